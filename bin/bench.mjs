@@ -1,0 +1,17 @@
+#!/usr/bin/env node
+// npm run bench [name …]: runs the benchmarks in bench/, all or those whose name contains one of the words.
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { ensureInstalled, requireNode, root, runTool } from './tools.mjs'
+
+requireNode()
+ensureInstalled()
+const wanted = process.argv.slice(2)
+const files = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'))
+const chosen = files.filter((file) => !wanted.length || wanted.some((word) => file.includes(word)))
+let code = 0
+for (const file of chosen) {
+  console.log(`\n${file.replace('.bench.ts', '')}`)
+  code = (await runTool('tsx', ['--expose-gc', `bench/${file}`])) || code
+}
+process.exit(code)

@@ -1,0 +1,60 @@
+// Finds the browser that component tests and journeys run in, and installs one where there is none.
+import { spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fail, runTool } from './tools.mjs'
+
+const NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'chrome',
+  'msedge',
+  'microsoft-edge',
+]
+const APPS = [
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  '/Applications/Chromium.app/Contents/MacOS/Chromium',
+  '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+  'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
+]
+
+function runnable(path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function findBrowser() {
+  const { CHROMIUM_PATH, PATH = '' } = process.env
+  if (CHROMIUM_PATH)
+    return runnable(CHROMIUM_PATH) ? CHROMIUM_PATH : fail(`CHROMIUM_PATH names no program: ${CHROMIUM_PATH}`)
+  const onPath = PATH.split(delimiter).flatMap((folder) => NAMES.map((name) => join(folder, name)))
+  return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path))
+}
+
+function installDebianPackage() {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false
+  console.log('Installing Chromium …')
+  const apt = (args) =>
+    spawnSync('apt-get', args, {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0
+  return apt(['update', '-q']) && apt(['install', '-y', '-q', '--no-install-recommends', 'chromium'])
+}
+
+export async function ensureBrowser() {
+  const found = findBrowser() ?? (installDebianPackage() ? findBrowser() : undefined)
+  if (found) return found
+  if ((await runTool('playwright-core', ['install', 'chromium'])) === 0) {
+    const { chromium } = await import('playwright-core')
+    return chromium.executablePath()
+  }
+  return fail('These tests need Chromium, Chrome or Edge: install one, or name it in CHROMIUM_PATH.')
+}

@@ -1,0 +1,54 @@
+#!/usr/bin/env node
+// Builds the client and the host, each only when its sources are newer than the last build.
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { fail, newest, root } from './tools.mjs'
+
+const shared = ['package-lock.json', 'vite.config.ts', 'bin']
+const parts = {
+  client: { sources: ['renderer', 'locales', ...shared], output: 'dist/client/index.html', name: 'client' },
+  host: {
+    sources: ['host', 'main', 'renderer/contracts', ...shared],
+    output: 'dist/host/main.js',
+    name: 'host',
+  },
+}
+
+async function buildClient(build) {
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
+}
+
+async function buildHost(build) {
+  await build({
+    configFile: false,
+    root,
+    logLevel: 'error',
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir: 'dist/host',
+      emptyOutDir: true,
+      rollupOptions: {
+        input: {
+          main: join(root, 'host/main.ts'),
+          practiceAgent: join(root, 'host/agents/practice/main.ts'),
+        },
+      },
+    },
+  })
+}
+
+export async function ensureBuilt({ client = true } = {}) {
+  const stale = (part) => newest([part.output]) < newest(part.sources)
+  const wanted = Object.entries(parts).filter(([key, part]) => (client || key !== 'client') && stale(part))
+  if (wanted.length === 0) return
+  console.log(`Building the ${wanted.map(([, part]) => part.name).join(' and the ')} …`)
+  const { build } = await import('vite')
+  try {
+    await Promise.all(wanted.map(([key]) => (key === 'client' ? buildClient(build) : buildHost(build))))
+  } catch (error) {
+    fail(`The build failed: ${error instanceof Error ? error.message : error}`)
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await ensureBuilt()

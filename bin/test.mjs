@@ -1,0 +1,62 @@
+#!/usr/bin/env node
+// npm test: everything that must hold before a change lands. `check`, `logic`, `ui` or `e2e` runs one kind alone.
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { ensureBrowser } from './browser.mjs'
+import { ensureInstalled, requireNode, root, run, runTool } from './tools.mjs'
+
+requireNode()
+ensureInstalled()
+
+const [kind, ...rest] = process.argv.slice(2)
+const totals = { passed: 0, failed: 0 }
+
+async function check() {
+  const steps = [
+    ['Types', 'tsc', ['-p', '.'], 'mend the lines above'],
+    ['Lint', 'oxlint', ['--type-aware', '--deny-warnings', '--quiet'], 'npx oxlint --type-aware --fix'],
+    ['Format', 'oxfmt', ['--check'], 'npm run format'],
+  ]
+  for (const [name, tool, args, fix] of steps) {
+    const code = await runTool(tool, args)
+    if (code !== 0) return problem(`${name}: ${fix}`)
+  }
+  if ((await run(process.execPath, ['bin/checkMessages.mjs'])) !== 0) return problem('Messages: see above')
+  return true
+}
+
+function problem(text) {
+  console.error(`\n${text}`)
+  return false
+}
+
+async function tests(project) {
+  const needsBrowser = project !== 'logic'
+  const env = needsBrowser ? { CHROMIUM_PATH: await ensureBrowser() } : {}
+  const report = join(root, 'node_modules', '.cache', `${project}.json`)
+  mkdirSync(join(report, '..'), { recursive: true })
+  rmSync(report, { force: true })
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const code = await runTool('vitest', ['run', '--project', project, ...reporters, ...rest], env)
+  try {
+    const result = JSON.parse(readFileSync(report, 'utf8'))
+    totals.passed += result.numPassedTests
+    totals.failed += result.numFailedTests
+  } catch {
+    return problem(`${project}: the tests ended without a report`)
+  }
+  return code === 0
+}
+
+const kinds = { check, logic: () => tests('logic'), ui: () => tests('ui'), e2e: () => tests('e2e') }
+const chosen = kind ? [kind] : Object.keys(kinds)
+let good = true
+for (const name of chosen) {
+  if (!kinds[name]) {
+    console.error(`Unknown kind of test: ${name}. There are ${Object.keys(kinds).join(', ')}.`)
+    process.exit(1)
+  }
+  good = (await kinds[name]()) && good
+}
+if (chosen.some((name) => name !== 'check')) console.log(`\n${totals.passed} passed, ${totals.failed} failed`)
+process.exit(good ? 0 : 1)

@@ -1,0 +1,35 @@
+import * as z from 'zod'
+
+/*
+ * The vocabulary of our records. Leaves are shared constants: building a schema costs about 25 µs,
+ * and the contracts hold thousands of them.
+ */
+
+export const text = z.string()
+export const nonEmpty = z.string().min(1)
+export const flag = z.boolean()
+export const count = z.int().nonnegative()
+export const isoTime = z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time')
+
+/** Ids made by others may lack version bits, so this accepts any GUID form. */
+export const uuid = z.guid()
+
+/**
+ * Length bounds in UTF-16 code units. The library's own `min` and `max` count code points, which would
+ * let a text through that a host or an older client refuses.
+ */
+export function textUnits(min: number, max = Number.POSITIVE_INFINITY) {
+  return z
+    .string()
+    .refine(
+      (value) => value.length >= min && value.length <= max,
+      max === Number.POSITIVE_INFINITY
+        ? `must have at least ${min} characters`
+        : `must have ${min} to ${max} characters`,
+    )
+}
+
+/** Delays building a record until something is checked with it: most windows use few of them. */
+export function lazy<T extends z.ZodType>(build: () => T): z.ZodLazy<T> {
+  return z.lazy(build)
+}

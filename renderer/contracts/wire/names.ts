@@ -1,0 +1,57 @@
+/*
+ * The names that client and host agreed on. Both import them from here, so a change is a change of the
+ * protocol: raise PROTOCOL_VERSION with it.
+ */
+
+export const PROTOCOL_VERSION = 15
+
+export const DISCOVERY_PATH = '/.well-known/quorvane/environment'
+export const SOCKET_PATH = '/ws'
+/** Paths the host answers itself; every other path belongs to the page. */
+export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/'] as const
+
+export const HEADERS = {
+  /** Marks a request made by this client, which a plain link or form of another site cannot send. */
+  client: 'x-quorvane-client',
+  /** The same id again answers the first outcome instead of acting twice. */
+  commandId: 'x-quorvane-command-id',
+  boundedResult: 'x-quorvane-bounded-result',
+  /** Set by the host on a refusal that came before anything was done, so that the call may be sent again. */
+  notAdmitted: 'x-quorvane-not-admitted',
+} as const
+
+export const SOCKET_QUERY = {
+  ticket: 'ticket',
+  resumeSequence: 'seq',
+  resumeEpoch: 'epoch',
+  threadItemInterests: 'threads',
+  notices: 'notices',
+  catalogChanges: 'catalogChanges',
+} as const
+export const SOCKET_NOTICES_VERSION = 'v1'
+export const CATALOG_CHANGES_VERSION = 'v1'
+
+export const PAIRING_LINK_KEYS = { token: 'token', certFingerprint: 'cert', host: 'host' } as const
+
+export const BOUNDED_READS = 'bounded-v1'
+export const CURSOR_PREFIXES = {
+  threadManual: 'tm1.',
+  threadUpdated: 'tu1.',
+  threadCreated: 'tc1.',
+  project: 'pm1.',
+  threadInventory: 'ti1.',
+  projectInventory: 'pi1.',
+  completedTurns: 'ct1.',
+} as const
+
+/** Close reason of a socket whose session ended; the client renews its token and comes back at once. */
+export const SESSION_EXPIRED_REASON = 'Remote access session expired'
+
+/** Code of a refused send to a thread whose agent does not run; the client then starts the thread again. */
+export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
+
+export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
+
+export const IMAGE_TICKET_LIFETIME_MS = 60_000
+export const PAIRING_TOKEN_LIFETIME_MS = 10 * 60_000
+export const SOCKET_TICKET_LIFETIME_MS = 30_000

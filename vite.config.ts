@@ -1,0 +1,35 @@
+import { readFileSync } from 'node:fs'
+import tailwindcss from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+import { messageCatalogs } from './bin/messageCatalogs.ts'
+
+const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as {
+  version: string
+}
+
+/** `npm run dev` serves the page here and hands everything the host answers to a running host. */
+const hostAddress = process.env.QUORVANE_HOST ?? 'http://127.0.0.1:4780'
+const toHost = {
+  target: hostAddress,
+  changeOrigin: true,
+  // The host refuses foreign origins; in development this server is the page's origin.
+  headers: { origin: hostAddress },
+}
+
+export default defineConfig({
+  root: 'renderer',
+  publicDir: 'public',
+  plugins: [messageCatalogs(), react(), tailwindcss()],
+  define: { __APP_VERSION__: JSON.stringify(version) },
+  build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
+  server: {
+    proxy: {
+      '/api': toHost,
+      '/oauth': toHost,
+      '/.well-known': toHost,
+      '/forward': toHost,
+      '/ws': { ...toHost, ws: true },
+    },
+  },
+})
