@@ -4,9 +4,10 @@
  */
 
 export class NotBuiltError extends Error {
-  constructor(readonly feature: string) {
+  override name = 'NotBuiltError'
+
+  constructor(feature: string) {
     super(`Not built yet: ${feature}.`)
-    this.name = 'NotBuiltError'
   }
 }
 
