@@ -1,0 +1,22 @@
+import type { EventHub } from './events/eventHub.ts'
+import type { HostSignals } from './hostSignals.ts'
+import type { Catalog } from './store/catalog.ts'
+import type { Store } from './store/openStore.ts'
+
+/** What every module of the host is given. Modules reach each other only through this. */
+export type HostContext = {
+  /** Where the host keeps its files; a module makes its own folder below it. */
+  readonly dataDir: string
+  readonly appVersion: string
+  readonly store: Store
+  /** The rows of projects and threads. */
+  readonly catalog: Catalog
+  /** What connected clients are told. */
+  readonly events: EventHub
+  /** What modules tell each other. */
+  readonly signals: HostSignals
+  readonly log: HostLog
+}
+
+/** One line on standard error. Never pass prompts, tokens, environment values or file contents. */
+export type HostLog = (area: string, message: string) => void

@@ -1,0 +1,46 @@
+import type { HostSocketClientMessage, HostSocketFrame } from '../renderer/contracts/wire/frames.ts'
+import type { Scope } from '../renderer/contracts/wire/scopes.ts'
+import type { HostContext } from './hostContext.ts'
+import type { Procedure } from './http/procedure.ts'
+import type { Route } from './http/route.ts'
+import type { Session } from './http/session.ts'
+
+/**
+ * One job of the host, such as git or terminals. `modules.ts` lists them all; the host joins their tables and
+ * checks them against the client's contracts before it listens.
+ */
+export type HostModule = {
+  routes?: readonly Route[]
+  procedures?: readonly Procedure[]
+  socketMessages?: readonly SocketMessage[]
+  /** Named in the discovery document. Leave out what is not offered: clients then don't ask for it. */
+  capabilities?: Record<string, { versions: number[] }>
+  /** Members that this module adds to the catalog snapshot. */
+  snapshot?: () => Record<string, unknown>
+  socketClosed?: (socket: HostSocket) => void
+  /** The last socket of a session closed: drop what was counted for its windows. */
+  sessionDisconnected?: (sessionId: string) => void
+  close?: () => void | Promise<void>
+}
+
+export type CreateHostModule = (host: HostContext) => HostModule
+
+/** One connected window. */
+export type HostSocket = {
+  readonly session: Session
+  /** Bytes handed over that the network has not taken yet. */
+  readonly waitingBytes: number
+  /** Sends a frame outside the event sequence. */
+  send(frame: HostSocketFrame): void
+}
+
+type ClientMessageType = HostSocketClientMessage['type']
+
+/** What the host does with one kind of message that clients send over the event socket. */
+export type SocketMessage = {
+  [Type in ClientMessageType]: {
+    type: Type
+    scope: Scope
+    handle(socket: HostSocket, message: Extract<HostSocketClientMessage, { type: Type }>): void
+  }
+}[ClientMessageType]

@@ -1,0 +1,86 @@
+import type { IncomingMessage } from 'node:http'
+import type { Readable } from 'node:stream'
+import type * as z from 'zod'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
+import type { Session } from './session.ts'
+
+/**
+ * One row of the route table. Write it with `get`, `post` or `upload`, which type the parameters of the path.
+ * A handler returns the JSON value to answer (nothing answers `{}`), a `RawAnswer`, or throws a `HostError`.
+ */
+export type Route = {
+  method: 'GET' | 'POST' | 'DELETE'
+  /** Segments that begin with a colon are parameters: `/api/threads/:threadId/send`. */
+  path: string
+  /** `open` needs no token; the handler then checks the caller in its own way, by a ticket for instance. */
+  scope: Scope | 'open'
+  body?: z.ZodType
+  handle(call: RouteCall<Record<string, string>, unknown>): unknown
+}
+
+export type RouteCall<Params, Body> = {
+  params: Params
+  query: URLSearchParams
+  body: Body
+  /** Without any scope on an `open` route. */
+  session: Session
+  request: IncomingMessage
+  /** Aborts when the client goes away. */
+  signal: AbortSignal
+  /**
+   * Runs writes and notes the answer in one transaction, so that a repeated command finds either both or
+   * neither, even after a crash. Without it the answer is noted once the handler has returned.
+   */
+  commit<T>(write: () => T): T
+}
+
+/** An answer that is no JSON: bytes with headers of their own. */
+export class RawAnswer {
+  readonly status: number
+  readonly headers: Record<string, string | number>
+  readonly body: Readable | Uint8Array | string
+
+  constructor(
+    body: Readable | Uint8Array | string,
+    headers: Record<string, string | number>,
+    status: number = 200,
+  ) {
+    this.body = body
+    this.headers = headers
+    this.status = status
+  }
+}
+
+type PathParams<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
+  ? { [Key in Name]: string } & PathParams<Rest>
+  : Path extends `${string}:${infer Name}`
+    ? { [Key in Name]: string }
+    : unknown
+
+type Handler<Path extends string, Body> = (call: RouteCall<PathParams<Path>, Body>) => unknown
+
+export function get<Path extends string>(
+  path: Path,
+  scope: Route['scope'],
+  handle: Handler<Path, undefined>,
+): Route {
+  return { method: 'GET', path, scope, handle: handle as Route['handle'] }
+}
+
+export function post<Path extends string, Schema extends z.ZodType>(
+  path: Path,
+  scope: Route['scope'],
+  body: Schema,
+  handle: Handler<Path, z.output<Schema>>,
+): Route {
+  return { method: 'POST', path, scope, body, handle: handle as Route['handle'] }
+}
+
+/** A POST whose body the handler reads from `request` itself, such as a file. */
+export function upload<Path extends string>(
+  path: Path,
+  scope: Route['scope'],
+  handle: Handler<Path, undefined>,
+): Route {
+  return { method: 'POST', path, scope, handle: handle as Route['handle'] }
+}

@@ -1,0 +1,10 @@
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
+import { HostError } from './hostError.ts'
+
+/** A paired client. Several windows may share one. */
+export type Session = { readonly id: string; readonly scopes: readonly Scope[] }
+
+export function requireScope(session: Session, scope: Scope): void {
+  if (session.scopes.includes(scope)) return
+  throw new HostError(403, 'scope_missing', `This client was paired without the permission "${scope}".`)
+}

@@ -1,0 +1,83 @@
+import { DatabaseSync } from '@photostructure/sqlite'
+import { migrations } from './migrations.ts'
+
+export type SqlValue = string | number | null | Uint8Array
+
+/** Rows come back as plain records; a store function says what they hold. */
+export type Statement = {
+  run(...values: SqlValue[]): { changes: number | bigint }
+  get<Row>(...values: SqlValue[]): Row | undefined
+  all<Row>(...values: SqlValue[]): Row[]
+}
+
+export type Store = {
+  /** Prepares a text once and keeps it. Values go in as parameters, never into the text. */
+  prepare(sql: string): Statement
+  /** All of it or nothing. A transaction inside another one joins it. */
+  transaction<T>(work: () => T): T
+  close(): void
+}
+
+export class StoreError extends Error {
+  override name = 'StoreError'
+}
+
+/** Opens the host's one database file and brings it up to date. */
+export function openStore(file: string): Store {
+  let database: InstanceType<typeof DatabaseSync>
+  try {
+    database = new DatabaseSync(file)
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    migrate(database, file)
+  } catch (error) {
+    if (error instanceof StoreError) throw error
+    const reason = error instanceof Error ? error.message : String(error)
+    throw new StoreError(`The data file ${file} cannot be read (${reason}). It was left as it is.`)
+  }
+
+  const statements = new Map<string, Statement>()
+  let open = false
+  return {
+    prepare(sql) {
+      let statement = statements.get(sql)
+      if (!statement) statements.set(sql, (statement = database.prepare(sql) as Statement))
+      return statement
+    },
+    transaction(work) {
+      if (open) return work()
+      database.exec('BEGIN IMMEDIATE')
+      open = true
+      try {
+        const result = work()
+        database.exec('COMMIT')
+        return result
+      } catch (error) {
+        database.exec('ROLLBACK')
+        throw error
+      } finally {
+        open = false
+      }
+    },
+    close: () => database.close(),
+  }
+}
+
+function migrate(database: InstanceType<typeof DatabaseSync>, file: string): void {
+  const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
+  if (version > migrations.length) {
+    throw new StoreError(
+      `The data file ${file} was written by a newer version of Quorvane. Update to open it.`,
+    )
+  }
+  for (let next = version; next < migrations.length; next += 1) {
+    database.exec('BEGIN IMMEDIATE')
+    try {
+      database.exec(migrations[next]!)
+      database.exec(`PRAGMA user_version = ${next + 1}`)
+      database.exec('COMMIT')
+    } catch (error) {
+      database.exec('ROLLBACK')
+      throw error
+    }
+  }
+}
