@@ -1,0 +1,69 @@
+import { ERROR_CODE_MESSAGE_KEYS } from './errorCodes.ts'
+import { ERROR_MESSAGE_PATTERNS, PULL_BLOCKED } from './errorPatterns.ts'
+import { errorText } from './errorText.ts'
+import { translateKnownMessage } from './knownMessages.ts'
+import { translateMessageKey } from './translateMessageKey.ts'
+
+export interface DescribedError {
+  /** One translated message. */
+  summary: string
+  /** What the host sent along, as it came; often empty. */
+  details: string
+}
+
+const CALL_PREFIX = /^Error invoking remote method '[^']+':\s*(?:[A-Za-z]*Error:\s*)?/i
+const DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
+
+/** Turns any failure into a short text in the user's language, and the raw output that came with it. */
+export function describeError(error: unknown): DescribedError {
+  const { summary, details } = splitDetails(error)
+
+  const codeKey = keyOfErrorCode(error)
+  if (codeKey) {
+    const translated = translateMessageKey(codeKey)
+    return { summary: translated, details: details || (summary === translated ? '' : summary) }
+  }
+
+  const hook = findFailedHook(details || summary)
+  if (hook !== undefined) {
+    const translated =
+      hook === 'pre-commit' || hook === ''
+        ? translateMessageKey('git.commit.hookFailed')
+        : translateMessageKey('git.hook.failed', { hook })
+    return { summary: translated, details: details || summary }
+  }
+
+  for (const { pattern, key, parameters } of ERROR_MESSAGE_PATTERNS) {
+    if (pattern.test(summary)) return { summary: translateMessageKey(key, parameters?.(summary)), details }
+  }
+  return { summary: translateKnownMessage(summary), details }
+}
+
+/** The text that the user sees for any failure. */
+export const translateErrorMessage = (error: unknown): string => describeError(error).summary
+
+/** Whether git refused to pull or merge until local changes are committed or stashed. */
+export const isPullBlockedByLocalChanges = (error: unknown): boolean =>
+  PULL_BLOCKED.test(splitDetails(error).summary)
+
+function splitDetails(error: unknown): DescribedError {
+  const text = errorText(error).replace(CALL_PREFIX, '')
+  const end = text.indexOf(DETAILS_SEPARATOR)
+  if (end < 0) return { summary: text, details: '' }
+  return { summary: text.slice(0, end), details: text.slice(end + DETAILS_SEPARATOR.length) }
+}
+
+function keyOfErrorCode(error: unknown): string | undefined {
+  if (typeof error !== 'object' || error === null) return undefined
+  const code = (error as { code?: unknown }).code
+  return typeof code === 'string' ? ERROR_CODE_MESSAGE_KEYS.get(code) : undefined
+}
+
+/** The name of the git hook that a text reports as failed; empty or absent when there is none to name. */
+function findFailedHook(text: string): string | undefined {
+  const managed = /husky\s*-\s*([\w.-]+)\s+hook/i.exec(text)
+  if (managed) return managed[1]
+  const path = /\.husky\/([\w.-]+)|\.git\/hooks\/([\w.-]+)/.exec(text)
+  if (path) return path[1] ?? path[2]
+  return /hook .* (failed|exited)/i.test(text) ? 'pre-commit' : undefined
+}

@@ -1,0 +1,17 @@
+import { ENGLISH_MESSAGE_TABLE } from './catalogs.ts'
+import { translateMessageKey } from './translateMessageKey.ts'
+
+let keyByText: Map<string, string> | undefined
+
+/** The translation of a host message that equals the English text of a message key; nothing for other texts. */
+export function lookupKnownMessage(
+  text: string,
+  translate: (key: string) => string = translateMessageKey,
+): string | undefined {
+  keyByText ??= new Map(Object.entries(ENGLISH_MESSAGE_TABLE).map(([key, english]) => [english, key]))
+  const key = keyByText.get(text)
+  return key === undefined ? undefined : translate(key)
+}
+
+/** Translates a host message if it is known, and leaves any other text as it is. */
+export const translateKnownMessage = (text: string): string => lookupKnownMessage(text) ?? text

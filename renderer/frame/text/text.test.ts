@@ -1,0 +1,53 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { ENGLISH_MESSAGE_TABLE } from './catalogs.ts'
+import { dynamicActivate, i18n } from './i18n.ts'
+import { lookupKnownMessage, translateKnownMessage } from './knownMessages.ts'
+import { generatedTextLanguageName, resolveAppLocale } from './locales.ts'
+import { MESSAGE_CATALOG_IDS } from './messageCatalogIds.ts'
+import { t } from './t.ts'
+import { isKnownMessageKey, translateMessageKey } from './translateMessageKey.ts'
+
+afterEach(() => vi.restoreAllMocks())
+
+it.each([
+  ['system', ['fr-CA', 'en-US'], 'fr'],
+  ['system', ['zh-TW'], 'zh-CN'],
+  ['system', ['pt_PT'], 'pt-BR'],
+  ['system', ['-US', 'de-AT'], 'de'],
+  ['system', ['xx-YY'], 'en'],
+  ['system', [], 'en'],
+  ['de', ['ja'], 'de'],
+  ['DE', ['ja'], 'ja'],
+  ['it', ['ja'], 'ja'],
+])('resolves the setting %s with %j to %s', (setting, languages, locale) => {
+  expect(resolveAppLocale(setting, languages)).toBe(locale)
+})
+
+it('names the language of generated texts, and leaves English out', () => {
+  expect(generatedTextLanguageName('match-app', 'system', ['ja-JP'])).toBe('Japanese')
+  expect(generatedTextLanguageName('match-app', 'system', [])).toBeUndefined()
+  expect(generatedTextLanguageName('en', 'de', ['de'])).toBeUndefined()
+})
+
+it('finds every message key by key, by id and by its English text', () => {
+  const keys = Object.keys(MESSAGE_CATALOG_IDS)
+  expect(Object.keys(ENGLISH_MESSAGE_TABLE).sort()).toEqual([...keys].sort())
+  expect(new Set(Object.values(MESSAGE_CATALOG_IDS).map(({ id }) => id)).size).toBe(keys.length)
+  expect(isKnownMessageKey('toString')).toBe(false)
+
+  const expired = translateMessageKey('remote.session.expired')
+  expect(expired).toBe(ENGLISH_MESSAGE_TABLE['remote.session.expired'])
+  expect(t('remote.session.expired')).toBe(expired)
+  expect(t(MESSAGE_CATALOG_IDS['remote.session.expired'].id)).toBe(expired)
+  expect(lookupKnownMessage(expired, (key) => key)).toBe('remote.session.expired')
+  expect(translateKnownMessage(`${expired} `)).toBe(`${expired} `)
+})
+
+it('fills placeholders', () => {
+  expect(t('git.hook.failed', { hook: 'pre-push' })).toContain('pre-push')
+})
+
+it('leaves the language alone when a catalog is missing', async () => {
+  await expect(dynamicActivate('xx')).rejects.toThrow()
+  expect(i18n.locale).toBe('en')
+})
