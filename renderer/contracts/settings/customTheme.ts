@@ -1,0 +1,69 @@
+import * as z from 'zod'
+import { flag } from '../kit.ts'
+
+export const ThemeColorSchema = z.string().regex(/^#(?:[0-9a-fA-F]{3}|[0-9a-fA-F]{6})$/)
+
+/** Member order is the order of an exported file. */
+export const ThemePaletteSchema = z.object({
+  bg: ThemeColorSchema,
+  surface: ThemeColorSchema,
+  fg: ThemeColorSchema,
+  accent: ThemeColorSchema,
+  accentFg: ThemeColorSchema,
+  border: ThemeColorSchema,
+  sidebar: ThemeColorSchema.optional(),
+  content: ThemeColorSchema.optional(),
+  composer: ThemeColorSchema.optional(),
+  sidebarFill: flag.optional(),
+  sidebarRowActive: ThemeColorSchema.optional(),
+})
+export type ThemePalette = z.infer<typeof ThemePaletteSchema>
+
+const themeFile = {
+  version: z.literal(1),
+  label: z
+    .string()
+    .trim()
+    .refine((label) => label.length >= 1 && label.length <= 80, 'must have 1 to 80 characters'),
+  light: ThemePaletteSchema,
+  dark: ThemePaletteSchema,
+}
+
+/** A theme as users pass it on: without the id it has on this host. */
+export const ThemeFileSchema = z.object(themeFile)
+export type ThemeFile = z.infer<typeof ThemeFileSchema>
+
+export const CustomThemeSchema = z.object({
+  id: z.string().regex(/^custom:[a-z0-9-]{1,80}$/),
+  ...themeFile,
+})
+export type CustomTheme = z.infer<typeof CustomThemeSchema>
+
+export const MAX_CUSTOM_THEMES = 100
+
+/** Drops what is broken or repeated, so that one bad theme does not cost the others. */
+export function sanitizeCustomThemes(value: unknown): CustomTheme[] {
+  if (!Array.isArray(value)) return []
+  const themes = new Map<string, CustomTheme>()
+  for (const entry of value.slice(0, MAX_CUSTOM_THEMES)) {
+    const theme = CustomThemeSchema.safeParse(entry)
+    if (theme.success && !themes.has(theme.data.id)) themes.set(theme.data.id, theme.data)
+  }
+  return [...themes.values()]
+}
+
+export const MAX_THEME_FILE_LENGTH = 32768
+
+export function parseThemeFile(text: string): ThemeFile | null {
+  if (text.length > MAX_THEME_FILE_LENGTH) return null
+  try {
+    return ThemeFileSchema.safeParse(JSON.parse(text)).data ?? null
+  } catch {
+    return null
+  }
+}
+
+/** Throws for a record that `parseThemeFile` would refuse. */
+export function serializeThemeFile(theme: ThemeFile): string {
+  return JSON.stringify(ThemeFileSchema.parse(theme), null, 2)
+}

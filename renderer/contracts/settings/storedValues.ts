@@ -1,0 +1,110 @@
+/*
+ * Small values that this browser keeps for itself, each as readable text under its own key. Nothing here throws:
+ * storage can be absent (workers), forbidden or full, and a forgotten panel width must not break the panel.
+ */
+
+export function readStoredText(key: string): string | null {
+  try {
+    return webStorage()?.getItem(key) ?? null
+  } catch {
+    return null
+  }
+}
+
+export function writeStoredText(key: string, text: string): void {
+  try {
+    webStorage()?.setItem(key, text)
+  } catch (error) {
+    if (isStorageQuotaError(error) && reclaimStorageSpace(storedSize(key, text)) > 0) retryWrite(key, text)
+  }
+}
+
+/** The fallback also stands in for text that is no number. */
+export function readStoredNumber(key: string, fallback: number): number {
+  const text = readStoredText(key)?.trim()
+  const value = text ? Number(text) : Number.NaN
+  return Number.isFinite(value) ? value : fallback
+}
+
+export function writeStoredNumber(key: string, value: number): void {
+  writeStoredText(key, String(value))
+}
+
+export function readStoredFlag(key: string, fallback: boolean): boolean {
+  const text = readStoredText(key)
+  return text === 'true' || (text === 'false' ? false : fallback)
+}
+
+export function writeStoredFlag(key: string, value: boolean): void {
+  writeStoredText(key, String(value))
+}
+
+/** Undefined when nothing readable is stored. The caller checks the shape. */
+export function readStoredJson(key: string): unknown {
+  const text = readStoredText(key)
+  if (text === null) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export function writeStoredJson(key: string, value: unknown): void {
+  writeStoredText(key, JSON.stringify(value))
+}
+
+/** Frees at least the asked number of bytes if it can, and returns how many it freed. */
+export type StorageSpaceReclaimer = (bytes: number) => number
+
+const reclaimers = new Set<StorageSpaceReclaimer>()
+
+/** For caches in web storage, which give way when something worth more no longer fits. */
+export function registerStorageSpaceReclaimer(reclaim: StorageSpaceReclaimer): () => void {
+  reclaimers.add(reclaim)
+  return () => void reclaimers.delete(reclaim)
+}
+
+export function reclaimStorageSpace(bytes: number): number {
+  let freed = 0
+  for (const reclaim of reclaimers) {
+    if (freed >= bytes) break
+    freed += reclaim(bytes - freed)
+  }
+  return freed
+}
+
+export function isStorageQuotaError(error: unknown): boolean {
+  return (
+    error instanceof DOMException &&
+    (error.name === 'QuotaExceededError' || error.name === 'NS_ERROR_DOM_QUOTA_REACHED')
+  )
+}
+
+/** Browsers count two bytes for each character of key and value. */
+function storedSize(key: string, text: string): number {
+  return 2 * (key.length + text.length)
+}
+
+function retryWrite(key: string, text: string): void {
+  try {
+    webStorage()?.setItem(key, text)
+  } catch {
+    // Still no room: the value lives on in this window only.
+  }
+}
+
+/** Reading the property itself throws where the user forbids storage. */
+function webStorage(): Storage | undefined {
+  return globalThis.localStorage
+}
+
+// The same values under the names that callers with a view of "local preferences" use.
+export {
+  readStoredFlag as readLocalBoolean,
+  readStoredNumber as readLocalNumber,
+  readStoredText as readStoredString,
+  writeStoredFlag as writeLocalBoolean,
+  writeStoredNumber as writeLocalNumber,
+  writeStoredText as writeStoredString,
+}
