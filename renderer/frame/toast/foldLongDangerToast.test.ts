@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { foldLongDangerToast } from './foldLongDangerToast.ts'
+
+const output = 'remote: rejected '.repeat(20).trim()
+const long = 'x'.repeat(161)
+const unlabelled = `${'y'.repeat(81)}: ${output}`
+
+it.each([
+  ['a long line', long, undefined, `${'x'.repeat(139)}…`, long],
+  ['a labelled output', `Push failed: ${output}`, undefined, 'Push failed', output],
+  [
+    'a label too long for a title',
+    unlabelled,
+    undefined,
+    `${unlabelled.slice(0, 139).trimEnd()}…`,
+    unlabelled,
+  ],
+  ['five short lines', 'a\nb\nc\r\nd\ne', undefined, 'a', 'a\nb\nc\r\nd\ne'],
+  [
+    'an unrelated description',
+    `Push failed: ${output}`,
+    'Try later',
+    'Push failed',
+    `Try later\n\n${output}`,
+  ],
+  ['a description that repeats it', `Push failed: ${output}`, `> ${output}`, 'Push failed', `> ${output}`],
+])('folds %s', (_name, title, description, shortTitle, rest) => {
+  expect(foldLongDangerToast('danger', title, description)).toEqual({ title: shortTitle, description: rest })
+})
+
+it.each([
+  ['160 characters', 'danger', 'x'.repeat(160)],
+  ['four lines', 'danger', 'a\nb\nc\nd'],
+  ['a success', 'success', long],
+] as const)('leaves %s alone', (_name, variant, title) => {
+  expect(foldLongDangerToast(variant, title)).toEqual({ title, description: undefined })
+})

@@ -1,0 +1,100 @@
+import type { ReactNode } from 'react'
+
+export type ToastVariant = 'default' | 'accent' | 'success' | 'warning' | 'danger'
+
+export interface ToastAction {
+  children: ReactNode
+  onPress?: () => void
+  variant?: 'primary' | 'secondary' | 'tertiary' | 'outline' | 'ghost' | 'danger'
+  /** Marks an action that copies text: it is shown as a small copy icon in the toast's corner. */
+  isCopy?: boolean
+}
+
+export interface ToastOptions {
+  description?: ReactNode
+  /** The action's button; the toast closes once it has run. */
+  actionProps?: ToastAction
+  /** A press anywhere on a toast that has no action. */
+  onPress?: () => void
+  /** Milliseconds; 0 keeps the toast until it is closed. */
+  timeout?: number
+  isLoading?: boolean
+  onClose?: () => void
+}
+
+export interface ToastContent extends Omit<ToastOptions, 'timeout' | 'onClose'> {
+  title: ReactNode
+  variant: ToastVariant
+}
+
+interface ToastRequest {
+  content: ToastContent
+  timeout: number
+  onClose?: () => void
+}
+
+/** What shows the toasts: the region's queue, once a window has one. */
+export interface ToastQueue {
+  add(request: ToastRequest): string
+  close(key: string): void
+}
+
+const DEFAULT_TIMEOUT_MS = 4000
+
+/*
+ * Any module may report something, stores and start-up code included. They must not load the controls for it, so
+ * toasts wait here until the region attaches its queue.
+ */
+const waiting = new Map<string, ToastRequest>()
+const queueKeys = new Map<string, string>()
+let queue: ToastQueue | undefined
+let count = 0
+
+function add(variant: ToastVariant, title: ReactNode, options: ToastOptions = {}): string {
+  const { timeout = variant === 'danger' ? 0 : DEFAULT_TIMEOUT_MS, onClose, ...content } = options
+  const key = `toast-${++count}`
+  waiting.set(key, {
+    content: { ...content, title, variant },
+    timeout,
+    onClose: () => {
+      queueKeys.delete(key)
+      onClose?.()
+    },
+  })
+  flush()
+  return key
+}
+
+function flush() {
+  if (!queue) return
+  for (const [key, request] of waiting) {
+    waiting.delete(key)
+    queueKeys.set(key, queue.add(request))
+  }
+}
+
+export function attachToastQueue(shown: ToastQueue): void {
+  queue = shown
+  flush()
+}
+
+type Show = (title: ReactNode, options?: ToastOptions) => string
+
+const show =
+  (variant: ToastVariant): Show =>
+  (title, options) =>
+    add(variant, title, options)
+
+/** Reports the outcome of an action, from anywhere. Each call returns a key for `close`. */
+export const toast = {
+  info: show('accent'),
+  success: show('success'),
+  warning: show('warning'),
+  /** Stays until it is dismissed, unless a timeout is given: a failure must not vanish unread. */
+  danger: show('danger'),
+  close(key: string): void {
+    if (waiting.delete(key)) return
+    const shown = queueKeys.get(key)
+    if (shown !== undefined) queue?.close(shown)
+  },
+}
