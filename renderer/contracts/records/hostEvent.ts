@@ -1,12 +1,12 @@
 import * as z from 'zod'
 import { flag, nonEmpty, text } from '../kit.ts'
+import { SlashCommandEntrySchema } from './capabilities.ts'
 import { GitSummarySchema } from './gitStatus.ts'
 import { FollowUpQueueSchema, FollowUpSchema, RuntimeEventSchema } from './runtimeEvent.ts'
 import {
   InterruptedTurnSchema,
   SessionConfigOptionSchema,
   SessionRefSchema,
-  SlashCommandSchema,
   ThreadAttentionSchema,
   ThreadStatusSchema,
   ThreadStatusSourceSchema,
@@ -25,7 +25,7 @@ export const ThreadRuntimeUpdateSchema = z.looseObject({
   launchConfig: ThreadConfigSchema.nullable().optional(),
   sessionRef: SessionRefSchema.optional(),
   threadStatusSource: ThreadStatusSourceSchema.optional(),
-  slashCommands: z.array(SlashCommandSchema).optional(),
+  slashCommands: z.array(SlashCommandEntrySchema).optional(),
   sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
   interruptedTurn: InterruptedTurnSchema.nullable().optional(),
   errorMessage: text.optional(),

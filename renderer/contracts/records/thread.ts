@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { flag, nonEmpty, text, textUnits } from '../kit.ts'
+import { SlashCommandEntrySchema, type SlashCommandEntry } from './capabilities.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
 
 export const ThreadStatusSchema = z.enum([
@@ -28,31 +29,15 @@ export const SessionRefSchema = z.object({
 })
 export type SessionRef = z.infer<typeof SessionRefSchema>
 
-export const SlashCommandSchema = z.looseObject({
-  id: nonEmpty,
-  label: text,
-  description: text.optional(),
-  argumentHint: text.optional(),
-  section: text.optional(),
-  skillName: text.optional(),
-  skillPath: text.optional(),
-  skillInvocation: text.optional(),
-  skillProvider: text.optional(),
-  skillScope: text.optional(),
-  pluginId: text.optional(),
-  pluginName: text.optional(),
-})
-export type SlashCommand = z.infer<typeof SlashCommandSchema>
+export type SlashCommand = SlashCommandEntry
 
-/** One choice that the live session itself offers, such as its model or effort. */
+/** A choice that the live session itself offers, such as its model. `select` is the only type in use. */
 export const SessionConfigOptionSchema = z.looseObject({
-  id: nonEmpty,
-  label: text.optional(),
+  type: text,
   role: text.optional(),
   currentValue: text.optional(),
-  values: z
-    .array(z.looseObject({ id: text, label: text.optional(), description: text.optional() }))
-    .optional(),
+  values: z.array(z.looseObject({ value: text, name: text.optional(), group: text.optional() })).optional(),
+  groups: z.array(z.looseObject({ id: text, name: text.optional() })).optional(),
 })
 export type SessionConfigOption = z.infer<typeof SessionConfigOptionSchema>
 
@@ -94,7 +79,7 @@ export const ThreadSchema = z.looseObject({
   lastTurnStartedAt: text.optional(),
   lastTurnEndedAt: text.optional(),
   sessionRef: SessionRefSchema.optional(),
-  slashCommands: z.array(SlashCommandSchema).optional(),
+  slashCommands: z.array(SlashCommandEntrySchema).optional(),
   sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
   errorMessage: text.optional(),
   interruptedTurn: InterruptedTurnSchema.optional(),

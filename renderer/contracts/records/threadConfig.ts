@@ -20,7 +20,7 @@ const agentSelection = {
 
 /** Strict inside a role, open as the lead of a saved crew: newer clients may add members there. */
 export const AgentSelectionSchema = z.strictObject(agentSelection)
-export const OpenAgentSelectionSchema = z.looseObject(agentSelection)
+export const OpenAgentSelectionSchema = z.object(agentSelection)
 export type AgentSelection = z.infer<typeof AgentSelectionSchema>
 
 const crewRole = {
@@ -34,7 +34,7 @@ const crewRole = {
 }
 
 export const CrewRoleSchema = z.strictObject(crewRole)
-export const OpenCrewRoleSchema = z.looseObject(crewRole)
+export const OpenCrewRoleSchema = z.object(crewRole)
 export type CrewRole = z.infer<typeof CrewRoleSchema>
 
 export const CrewBindingSchema = z.strictObject({
@@ -51,7 +51,7 @@ const NewerCrewBindingSchema = z.looseObject({ version: z.int().min(2) })
 export const CrewMemberSchema = z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable()
 export type CrewMember = z.infer<typeof CrewMemberSchema>
 
-export const CrewSchema = z.looseObject({
+export const CrewSchema = z.object({
   id: textUnits(1, 64),
   name: textUnits(1, 40),
   lead: OpenAgentSelectionSchema,
@@ -117,12 +117,23 @@ const threadConfig = {
   importedFrom: z.object({ path: nonEmpty, importedAt: nonEmpty }).optional(),
 }
 
-/** How an agent runs a thread. Open: hosts and newer clients may add members. */
-export const ThreadConfigSchema = z.looseObject(threadConfig)
+/** How an agent runs a thread. */
+export const ThreadConfigSchema = z.object(threadConfig)
 export type ThreadConfig = z.infer<typeof ThreadConfigSchema>
 
+/** A model and its variants as the settings remember them for a task of their own, such as writing titles. */
+export const ModelSelectionSchema = z.object({
+  model: text,
+  effort: text.optional(),
+  fast: flag.optional(),
+  thinking: flag.optional(),
+  contextSize: text.optional(),
+  selectionBinding: SelectionBindingSchema.optional(),
+})
+export type ModelSelection = z.infer<typeof ModelSelectionSchema>
+
 /** The selection kept with a new thread's draft; no model need be chosen yet. */
-export const DraftSelectionSchema = z.looseObject({
+export const DraftSelectionSchema = z.object({
   ...threadConfig,
   model: text,
   agentKind: nonEmpty,

@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import type { ThreadConfig } from './threadConfig.ts'
+import { crewBindingsEqual, threadConfigsEqual } from './threadConfigEquality.ts'
+
+const role = { id: 'r', label: 'R', selection: { agentKind: 'claude', model: 'm' } }
+const crew = { version: 1 as const, crewId: 'c1', policy: 'crew-only' as const, roles: [role] }
+const selectionBinding = {
+  version: 1 as const,
+  kind: 'family-member' as const,
+  owner: { agentKind: 'claude', presentationMode: 'gui' as const },
+  model: 'm',
+  inertValues: { fast: false },
+}
+const config: ThreadConfig = { model: 'm', crew, selectionBinding, pluginOverrides: { a: true, b: false } }
+
+it.each<[string, Partial<ThreadConfig>, boolean]>([
+  ['overrides in another order', { pluginOverrides: { b: false, a: true } }, true],
+  ['another origin', { importedFrom: { path: '/x', importedAt: 'now' } }, true],
+  [
+    'crew members in another order',
+    { crew: { roles: [role], policy: 'crew-only', crewId: 'c1', version: 1 } },
+    true,
+  ],
+  ['another source crew', { crew: { ...crew, crewId: 'c2' } }, false],
+  ['one override more', { pluginOverrides: { a: true, b: false, c: true } }, false],
+  ['empty overrides instead of none', { mcpServerOverrides: {} }, false],
+  [
+    'an inert value less',
+    { selectionBinding: { ...selectionBinding, inertValues: { effort: 'low' } } },
+    false,
+  ],
+  ['a distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
+  ['an effort', { effort: '' }, false],
+])('%s', (_name, change, equal) => {
+  expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
+  expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)
+})
+
+it('takes no crew and a crew of null for the same', () => {
+  expect(crewBindingsEqual(null, undefined)).toBe(true)
+  expect(crewBindingsEqual(null, crew)).toBe(false)
+})

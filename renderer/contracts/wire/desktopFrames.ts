@@ -1,0 +1,84 @@
+import { AgentVisionFrameSchema, type AgentVisionFrame, type EventSpace } from './frames.ts'
+
+/** A frame of the desktop's own socket, sorted by who reads it next. */
+export type DesktopFrame =
+  | {
+      kind: 'event'
+      event: { type: string; [member: string]: unknown }
+      space: EventSpace
+      seq?: number
+      omittedRuntimeThreadIds?: string[]
+    }
+  /** As it came: the terminal feed checks it. */
+  | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
+  | { kind: 'agent-vision'; frame: AgentVisionFrame }
+  | { kind: 'pong'; id?: string }
+  | { kind: 'ready' }
+  | { kind: 'resync-required' }
+  | { kind: 'invalid' }
+
+/**
+ * Checks only what routing needs. This socket carries every event of the machine's own back end, and a full
+ * check of each would cost more than its handling.
+ */
+export function classifyDesktopFrame(frame: unknown): DesktopFrame {
+  if (!isTypedRecord(frame)) return { kind: 'invalid' }
+  switch (frame.type) {
+    case 'agent-vision-frame': {
+      const vision = AgentVisionFrameSchema.safeParse(frame)
+      return vision.success ? { kind: 'agent-vision', frame: vision.data } : { kind: 'invalid' }
+    }
+    case 'event':
+      return classifyEvent(frame, 'loopback')
+    case 'desktop-event':
+      return classifyEvent(frame, 'ipc')
+    case 'terminal-output':
+    case 'terminal-watch-result':
+    case 'terminal-watch-baseline-chunk':
+      return { kind: 'terminal', frame }
+    case 'pong':
+      return typeof frame.id === 'string' ? { kind: 'pong', id: frame.id } : { kind: 'pong' }
+    case 'ready':
+      return { kind: 'ready' }
+    case 'resync-required':
+      return { kind: 'resync-required' }
+    default:
+      return { kind: 'invalid' }
+  }
+}
+
+/** The same for a socket message as received. */
+export function classifyDesktopFrameText(message: unknown): DesktopFrame {
+  try {
+    return classifyDesktopFrame(JSON.parse(String(message)))
+  } catch {
+    return { kind: 'invalid' }
+  }
+}
+
+type TypedRecord = { type: string; [member: string]: unknown }
+
+function isTypedRecord(value: unknown): value is TypedRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && 'type' in value
+    ? typeof value.type === 'string'
+    : false
+}
+
+function classifyEvent(frame: TypedRecord, defaultSpace: EventSpace): DesktopFrame {
+  const { event, space, seq, omittedRuntimeThreadIds: omitted } = frame
+  if (!isTypedRecord(event)) return { kind: 'invalid' }
+  if (seq !== undefined && !(Number.isInteger(seq) && (seq as number) > 0)) return { kind: 'invalid' }
+  if (space !== undefined && space !== 'ipc' && space !== 'loopback') return { kind: 'invalid' }
+  if (omitted !== undefined && !isIdList(omitted)) return { kind: 'invalid' }
+  return {
+    kind: 'event',
+    event,
+    space: space ?? defaultSpace,
+    ...(seq !== undefined && { seq: seq as number }),
+    ...(omitted !== undefined && { omittedRuntimeThreadIds: omitted }),
+  }
+}
+
+function isIdList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((id) => typeof id === 'string' && id !== '')
+}

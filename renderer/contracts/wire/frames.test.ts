@@ -1,0 +1,96 @@
+import { expect, it } from 'vitest'
+import { classifyDesktopFrame, classifyDesktopFrameText, type DesktopFrame } from './desktopFrames.ts'
+import { parseHostSocketClientMessage, parseHostSocketFrame } from './frames.ts'
+
+const outputFrame = (data: string, toCursor: number) => ({
+  type: 'terminal-output',
+  id: 's1',
+  data,
+  cursorSync: { watchId: 'w', generation: 1, fromCursor: 4, toCursor },
+})
+
+/* The same frames by both roads: the strict one of paired hosts and the quick one of the desktop's own socket. */
+it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind']]>([
+  ['an event', { type: 'event', seq: 1, event: { type: 'x' } }, true, 'event'],
+  ['an event number 0', { type: 'event', seq: 0, event: { type: 'x' } }, false, 'invalid'],
+  ['an event without a number', { type: 'event', event: { type: 'x' } }, false, 'event'],
+  ['an event that is a list', { type: 'event', seq: 1, event: [] }, true, 'invalid'],
+  ['an event without a type', { type: 'event', seq: 1, event: {} }, true, 'invalid'],
+  ['an unknown space', { type: 'event', seq: 1, space: 'mars', event: { type: 'x' } }, false, 'invalid'],
+  [
+    'an empty omitted thread id',
+    { type: 'event', seq: 1, event: { type: 'x' }, omittedRuntimeThreadIds: ['a', ''] },
+    false,
+    'invalid',
+  ],
+  ['the first ready', { type: 'ready', seq: 0 }, true, 'ready'],
+  ['a pong without its time', { type: 'pong', id: 'p' }, false, 'pong'],
+  ['output that fits its cursors', outputFrame('😀', 6), true, 'terminal'],
+  ['output counted in characters', outputFrame('😀', 5), false, 'terminal'],
+  [
+    'the state of the mirrored browser',
+    { type: 'browser-state', state: { tabs: [], activeTabId: null } },
+    true,
+    'invalid',
+  ],
+  [
+    'a vision frame',
+    { type: 'agent-vision-frame', watchId: 'w', source: 'computer', toolName: 'click', status: 'running' },
+    true,
+    'agent-vision',
+  ],
+  [
+    'a vision frame of no watch',
+    { type: 'agent-vision-frame', source: 'computer', toolName: 'click', status: 'running' },
+    false,
+    'invalid',
+  ],
+  ['an unknown type', { type: 'later' }, false, 'invalid'],
+  ['a number', 7, false, 'invalid'],
+  ['null', null, false, 'invalid'],
+  ['a list', [], false, 'invalid'],
+])('%s', (_name, frame, strict, kind) => {
+  const text = JSON.stringify(frame)
+  expect(parseHostSocketFrame(text) !== undefined).toBe(strict)
+  expect(classifyDesktopFrameText(text).kind).toBe(kind)
+})
+
+it('drops text that is no JSON', () => {
+  expect(parseHostSocketFrame('{"type":')).toBeUndefined()
+  expect(classifyDesktopFrameText('{"type":')).toEqual({ kind: 'invalid' })
+  expect(classifyDesktopFrameText(new ArrayBuffer(2))).toEqual({ kind: 'invalid' })
+})
+
+it('numbers desktop events apart from back-end events unless the frame says otherwise', () => {
+  const event = { type: 'x' }
+  expect(classifyDesktopFrame({ type: 'desktop-event', event })).toEqual({
+    kind: 'event',
+    event,
+    space: 'ipc',
+  })
+  expect(classifyDesktopFrame({ type: 'event', event, seq: 3 })).toEqual({
+    kind: 'event',
+    event,
+    space: 'loopback',
+    seq: 3,
+  })
+  expect(classifyDesktopFrame({ type: 'event', event, space: 'ipc' })).toMatchObject({ space: 'ipc' })
+})
+
+it('takes an id of a pong only when it is text', () => {
+  expect(classifyDesktopFrame({ type: 'pong', id: 4 })).toEqual({ kind: 'pong' })
+})
+
+it.each([
+  [
+    'an input of 1025 characters',
+    { type: 'browser-input', input: { kind: 'insert-text', text: 'a'.repeat(1025) } },
+  ],
+  ['interests in 201 threads', { type: 'thread-item-interests', threadIds: Array(201).fill('t') }],
+  [
+    'a watch of a later version',
+    { type: 'terminal-watch', id: 's1', cursorSync: { version: 3, watchId: 'w' } },
+  ],
+])('a host refuses %s', (_name, message) => {
+  expect(parseHostSocketClientMessage(JSON.stringify(message))).toBeUndefined()
+})
