@@ -1,0 +1,28 @@
+import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { DraftContent } from '../drafts/draftContent.ts'
+import type { AppNotices } from './notices.ts'
+
+export type DraftOwnerKind = 'project' | 'thread'
+
+/** What the slices need of the store that keeps unsent text across reloads. */
+export type ComposerDrafts = {
+  load: (kind: DraftOwnerKind) => Record<string, DraftContent>
+  save: (kind: DraftOwnerKind, ownerId: string, content: DraftContent) => void
+  /** Keeps the record of a draft with a saved selection, unless forced. */
+  remove: (kind: DraftOwnerKind, ownerId: string, force?: boolean) => void
+  refresh: (kind: DraftOwnerKind, ownerId: string) => void
+}
+
+export type PathCaseOptions = { caseInsensitivePosix: boolean }
+
+/** Everything the application store does or asks outside its own state. Tests hand in their own. */
+export type AppEnv = {
+  /** Milliseconds since the epoch. */
+  now: () => number
+  newId: () => string
+  pathCaseOptions: () => PathCaseOptions
+  /** None outside a window. */
+  composerDrafts: () => ComposerDrafts | null
+  setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
+  notices: AppNotices
+}

@@ -1,0 +1,149 @@
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { FollowUp } from '../../contracts/records/runtimeEvent.ts'
+import { dropKey, setOrDrop } from './recordKeys.ts'
+import { type Slice, unchanged } from './slice.ts'
+
+export type LaunchProviderSwitch = {
+  fromAgentKind: string
+  handoffItemId?: string
+  contextStrategy?: string
+}
+
+/** A launch that a thread's pane performs once. An empty prompt resumes the session. */
+export type PendingThreadLaunch = {
+  prompt: string
+  segments?: PromptSegment[]
+  userMessageItemId?: string
+  providerSwitch?: LaunchProviderSwitch
+  /** The launch hands a mentioned thread over. */
+  mentionHandoff?: true
+}
+
+export type LaunchState = {
+  /** Threads in this map, or in `connectingThreadIds`, are starting already: nobody starts them again. */
+  pendingThreadLaunches: Record<string, string>
+  pendingLaunchSegments: Record<string, PromptSegment[]>
+  pendingLaunchUserMessageItemIds: Record<string, string>
+  pendingLaunchProviderSwitches: Record<string, LaunchProviderSwitch>
+  pendingLaunchMentionHandoffs: Record<string, true>
+  /** Thread id to the token of the connection being made. */
+  connectingThreadIds: Record<string, string>
+  /** Panes of recently shown threads, newest first, whose surfaces stay mounted while hidden. */
+  keepAlivePaneIds: string[]
+  /** The message that the agent will take at its next opportunity, as the host last reported it. */
+  pendingSteerByThreadId: Record<string, FollowUp>
+}
+
+export type LaunchSlice = LaunchState & {
+  queueThreadLaunch: (
+    threadId: string,
+    prompt: string,
+    segments?: PromptSegment[],
+    userMessageItemId?: string,
+    options?: { providerSwitch?: LaunchProviderSwitch; mentionHandoff?: boolean },
+  ) => void
+  /** Takes a thread's launch out, so that only one pane performs it. */
+  consumeThreadLaunch: (threadId: string) => PendingThreadLaunch | null
+  /** Keeps older host rows from undoing a switch to another agent. The answer releases it, once. */
+  holdProviderSwitch: (threadId: string, fromAgentKind: string) => () => void
+  beginThreadConnecting: (threadId: string) => string
+  /** Ends only the connection that the token stands for, not one begun since. */
+  finishThreadConnecting: (threadId: string, token: string) => void
+  setPendingSteer: (threadId: string, pending: FollowUp | null) => void
+  clearPendingSteer: (threadId: string, steerId: string) => void
+  clearAllPendingSteer: (threadId: string) => void
+}
+
+export const createLaunchSlice: Slice<LaunchSlice> = (set, get, env) => ({
+  pendingThreadLaunches: {},
+  pendingLaunchSegments: {},
+  pendingLaunchUserMessageItemIds: {},
+  pendingLaunchProviderSwitches: {},
+  pendingLaunchMentionHandoffs: {},
+  connectingThreadIds: {},
+  keepAlivePaneIds: [],
+  pendingSteerByThreadId: {},
+
+  queueThreadLaunch: (threadId, prompt, segments, userMessageItemId, options = {}) => {
+    const { providerSwitch, mentionHandoff } = options
+    set((state) => ({
+      pendingThreadLaunches: { ...state.pendingThreadLaunches, [threadId]: prompt },
+      pendingLaunchSegments: setOrDrop(state.pendingLaunchSegments, threadId, segments),
+      pendingLaunchUserMessageItemIds: setOrDrop(
+        state.pendingLaunchUserMessageItemIds,
+        threadId,
+        userMessageItemId,
+      ),
+      pendingLaunchProviderSwitches: setOrDrop(state.pendingLaunchProviderSwitches, threadId, providerSwitch),
+      pendingLaunchMentionHandoffs: setOrDrop(
+        state.pendingLaunchMentionHandoffs,
+        threadId,
+        mentionHandoff || undefined,
+      ),
+    }))
+  },
+
+  consumeThreadLaunch: (threadId) => {
+    const state = get()
+    const prompt = state.pendingThreadLaunches[threadId]
+    if (prompt === undefined) return null
+    const segments = state.pendingLaunchSegments[threadId]
+    const userMessageItemId = state.pendingLaunchUserMessageItemIds[threadId]
+    const providerSwitch = state.pendingLaunchProviderSwitches[threadId]
+    const mentionHandoff = state.pendingLaunchMentionHandoffs[threadId]
+    set({
+      pendingThreadLaunches: dropKey(state.pendingThreadLaunches, threadId),
+      pendingLaunchSegments: dropKey(state.pendingLaunchSegments, threadId),
+      pendingLaunchUserMessageItemIds: dropKey(state.pendingLaunchUserMessageItemIds, threadId),
+      pendingLaunchProviderSwitches: dropKey(state.pendingLaunchProviderSwitches, threadId),
+      pendingLaunchMentionHandoffs: dropKey(state.pendingLaunchMentionHandoffs, threadId),
+    })
+    return {
+      prompt,
+      ...(segments && { segments }),
+      ...(userMessageItemId && { userMessageItemId }),
+      ...(providerSwitch && { providerSwitch }),
+      ...(mentionHandoff && { mentionHandoff }),
+    }
+  },
+
+  holdProviderSwitch: (threadId, fromAgentKind) => {
+    const held: LaunchProviderSwitch = { fromAgentKind }
+    set((state) => ({
+      pendingLaunchProviderSwitches: { ...state.pendingLaunchProviderSwitches, [threadId]: held },
+    }))
+    return () => {
+      set((state) =>
+        state.pendingLaunchProviderSwitches[threadId] === held
+          ? { pendingLaunchProviderSwitches: dropKey(state.pendingLaunchProviderSwitches, threadId) }
+          : unchanged,
+      )
+    }
+  },
+
+  beginThreadConnecting: (threadId) => {
+    const token = env.newId()
+    set((state) => ({ connectingThreadIds: { ...state.connectingThreadIds, [threadId]: token } }))
+    return token
+  },
+  finishThreadConnecting: (threadId, token) => {
+    set((state) =>
+      state.connectingThreadIds[threadId] === token
+        ? { connectingThreadIds: dropKey(state.connectingThreadIds, threadId) }
+        : unchanged,
+    )
+  },
+  setPendingSteer: (threadId, pending) => {
+    set((state) => ({ pendingSteerByThreadId: setOrDrop(state.pendingSteerByThreadId, threadId, pending) }))
+  },
+  clearPendingSteer: (threadId, steerId) => {
+    set((state) =>
+      state.pendingSteerByThreadId[threadId]?.id === steerId
+        ? { pendingSteerByThreadId: dropKey(state.pendingSteerByThreadId, threadId) }
+        : unchanged,
+    )
+  },
+  clearAllPendingSteer: (threadId) => {
+    set((state) => ({ pendingSteerByThreadId: dropKey(state.pendingSteerByThreadId, threadId) }))
+  },
+})

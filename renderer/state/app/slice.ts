@@ -1,0 +1,16 @@
+import type { AppEnv } from './env.ts'
+import type { AppState } from './types.ts'
+
+/** Applies a patch, or what a function makes of the current state. A patch that changes nothing wakes nobody. */
+export type Patch = (patch: Partial<AppState> | ((state: AppState) => Partial<AppState>)) => void
+
+/** One part of the application store. It may read and patch all of the state, and acts only through `env`. */
+export type Slice<S> = (set: Patch, get: () => AppState, env: AppEnv) => S
+
+/** What a rule returns when nothing changes. */
+export const unchanged: Partial<AppState> = {}
+
+/** Stands in for a slice whose actions are still missing: its state is there, so that others can read it. */
+export function notBuiltSlice<S>(_feature: string, initialState: () => Partial<S>): Slice<S> {
+  return () => initialState() as S
+}

@@ -1,0 +1,23 @@
+import type { RuntimeSlice } from '../../threads/runtime/runtimeSlice.ts'
+import type { SubAgentSlice } from '../../threads/runtime/subAgentSlice.ts'
+import type { DraftsSlice } from '../drafts/draftsSlice.ts'
+import type { ProjectsSlice } from '../projects/projectsSlice.ts'
+import type { ThreadsSlice } from '../threads/threadsSlice.ts'
+import type { ViewSlice } from '../view/viewSlice.ts'
+import type { LaunchSlice } from './launchSlice.ts'
+
+/** Everything the application store holds. Each part is declared and written in its own file. */
+export type AppState = ProjectsSlice &
+  ThreadsSlice &
+  LaunchSlice &
+  DraftsSlice &
+  ViewSlice &
+  RuntimeSlice &
+  SubAgentSlice
+
+/** What survives a reload. Windows whose host keeps the catalogue store only the view and group layouts. */
+export type PersistedState = Partial<
+  Pick<AppState, 'projects' | 'threads' | 'view' | 'lastDraftProjectId' | 'groupLayouts'>
+>
+/** The record as stored. */
+export type PersistedAppState = { state: PersistedState; version?: number }

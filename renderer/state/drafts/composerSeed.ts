@@ -1,0 +1,27 @@
+/** Text that another screen wants placed in a project's composer. */
+export type ComposerSeed = {
+  text: string
+  /** Rises with every seed of a project, so that the same text can be seeded again. */
+  nonce: number
+  /** The text starts with a skill invocation that the composer binds to that skill. */
+  bindLeadingSkill?: true
+  leadingSkillPluginId?: string
+  enableMcpServerIds?: string[]
+  queued?: Omit<ComposerSeed, 'queued'>[]
+}
+
+export type ComposerSeedOptions = {
+  bindLeadingSkill?: boolean
+  leadingSkillPluginId?: string
+  enableMcpServerIds?: string[]
+}
+
+/** Joins the seeds of two projects that turned out to be one; the merged ones wait behind the kept ones. */
+export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
+  const { queued = [], ...seed } = merged
+  return {
+    ...kept,
+    nonce: Math.max(kept.nonce, merged.nonce) + 1,
+    queued: [...(kept.queued ?? []), seed, ...queued],
+  }
+}

@@ -1,0 +1,35 @@
+import type { ProjectIdMap } from '../app/projectIds.ts'
+
+/*
+ * A pane that shows a project's new-thread view is named "draft:<projectId>#<uuid>". Without "#" the name
+ * stands for the project's draft view itself.
+ */
+
+const prefix = 'draft:'
+
+export function createDraftPaneId(projectId: string): string {
+  return `${prefix}${projectId}#${randomSuffix()}`
+}
+
+export function isDraftPaneId(paneId: string): boolean {
+  return paneId.startsWith(prefix)
+}
+
+export function getDraftPaneProjectId(paneId: string): string | null {
+  if (!isDraftPaneId(paneId)) return null
+  const end = paneId.indexOf('#')
+  return paneId.slice(prefix.length, end === -1 ? undefined : end)
+}
+
+export function remapDraftPaneId(paneId: string, ids: ProjectIdMap): string {
+  const projectId = getDraftPaneProjectId(paneId)
+  const newId = projectId === null ? undefined : ids.get(projectId)
+  if (projectId === null || newId === undefined) return paneId
+  return `${prefix}${newId}${paneId.slice(prefix.length + projectId.length)}`
+}
+
+function randomSuffix(): string {
+  // Absent where the page is served over plain HTTP.
+  if (typeof crypto !== 'undefined' && 'randomUUID' in crypto) return crypto.randomUUID()
+  return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
+}

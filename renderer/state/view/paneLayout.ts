@@ -1,0 +1,61 @@
+/** One pane. Its slot names the place where its surface stays mounted; without one the pane's id does. */
+export type PaneLeaf = { kind: 'leaf'; paneId: string; slotId?: string }
+/** `vertical` puts the children side by side as columns, `horizontal` stacks them as rows. */
+export type PaneAxis = 'vertical' | 'horizontal'
+export type PaneSplit = { kind: 'split'; axis: PaneAxis; children: PaneLayout[] }
+export type PaneLayout = PaneLeaf | PaneSplit
+
+/** An insertion point: the node at `path` (child indexes from the root) and a place among its children. */
+export type PaneLayoutTarget = { path: number[]; axis: PaneAxis; index: number }
+export type PaneEdge = 'left' | 'right' | 'top' | 'bottom'
+export type PaneTarget = { paneId: string; edge: PaneEdge }
+
+export function listLayoutPaneIds(layout: PaneLayout): string[] {
+  return listLeaves(layout).map((leaf) => leaf.paneId)
+}
+
+/** Rewrites leaves; a split keeps its identity when none of its children changed. */
+export function mapLeaves(layout: PaneLayout, change: (leaf: PaneLeaf) => PaneLeaf): PaneLayout {
+  if (layout.kind === 'leaf') return change(layout)
+  const children = layout.children.map((child) => mapLeaves(child, change))
+  return children.every((child, index) => child === layout.children[index]) ? layout : { ...layout, children }
+}
+
+/** Without the pane's leaf; a split left with one child gives way to it. None when it was the only leaf. */
+export function removePaneFromLayout(layout: PaneLayout, paneId: string): PaneLayout | null {
+  if (layout.kind === 'leaf') return layout.paneId === paneId ? null : layout
+  const children = layout.children.flatMap((child) => removePaneFromLayout(child, paneId) ?? [])
+  if (
+    children.length === layout.children.length &&
+    children.every((child, i) => child === layout.children[i])
+  ) {
+    return layout
+  }
+  return children.length > 1 ? { ...layout, children } : (children[0] ?? null)
+}
+
+/** Two leaves with one slot would fight over one mounted surface, so stored trees are repaired when read. */
+export function repairDuplicatePaneSlots(layout: PaneLayout): PaneLayout {
+  const taken = new Set(listLeaves(layout).map(slotKey))
+  const seen = new Set<string>()
+  return mapLeaves(layout, (leaf) => {
+    const key = slotKey(leaf)
+    if (!seen.has(key)) {
+      seen.add(key)
+      return leaf
+    }
+    let copy = 2
+    while (taken.has(`${key}~${copy}`)) copy += 1
+    const slotId = `${key}~${copy}`
+    taken.add(slotId)
+    return { ...leaf, slotId }
+  })
+}
+
+function listLeaves(layout: PaneLayout): PaneLeaf[] {
+  return layout.kind === 'leaf' ? [layout] : layout.children.flatMap(listLeaves)
+}
+
+function slotKey(leaf: PaneLeaf): string {
+  return leaf.slotId ?? leaf.paneId
+}
