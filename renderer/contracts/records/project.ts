@@ -58,3 +58,20 @@ export type Workspace = z.infer<typeof WorkspaceSchema>
 
 /** The project for work outside any folder. Its id is part of stored data, so it never changes. */
 export const HOME_PROJECT_ID = '__embervale_home__'
+
+/**
+ * Whether the project stands for work outside any folder: this machine's home project, that of a paired host, or
+ * one made up for a machine on which no project exists yet.
+ */
+export function isHomeProjectId(projectId: string | null | undefined): boolean {
+  if (!projectId) return false
+  return (
+    projectId === HOME_PROJECT_ID ||
+    projectId.startsWith('__machine__:') ||
+    projectId.endsWith(`:project:${HOME_PROJECT_ID}`)
+  )
+}
+
+export function isHomeProject(project: Pick<Project, 'id'>): boolean {
+  return isHomeProjectId(project.id)
+}
