@@ -1,27 +1,24 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text, textUnits } from '../kit.ts'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 import { PresentationModeSchema } from './threadConfig.ts'
 
 /*
- * What a host remembers about the models its user picks, and how the crossagents server, which lets one agent hand
- * a task to another, should choose among them.
+ * What the settings remember about the user's choices of models, and about which agent should get which task when
+ * agents hand work to each other.
  */
 
-/** A favourite or a recent model. Agent kind, model and presentation mode together identify it. */
-export const ModelPickSchema = z.object({
-  agentKind: nonEmpty,
-  modelId: nonEmpty,
-  presentationMode: PresentationModeSchema.default('terminal'),
-  lastUsedAt: count.optional(),
-})
+/** A favourite or recently used model; known by kind, model and mode together. */
+export const ModelPickSchema = lazy(() =>
+  z.object({
+    agentKind: nonEmpty,
+    modelId: nonEmpty,
+    presentationMode: PresentationModeSchema.default('terminal'),
+    lastUsedAt: count.optional(),
+  }),
+)
 export type ModelPick = z.infer<typeof ModelPickSchema>
 
-/** The effort and fast flag last chosen for a model. */
-export const ModelPreferenceSchema = z.object({ effort: text.optional(), fast: flag.optional() })
-export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
-
-/** How often launches used a selection. */
-export const SelectionUsageSchema = z.object({
+const selectionUsage = () => ({
   agentKind: nonEmpty,
   modelId: nonEmpty,
   effort: text.optional(),
@@ -29,58 +26,64 @@ export const SelectionUsageSchema = z.object({
   count: z.int().positive(),
   lastUsedAt: count,
 })
+
+export const SelectionUsageSchema = lazy(() => z.object(selectionUsage()))
 export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
-const taskTag = textUnits(1, 32)
-export const TaskTagsSchema = z.array(taskTag).max(5)
+export const TaskTagSchema = textUnits(1, 32)
 
-/** Which parts of a selection the user or the agent named, rather than left to the routing. */
-export const ExplicitFieldsSchema = z.object({ provider: flag, model: flag, effort: flag, fast: flag })
-
-/** One thing that the routing learned: this selection did tasks with these tags. */
-export const CrossagentSelectionUsageSchema = SelectionUsageSchema.extend({
-  tags: TaskTagsSchema.optional(),
-  explicitFields: ExplicitFieldsSchema.optional(),
+/** What a learned selection was learned for, and which parts of it somebody named rather than left to chance. */
+const learnedFrom = () => ({
+  tags: z.array(TaskTagSchema).max(5).optional(),
+  explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
 })
+
+export const CrossagentSelectionUsageSchema = lazy(() => z.object({ ...selectionUsage(), ...learnedFrom() }))
 export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSchema>
 
-const routingText = textUnits(1, 256)
+const id = textUnits(1, 256)
 
-export const CrossagentMemoryEntryKeySchema = z.object({
-  agentKind: routingText,
-  modelId: routingText,
-  effort: text.optional(),
-  fast: flag,
-  tags: TaskTagsSchema.optional(),
-  explicitFields: ExplicitFieldsSchema.optional(),
-})
+/** Names one learned selection in the procedures that edit them. */
+export const CrossagentMemoryEntryKeySchema = lazy(() =>
+  z.object({ agentKind: id, modelId: id, effort: text.optional(), fast: flag, ...learnedFrom() }),
+)
 export type CrossagentMemoryEntryKey = z.infer<typeof CrossagentMemoryEntryKeySchema>
 
-export const RoutingTargetSchema = z.object({
-  agentKind: routingText,
-  modelId: routingText.optional(),
-  effort: routingText.optional(),
+const routingTarget = {
+  agentKind: id,
+  modelId: id.optional(),
+  effort: id.optional(),
   fast: flag.optional(),
-})
+}
+export const RoutingTargetSchema = lazy(() => z.object(routingTarget))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
-/** The user's own choice for tasks with these tags, which identify it. */
-export const RoutingOverrideSchema = RoutingTargetSchema.extend({
-  tags: z.array(taskTag).min(1).max(5),
-  fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
-  /** Whether a fallback takes over only when the target fails to start. */
-  retryMode: z.enum(['startup', 'any-failure']).optional(),
-  updatedAt: count,
-})
+/** Sends tasks with these tags to one agent, whatever was learned. The tags name the override. */
+export const RoutingOverrideSchema = lazy(() =>
+  z.object({
+    tags: z.array(TaskTagSchema).min(1).max(5),
+    ...routingTarget,
+    fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
+    /** When to turn to a fallback: only if the target fails to start, or if it fails at all. */
+    retryMode: z.enum(['startup', 'any-failure']).optional(),
+    updatedAt: count,
+  }),
+)
 export type RoutingOverride = z.infer<typeof RoutingOverrideSchema>
 
-/** What an agent's hook plugin was seen to support, with the versions it was seen in. */
-export const HookSupportSchema = z.object({
-  agentBinaryVersion: text,
-  pluginVersion: text,
-  protocolVersion: z.int().positive(),
-  platform: text,
-  verifiedAt: text,
-  supportsL1: flag,
-})
+/** The choices last made for one model. */
+export const ModelPreferenceSchema = lazy(() => z.object({ effort: text.optional(), fast: flag.optional() }))
+export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
+
+/** What a check of the agent's hook plugin found it to support. */
+export const HookSupportSchema = lazy(() =>
+  z.object({
+    agentBinaryVersion: text,
+    pluginVersion: text,
+    protocolVersion: z.int().positive(),
+    platform: text,
+    verifiedAt: text,
+    supportsL1: flag,
+  }),
+)
 export type HookSupport = z.infer<typeof HookSupportSchema>

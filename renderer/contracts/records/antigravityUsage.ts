@@ -1,0 +1,57 @@
+import type { UsageRingGroup } from './usage.ts'
+import type { UsageWindow } from './usageSnapshot.ts'
+
+/*
+ * Antigravity meters each family of models apart, and new families come and go. So its ring groups are made from
+ * the windows an account reports: `antigravity:<family>:<window>`, or one window for a whole family in older versions.
+ */
+
+type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
+
+const defaultGroups = (): MutableGroup[] => [
+  { key: 'gemini', label: 'Gemini', outer: [], inner: [] },
+  { key: 'claude', label: 'Claude', outer: [], inner: [] },
+]
+const defaultKeys = new Set(defaultGroups().map((group) => group.key))
+
+/** The short windows; the longer ones go inside. */
+const outerWindows: ReadonlySet<string> = new Set(['session-5h', 'daily'])
+
+export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): readonly UsageRingGroup[] {
+  const groups = new Map(defaultGroups().map((group) => [group.key, group]))
+  const groupOf = (key: string, label: string): MutableGroup => {
+    const group = groups.get(key) ?? { key, label, outer: [], inner: [] }
+    groups.set(key, group)
+    return group
+  }
+
+  for (const { id, label } of windows) {
+    const [, key, window] = /^antigravity:([^:]+):([^:]+)$/.exec(id) ?? []
+    if (!key || !window) continue
+    const group = groupOf(key, label.split(' · ', 1)[0]?.trim() || key)
+    addOnce(outerWindows.has(window) ? group.outer : group.inner, id)
+  }
+
+  const reported = (id: string) => windows.find((window) => window.id === id)
+  const wholeGemini = [reported('antigravity:gemini-pro'), reported('antigravity:gemini-flash')]
+    .filter((window) => window !== undefined)
+    .sort((a, b) => b.usedPercent - a.usedPercent)
+  for (const { id } of wholeGemini) addOnce(groupOf('gemini', 'Gemini').outer, id)
+  if (reported('antigravity:claude')) addOnce(groupOf('claude', 'Claude').outer, 'antigravity:claude')
+  const argon = reported('antigravity:gemini-argon')
+  if (argon) addOnce(groupOf('gemini-4-argon', argon.label).outer, argon.id)
+
+  return [...groups.values()].map(fillBothRings)
+}
+
+/** Two limits of one kind still make two rings. */
+function fillBothRings(group: MutableGroup): UsageRingGroup {
+  if (defaultKeys.has(group.key)) return group
+  const [first, ...rest] = [...group.outer, ...group.inner]
+  const oneSided = group.outer.length === 0 || group.inner.length === 0
+  return first && rest.length > 0 && oneSided ? { ...group, outer: [first], inner: rest } : group
+}
+
+function addOnce(ids: string[], id: string): void {
+  if (!ids.includes(id)) ids.push(id)
+}
