@@ -1,0 +1,34 @@
+/** What a wait fails with when its signal aborts: the signal's own reason when that is an error. */
+export function abortFailure(signal?: AbortSignal): Error {
+  const reason: unknown = signal?.reason
+  return reason instanceof Error
+    ? reason
+    : new DOMException('The remote request was cancelled.', 'AbortError')
+}
+
+/** Settles with the work, or fails as soon as the signal aborts, also when the work itself ignores the signal. */
+export async function orAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  let giveUp = () => {}
+  const aborted = new Promise<never>((_resolve, reject) => {
+    giveUp = () => reject(abortFailure(signal))
+    if (signal.aborted) giveUp()
+    else signal.addEventListener('abort', giveUp, { once: true })
+  })
+  try {
+    return await Promise.race([work, aborted])
+  } finally {
+    signal.removeEventListener('abort', giveUp)
+  }
+}
+
+export async function abortableDelay(ms: number, signal: AbortSignal): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const elapsed = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, ms)
+  })
+  try {
+    await orAborted(elapsed, signal)
+  } finally {
+    clearTimeout(timer)
+  }
+}

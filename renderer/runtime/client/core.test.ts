@@ -1,0 +1,233 @@
+import { expect, test, vi } from 'vitest'
+import { HEADERS } from '../../contracts/wire/names.ts'
+import { HostRequests, type HostFetch, type RemoteHostClientOptions } from './core.ts'
+import { RemoteRequestError } from './errors.ts'
+import { RemoteRequestScheduler } from './scheduler.ts'
+import { startTestHost, type TestAnswer, type TestHandler } from './testHost.ts'
+
+const busy = { error: { code: 'overloaded', message: 'Too much to do.' } }
+const html = { headers: { 'content-type': 'text/html' }, text: '<!doctype html><title>Quorvane</title>' }
+
+async function clientOf(handle: TestHandler, options: RemoteHostClientOptions = {}) {
+  const host = await startTestHost(handle)
+  const client = new HostRequests(host.endpoint, 'token', null, {
+    requestScheduler: new RemoteRequestScheduler(),
+    ...options,
+  })
+  return { client, requests: host.requests }
+}
+
+async function failureOf(work: Promise<unknown>): Promise<RemoteRequestError> {
+  const error = await work.then(
+    () => undefined,
+    (failure: unknown) => failure,
+  )
+  expect(error).toBeInstanceOf(RemoteRequestError)
+  return error as RemoteRequestError
+}
+
+const never: TestHandler = () => undefined
+const endless: TestHandler = (_request, response) => {
+  response.writeHead(200, { 'content-type': 'application/json' }).write('{"part":')
+}
+
+test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
+  [
+    'refused by the host',
+    () => ({ status: 409, json: { error: { code: 'taken', message: 'That name is taken.' } } }),
+    { message: 'That name is taken.', status: 409, code: 'taken', requestMayHaveCommitted: false },
+  ],
+  [
+    'refused without an explanation',
+    () => ({ status: 400, json: { problem: true } }),
+    {
+      message: 'Remote request failed.',
+      status: 400,
+      code: 'request_failed',
+      requestMayHaveCommitted: false,
+    },
+  ],
+  [
+    'failed inside the host',
+    () => ({ status: 500, json: { error: { code: 'internal', message: 'It broke.' } } }),
+    { status: 500, code: 'internal', requestMayHaveCommitted: true },
+  ],
+  ['never answered', never, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
+  ['stalled in its body', endless, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
+  [
+    'cut off',
+    (_request, response) => void response.destroy(),
+    { status: 0, code: 'network', requestMayHaveCommitted: true },
+  ],
+  [
+    'cut off in its body',
+    (_request, response) => {
+      response.writeHead(200, { 'content-length': '100' }).write('{', () => response.destroy())
+    },
+    { status: 0, code: 'network', requestMayHaveCommitted: true },
+  ],
+  [
+    'answered by a page',
+    () => html,
+    {
+      message: expect.stringContaining('returned the app HTML') as string,
+      status: 200,
+      code: 'invalid_response',
+      requestMayHaveCommitted: true,
+    },
+  ],
+  [
+    "answered by a proxy's error page",
+    () => ({ status: 502, ...html }),
+    { status: 502, code: 'invalid_response', requestMayHaveCommitted: true },
+  ],
+  [
+    'too large by its own account',
+    () => ({ json: 'x'.repeat(2000) }),
+    { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },
+  ],
+  [
+    'too large without saying so',
+    (_request, response) => {
+      response.writeHead(200).write('"')
+      response.write('x'.repeat(2000))
+    },
+    { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },
+  ],
+])('a change that is %s ends in the right error', async (_name, handle, expected) => {
+  const onRequestError = vi.fn()
+  const { client } = await clientOf(handle, {
+    requestTimeoutMs: 150,
+    maxResponseBodyBytes: 1000,
+    onRequestError,
+  })
+  const change = await failureOf(client.requestJson('/api/change', { method: 'POST', mutation: true }))
+  expect(change).toMatchObject({ requestPhase: 'dispatched', ...expected })
+  expect(onRequestError).toHaveBeenCalledExactlyOnceWith(change)
+
+  const read = await failureOf(client.requestJson('/api/read'))
+  expect(read.requestMayHaveCommitted).toBe(false)
+})
+
+test('an answer that comes after its caller gave up changes nothing', async () => {
+  const giveUp = new AbortController()
+  let answerLate = () => {}
+  const answered = new Promise<void>((resolve) => (answerLate = resolve))
+  const onRequestSuccess = vi.fn()
+  // Ignores the signal, as an exchange outside the page may.
+  const fetchImpl: HostFetch = async () => {
+    queueMicrotask(() => giveUp.abort())
+    await answered
+    return Response.json({ late: true }, { headers: { etag: '"late"' } })
+  }
+  const client = new HostRequests('http://host.test', null, fetchImpl, { onRequestSuccess })
+  const options = { method: 'POST', mutation: true, signal: giveUp.signal } as const
+  expect(await failureOf(client.requestJson('/api/change', options))).toMatchObject({
+    status: 499,
+    code: 'cancelled',
+    requestPhase: 'dispatched',
+    requestMayHaveCommitted: true,
+  })
+  answerLate()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(onRequestSuccess).not.toHaveBeenCalled()
+})
+
+test('a caller that has given up already sends nothing', async () => {
+  const onRequestError = vi.fn()
+  const { client, requests } = await clientOf(() => ({}), { onRequestError })
+  const failure = await failureOf(
+    client.requestJson('/api/change', { mutation: true, signal: AbortSignal.abort() }),
+  )
+  expect(failure).toMatchObject({
+    code: 'cancelled',
+    requestPhase: 'presend',
+    requestMayHaveCommitted: false,
+  })
+  expect(requests).toHaveLength(0)
+  expect(onRequestError).not.toHaveBeenCalled()
+})
+
+test('the time limit covers the wait for admission', async () => {
+  const requestScheduler = new RemoteRequestScheduler({ maxTotal: 1 })
+  const { client, requests } = await clientOf(never, { requestScheduler, requestTimeoutMs: 100 })
+  const [, waiting] = await Promise.all([
+    failureOf(client.requestJson('/api/first', { timeoutMs: 200 })),
+    failureOf(client.requestJson('/api/second', { method: 'POST', mutation: true })),
+  ])
+  expect(waiting).toMatchObject({ code: 'timeout', requestPhase: 'presend', requestMayHaveCommitted: false })
+  expect(requests).toHaveLength(1)
+})
+
+test('an unchanged answer is not sent twice', async () => {
+  const { client, requests } = await clientOf(({ headers }) =>
+    headers['if-none-match'] === '"1"'
+      ? { status: 304, text: '' }
+      : { headers: { etag: '"1"' }, json: { threads: 3 } },
+  )
+  expect(await client.requestJson('/api/snapshot')).toEqual({ threads: 3 })
+  expect(await client.requestJson('/api/snapshot')).toEqual({ threads: 3 })
+  expect(requests.map(({ headers }) => headers['if-none-match'])).toEqual([undefined, '"1"'])
+})
+
+test('a 304 for an answer that nobody holds is an error', async () => {
+  const { client } = await clientOf(() => ({ status: 304, text: '' }))
+  expect(await failureOf(client.requestJson('/api/snapshot'))).toMatchObject({ code: 'not_modified' })
+})
+
+test('an empty answer is an empty object', async () => {
+  const { client } = await clientOf(() => ({ text: '' }))
+  expect(await client.requestJson('/api/snapshot')).toEqual({})
+})
+
+/** Refuses as often as told, then accepts. */
+function overloaded(times: number, refusal: TestAnswer): TestHandler {
+  let refused = 0
+  return () => {
+    if (refused === times) return { json: 'done' }
+    refused += 1
+    return { json: busy, ...refusal }
+  }
+}
+
+test.each<[string, RemoteHostClientOptions & { headers?: Record<string, string> }, TestAnswer, number]>([
+  ['without a command id is sent once', {}, { status: 503 }, 1],
+  ['with a command id is sent again', { headers: { [HEADERS.commandId]: 'c1' } }, { status: 503 }, 4],
+  ['that was not admitted is sent again', {}, { status: 429, headers: { [HEADERS.notAdmitted]: '1' } }, 4],
+])('a change %s to a busy host', async (_name, { headers }, refusal, exchanges) => {
+  const answer = { ...refusal, headers: { ...refusal.headers, 'retry-after': '0' } }
+  const { client, requests } = await clientOf(overloaded(3, answer))
+  const change = client.requestJson('/api/change', { method: 'POST', mutation: true, headers })
+  if (exchanges === 1) expect(await failureOf(change)).toMatchObject({ requestMayHaveCommitted: true })
+  else expect(await change).toBe('done')
+  expect(requests).toHaveLength(exchanges)
+})
+
+test('a busy host is asked four times at most', async () => {
+  const { client, requests } = await clientOf(overloaded(9, { status: 429, headers: { 'retry-after': '0' } }))
+  expect(await failureOf(client.requestJson('/api/read'))).toMatchObject({ status: 429, code: 'overloaded' })
+  expect(requests).toHaveLength(4)
+})
+
+test('a pause beyond the time limit is not waited for', async () => {
+  const { client, requests } = await clientOf(
+    overloaded(1, { status: 429, headers: { 'retry-after': '3600' } }),
+  )
+  expect(await failureOf(client.requestJson('/api/read'))).toMatchObject({ code: 'overloaded' })
+  expect(requests).toHaveLength(1)
+})
+
+test('the owner reads the headers it asked for from a failure', async () => {
+  const { client } = await clientOf(() => ({ status: 403, headers: { 'X-Authority': 'parent' } }), {
+    responseEvidenceHeaders: ['X-Authority', 'x-absent'],
+  })
+  expect(await failureOf(client.requestJson('/api/read'))).toMatchObject({
+    responseEvidence: { 'x-authority': 'parent' },
+  })
+})
+
+test('a host below a path of another host keeps that path', async () => {
+  const { requests, client } = await clientOf(() => ({}))
+  await new HostRequests(`${client.endpoint}/environments/e1/`).requestJson('/api/threads?limit=1')
+  expect(requests[0]?.line).toBe('GET /environments/e1/api/threads?limit=1')
+})

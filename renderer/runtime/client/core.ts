@@ -1,0 +1,306 @@
+import type * as z from 'zod'
+import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelopes.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
+import { abortableDelay, orAborted } from './abort.ts'
+import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
+import { EntityTags } from './entityTags.ts'
+import {
+  attachRequestFailureEvidence,
+  cancelledError,
+  leavesOutcomeOpen,
+  RemoteRequestError,
+} from './errors.ts'
+import { isOverload, mayBeSentAgain, overloadRetryDelay, parseRetryAfter } from './overload.ts'
+import { readAnswer } from './readAnswer.ts'
+import { RequestCall } from './requestCall.ts'
+import { classifyRequestLane, type RequestLane } from './requestLane.ts'
+import { parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
+import { RemoteRequestScheduler } from './scheduler.ts'
+import { refreshTokensOnce, type RefreshOutcome, type TokenLifecycle } from './tokenRefresh.ts'
+
+export type RequestBytes = Uint8Array<ArrayBuffer>
+
+export type HostFetch = (
+  url: string,
+  init: {
+    method: string
+    headers: Record<string, string>
+    body?: string | RequestBytes
+    signal?: AbortSignal
+    /** The certificate to insist on, for an exchange that can check it. */
+    certFingerprint: string | null
+  },
+) => Promise<Response>
+
+export type RemoteHostClientOptions = CertPinOptions & {
+  requestTimeoutMs?: number
+  maxResponseBodyBytes?: number
+  maxOverloadRetries?: number
+  requestScheduler?: RemoteRequestScheduler
+  /** Headers of failed answers that the owner wants to read from the error. */
+  responseEvidenceHeaders?: readonly string[]
+  tokenLifecycle?: TokenLifecycle
+  onRequestSuccess?: () => void
+  onRequestError?: (error: RemoteRequestError) => void
+}
+
+export type RemoteRequestOptions = {
+  method?: 'GET' | 'POST' | 'DELETE'
+  /** The lane; without it the path decides. */
+  priority?: RequestLane
+  timeoutMs?: number
+  signal?: AbortSignal
+  body?: unknown
+  /** Sent as it is, when there is no `body`. */
+  rawBody?: RequestBytes
+  headers?: Record<string, string>
+  /** The request changes the host's state, so a lost answer leaves the outcome open. */
+  mutation?: boolean
+}
+
+export type RequestFlags = {
+  /** This is the token refresh itself: a 401 ends it. */
+  isTokenRefresh?: boolean
+  /** Refused with 401 once already. */
+  isRefreshRetry?: boolean
+}
+
+/** One operation of a host: the request, and how its answer reads. The label names the answer in errors. */
+export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
+  path: string
+  record: Schema
+  label: string
+}
+
+type Attempt =
+  | { kind: 'value'; value: unknown }
+  | { kind: 'unauthorized'; sentAuthorization: string | undefined; error: RemoteRequestError }
+
+const defaultScheduler = new RemoteRequestScheduler()
+
+/** Sends requests to one host. Every operation ends in `requestJson`, which subclasses extend. */
+export class HostRequests extends CertPinnedEndpoint {
+  accessToken: string | undefined
+  tokenLifecycle: TokenLifecycle | undefined
+  readonly fetchImpl: HostFetch
+  readonly requestTimeoutMs: number
+  readonly maxResponseBodyBytes: number
+  readonly maxOverloadRetries: number
+  readonly requestScheduler: RemoteRequestScheduler
+  /** Clients of one origin share the scheduler's counts. */
+  readonly requestOrigin: string
+  readonly responseEvidenceHeaders: readonly string[]
+  readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
+  readonly onRequestError: RemoteHostClientOptions['onRequestError']
+  readonly #entityTags = new EntityTags()
+
+  constructor(
+    endpoint: string,
+    accessToken?: string | null,
+    fetchImpl?: HostFetch | null,
+    options: RemoteHostClientOptions = {},
+  ) {
+    super(endpoint, options)
+    this.accessToken = accessToken || undefined
+    this.fetchImpl = fetchImpl ?? platformFetch
+    this.requestTimeoutMs = options.requestTimeoutMs ?? 60_000
+    this.maxResponseBodyBytes = options.maxResponseBodyBytes ?? 64 * 1024 * 1024
+    this.maxOverloadRetries = Math.max(0, Math.floor(options.maxOverloadRetries ?? 3))
+    this.requestScheduler = options.requestScheduler ?? defaultScheduler
+    this.requestOrigin = new URL(endpoint).origin
+    this.responseEvidenceHeaders = options.responseEvidenceHeaders ?? []
+    this.tokenLifecycle = options.tokenLifecycle
+    this.onRequestSuccess = options.onRequestSuccess
+    this.onRequestError = options.onRequestError
+  }
+
+  /** Sends an operation and answers its checked result. */
+  async ask<Schema extends z.ZodType>({
+    path,
+    record,
+    label,
+    ...options
+  }: HostOperation<Schema>): Promise<z.output<Schema>> {
+    const answer = await this.requestJson(path, options)
+    return readAnswer(record, answer, label, options.mutation)
+  }
+
+  async requestJson(
+    path: string,
+    options: RemoteRequestOptions = {},
+    flags: RequestFlags = {},
+  ): Promise<unknown> {
+    await this.refuseUnexpectedCertificate()
+    if (options.signal?.aborted) {
+      throw attachRequestFailureEvidence(cancelledError(options.signal.reason), false, false)
+    }
+    const call = new RequestCall(options.timeoutMs ?? this.requestTimeoutMs, options.signal)
+    try {
+      const attempt = await this.#sendUntilAdmitted(path, options, call)
+      if (attempt.kind === 'value') return attempt.value
+      const renewed =
+        !flags.isTokenRefresh &&
+        (await this.renewAuthorization(attempt.sentAuthorization, !flags.isRefreshRetry, call.signal))
+      if (!renewed) throw attempt.error
+    } catch (error) {
+      const mutation = options.mutation === true
+      const failure = attachRequestFailureEvidence(call.explain(error), call.dispatched, mutation)
+      this.onRequestError?.(failure)
+      throw failure
+    } finally {
+      call.end()
+    }
+    return this.requestJson(path, options, { ...flags, isRefreshRetry: true })
+  }
+
+  /** Runs work that reads bytes inside one admission of the scheduler. */
+  async withScheduledSlot<T>(
+    lane: RequestLane,
+    signal: AbortSignal | undefined,
+    work: () => Promise<T>,
+  ): Promise<T> {
+    const lease = await this.requestScheduler.acquire(this.requestOrigin, lane, signal)
+    try {
+      return await work()
+    } finally {
+      lease.release()
+    }
+  }
+
+  setTokenLifecycle(lifecycle: TokenLifecycle | undefined): void {
+    this.tokenLifecycle = lifecycle
+  }
+
+  /** Takes over the owner's current token; true when it is another one than before. */
+  syncAccessToken(): boolean {
+    if (!this.tokenLifecycle?.accessToken) return false
+    const current = this.tokenLifecycle.accessToken() || undefined
+    if (current === this.accessToken) return false
+    this.accessToken = current
+    return true
+  }
+
+  refreshTokens(): Promise<RefreshOutcome | null> {
+    return refreshTokensOnce(this)
+  }
+
+  responseEvidenceFor(response: Response): Record<string, string> | undefined {
+    const found = this.responseEvidenceHeaders.flatMap((name) => {
+      const value = response.headers.get(name)
+      return value === null ? [] : [[name.toLowerCase(), value]]
+    })
+    return found.length > 0 ? Object.fromEntries(found) : undefined
+  }
+
+  /** The headers that prove who asks. */
+  protected authorizationHeaders(): Record<string, string> {
+    return this.accessToken ? { authorization: `Bearer ${this.accessToken}`, [HEADERS.client]: '1' } : {}
+  }
+
+  /**
+   * After a 401: true when another token than the refused one is at hand, refreshed here or meanwhile by
+   * somebody else. Otherwise the owner is told that its session has ended.
+   */
+  protected async renewAuthorization(
+    refused: string | undefined,
+    mayRefresh: boolean,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    let refreshFailure: unknown = null
+    if (mayRefresh && this.tokenLifecycle?.refreshToken?.()) {
+      this.syncAccessToken()
+      if (this.accessToken && this.authorizationHeaders().authorization !== refused) return true
+      try {
+        if (await orAborted(this.refreshTokens(), signal)) return true
+      } catch (error) {
+        if (signal.aborted) throw error
+        refreshFailure = error
+      }
+    }
+    this.tokenLifecycle?.onUnauthorized?.(refreshFailure)
+    return false
+  }
+
+  async #sendUntilAdmitted(path: string, options: RemoteRequestOptions, call: RequestCall): Promise<Attempt> {
+    const { method = 'GET', body } = options
+    const lane = options.priority ?? classifyRequestLane(method, path, body)
+    const headers = lowerCaseKeys(options.headers)
+    if (body !== undefined) headers['content-type'] = 'application/json'
+    const request = { method, headers, body: body === undefined ? options.rawBody : JSON.stringify(body) }
+    for (let attempt = 0; ; attempt += 1) {
+      try {
+        return await this.withScheduledSlot(lane, call.signal, () => this.#sendOnce(path, request, call))
+      } catch (error) {
+        if (!isOverload(error)) throw error
+        const delay = overloadRetryDelay(attempt, call.retryAfterMs)
+        this.requestScheduler.noteOverload(this.requestOrigin, delay)
+        const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
+        if (!again || !call.hasTimeFor(delay)) throw error
+        // Whoever gives up while waiting knows the outcome, unless this refusal left it open.
+        call.dispatched = leavesOutcomeOpen(error)
+        await abortableDelay(delay, call.signal)
+      }
+    }
+  }
+
+  async #sendOnce(
+    path: string,
+    request: { method: string; headers: Record<string, string>; body: string | RequestBytes | undefined },
+    call: RequestCall,
+  ): Promise<Attempt> {
+    this.syncAccessToken()
+    const isGet = request.method === 'GET'
+    const known = isGet ? this.#entityTags.get(path) : undefined
+    const headers = { ...request.headers, ...this.authorizationHeaders() }
+    if (known) headers['if-none-match'] = known.tag
+    const url = this.hostUrl(path).href
+    const certFingerprint = this.pinnedCertFingerprint ?? null
+    call.retryAfterMs = undefined
+    call.dispatched = true
+    const response = await orAborted(
+      this.fetchImpl(url, { ...request, headers, signal: call.signal, certFingerprint }),
+      call.signal,
+    )
+    if (response.status === 304) {
+      if (!known) {
+        const message = 'Remote request returned 304 without a cached body.'
+        throw new RemoteRequestError(message, 304, 'not_modified')
+      }
+      this.onRequestSuccess?.()
+      return { kind: 'value', value: known.value }
+    }
+    const bytes = await orAborted(readBodyWithLimit(response, this.maxResponseBodyBytes), call.signal)
+    const value = parseRemoteJsonBody(new TextDecoder().decode(bytes), response)
+    if (response.ok) {
+      const tag = response.headers.get('etag')
+      if (isGet && tag) this.#entityTags.remember(path, tag, value)
+      this.onRequestSuccess?.()
+      return { kind: 'value', value }
+    }
+    const error = this.#errorOfAnswer(response, value)
+    if (response.status === 401) {
+      return { kind: 'unauthorized', sentAuthorization: headers.authorization, error }
+    }
+    call.retryAfterMs = parseRetryAfter(response.headers.get('retry-after'))
+    throw error
+  }
+
+  #errorOfAnswer(response: Response, body: unknown): RemoteRequestError {
+    const envelope = ProcedureErrorEnvelopeSchema.safeParse(body)
+    const { code, message } = envelope.success
+      ? envelope.data.error
+      : { code: 'request_failed', message: 'Remote request failed.' }
+    const notAdmitted = response.headers.has(HEADERS.notAdmitted)
+    return new RemoteRequestError(message, response.status, code, {
+      responseEvidence: this.responseEvidenceFor(response),
+      ...(notAdmitted && { requestPhase: 'dispatched', requestMayHaveCommitted: false }),
+    })
+  }
+}
+
+const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
+  fetch(url, { method, headers, body, signal })
+
+function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+}

@@ -1,0 +1,115 @@
+import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
+import { text } from '../ports.ts'
+
+export type RequestPhase = 'presend' | 'dispatched'
+
+export type RemoteRequestEvidence = {
+  cause?: unknown
+  requestPhase?: RequestPhase
+  /** The host may have carried out the change although the call failed: read its state again. */
+  requestMayHaveCommitted?: boolean
+  /** The headers that the client's owner asked to see, by lower-case name. */
+  responseEvidence?: Record<string, string>
+}
+
+/** The failure of every request to a host. `status` is 0 when no answer came and 499 for a cancellation. */
+export class RemoteRequestError extends Error {
+  override name = 'RemoteRequestError'
+  readonly status: number
+  readonly code: string
+  readonly requestPhase: RequestPhase | undefined
+  readonly requestMayHaveCommitted: boolean | undefined
+  readonly responseEvidence: Record<string, string> | undefined
+
+  constructor(message: string, status: number, code: string, evidence: RemoteRequestEvidence = {}) {
+    super(message, evidence.cause === undefined ? undefined : { cause: evidence.cause })
+    this.status = status
+    this.code = code
+    this.requestPhase = evidence.requestPhase
+    this.requestMayHaveCommitted = evidence.requestMayHaveCommitted
+    this.responseEvidence = evidence.responseEvidence
+  }
+}
+
+const neverSent = { requestPhase: 'presend', requestMayHaveCommitted: false } as const
+
+export function certificateMismatchError(): RemoteRequestError {
+  return new RemoteRequestError(
+    "The server's TLS certificate is not the one this device was paired with. Pair it again if the certificate was replaced.",
+    502,
+    'certificate_fingerprint_mismatch',
+    neverSent,
+  )
+}
+
+/** For a host that nothing was sent to, because it can't be reached or can't prove who it is. */
+export function hostUnreachableError(cause?: unknown): RemoteRequestError {
+  return new RemoteRequestError(text('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
+}
+
+export function cancelledError(cause?: unknown): RemoteRequestError {
+  return new RemoteRequestError('Remote request was cancelled.', 499, 'cancelled', { cause })
+}
+
+/** Says how far a failed request got and whether the host may have acted on it. */
+export function attachRequestFailureEvidence(
+  error: unknown,
+  dispatched: boolean,
+  mutation: boolean,
+): RemoteRequestError {
+  const requestPhase = dispatched ? 'dispatched' : 'presend'
+  const sentChange = mutation && dispatched
+  if (!(error instanceof RemoteRequestError)) {
+    const message = error instanceof Error ? error.message : 'Remote request failed.'
+    return new RemoteRequestError(message, 0, 'network', {
+      cause: error,
+      requestPhase,
+      requestMayHaveCommitted: sentChange,
+    })
+  }
+  if (error.requestPhase !== undefined || error.requestMayHaveCommitted !== undefined) return error
+  return new RemoteRequestError(error.message, error.status, error.code, {
+    cause: error.cause,
+    responseEvidence: error.responseEvidence,
+    requestPhase,
+    requestMayHaveCommitted: sentChange && leavesOutcomeOpen(error),
+  })
+}
+
+/**
+ * Whether a failure after sending leaves it open what the host did. A 4xx answer is a refusal; time-outs, lost
+ * connections, gateway errors and successes with an unreadable body are not.
+ */
+export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: RemoteRequestError): boolean {
+  if (requestMayHaveCommitted !== undefined) return requestMayHaveCommitted
+  if (code === 'command_failed' || status === 501) return false
+  const refused = status >= 400 && status < 500
+  return !refused || status === 408 || status === 499
+}
+
+/** The host could not be reached or the connection was lost, as opposed to an answer that refused the request. */
+export function isHostConnectionError(error: unknown): boolean {
+  if (error instanceof RemoteRequestError) return error.status === 0
+  return error instanceof Error && error.cause !== undefined && isHostConnectionError(error.cause)
+}
+
+/** Worth one quick retry: the host was out of reach or too busy for the moment. */
+export function isTransientHostError(error: unknown): boolean {
+  if (isHostConnectionError(error)) return true
+  return (
+    error instanceof RemoteRequestError &&
+    [429, 502, 503, 504].includes(error.status) &&
+    error.code !== 'certificate_fingerprint_mismatch'
+  )
+}
+
+/** Given the failure of a token refresh: the host refused the refresh token, so only pairing again helps. */
+export function isRefusedRefreshGrant(error: unknown): boolean {
+  if (!(error instanceof RemoteRequestError)) return false
+  return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'
+}
+
+/** Given the failure of a send: the thread's agent does not run, so the thread can be started again instead. */
+export function isResumableSendError(error: unknown): boolean {
+  return error instanceof RemoteRequestError && error.code === NO_LIVE_SESSION_CODE
+}
