@@ -1,0 +1,114 @@
+import { type CustomTheme, sanitizeCustomThemes } from '../contracts/settings/customTheme.ts'
+import {
+  deriveThemePalette,
+  THEME_VARIABLES,
+  type ThemeAppearance,
+  type ThemeVariables,
+} from './deriveThemePalette.ts'
+import { THEME_PRESETS, type ThemePreset } from './themePresets.ts'
+
+export type ThemeMode = ThemeAppearance | 'system'
+
+export interface DerivedThemePreset {
+  id: string
+  label: string
+  light: ThemeVariables
+  dark: ThemeVariables
+}
+
+export const deriveThemePreset = ({ id, label, light, dark }: ThemePreset): DerivedThemePreset => ({
+  id,
+  label,
+  light: deriveThemePalette(light, 'light'),
+  dark: deriveThemePalette(dark, 'dark'),
+})
+
+const builtIn = new Map(THEME_PRESETS.map((preset) => [preset.id, deriveThemePreset(preset)]))
+const defaultPreset = builtIn.get('default')!
+
+/** Settings written under the product's former name still hold this id. */
+const FORMER_IDS: Record<string, string> = { 'embervale-legacy': 'quorvane-legacy' }
+
+/** A user's own theme wins over a built-in one; an unknown id means the default. */
+export function resolveThemePreset(
+  presetId: string,
+  customThemes: readonly CustomTheme[] = [],
+): DerivedThemePreset {
+  const custom = customThemes.find((theme) => theme.id === presetId)
+  if (custom) return deriveThemePreset(custom)
+  return builtIn.get(FORMER_IDS[presetId] ?? presetId) ?? defaultPreset
+}
+
+/** Sets the preset's colours on an element, or removes them all where the style sheet's own ones apply. */
+export function applyThemePreset(
+  element: HTMLElement,
+  appearance: ThemeAppearance,
+  presetId: string,
+  customThemes: readonly CustomTheme[] = [],
+): void {
+  const preset = resolveThemePreset(presetId, customThemes)
+  for (const name of THEME_VARIABLES) {
+    if (preset === defaultPreset) element.style.removeProperty(name)
+    else element.style.setProperty(name, preset[appearance][name])
+  }
+}
+
+/** Remembers the background for the next start, which paints before any module runs. */
+export function writeBootThemeCache(
+  appearance: ThemeAppearance,
+  presetId: string,
+  customThemes: readonly CustomTheme[] = [],
+): void {
+  const bg = resolveThemePreset(presetId, customThemes)[appearance]['--background']
+  try {
+    localStorage.setItem('quorvane-boot', JSON.stringify({ appearance, bg }))
+  } catch {
+    // Storage refused: the next start begins dark and changes once the settings are read.
+  }
+}
+
+export function prefersDarkColorScheme(): boolean {
+  try {
+    return window.matchMedia('(prefers-color-scheme: dark)').matches
+  } catch {
+    return true
+  }
+}
+
+export function resolveThemeAppearance(mode: ThemeMode, prefersDark: boolean): ThemeAppearance {
+  if (mode !== 'system') return mode
+  return prefersDark ? 'dark' : 'light'
+}
+
+/** Puts a theme on the page's root element: its marks and its colours. */
+export function markTheme(
+  root: HTMLElement,
+  appearance: ThemeAppearance,
+  presetId: string,
+  customThemes: readonly CustomTheme[],
+): void {
+  root.classList.remove('light', 'dark')
+  root.classList.add(appearance)
+  root.dataset.theme = appearance
+  root.dataset.themePreset = presetId
+  applyThemePreset(root, appearance, presetId, customThemes)
+}
+
+/** Applies the theme of the last session, before the first render. */
+export function applyStoredAppTheme(): void {
+  try {
+    const stored = localStorage.getItem('quorvane-shared-settings')
+    if (!stored) return
+    const settings = JSON.parse(stored) as Record<string, unknown>
+    const { themeMode, themePreset } = settings
+    const mode = themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark'
+    markTheme(
+      document.documentElement,
+      resolveThemeAppearance(mode, prefersDarkColorScheme()),
+      typeof themePreset === 'string' ? themePreset : 'default',
+      sanitizeCustomThemes(settings.customThemes),
+    )
+  } catch {
+    // An unreadable copy leaves the page as the inline scripts painted it.
+  }
+}
