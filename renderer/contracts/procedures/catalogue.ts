@@ -1,0 +1,69 @@
+import type * as z from 'zod'
+import type { ProcedureDescriptor } from './define.ts'
+import { gitProcedures } from './groups/git.ts'
+import { sessionActionFunctions } from './groups/sessionActions.ts'
+import { threadProcedures } from './groups/threads.ts'
+
+export const ProcedureCatalogue = {
+  ...threadProcedures,
+  ...gitProcedures,
+}
+
+const hostFunctions = { ...sessionActionFunctions }
+
+type Catalogue = typeof ProcedureCatalogue
+type Callable = Catalogue & typeof hostFunctions
+
+export type ProcedureName = keyof Catalogue
+/** Also the functions of a host that can be called on a paired host like procedures. */
+export type CallableName = keyof Callable
+
+/** The arguments as callers give them; members with a default may be missing. */
+export type ProcedureArgs<Name extends CallableName> = Parameters<Callable[Name]['parseArgs']>
+/** The payload as the host gets it: checked and with its defaults. */
+export type ProcedurePayload<Name extends CallableName> = ReturnType<Callable[Name]['parseArgs']>
+export type ProcedureResult<Name extends CallableName> = z.output<NonNullable<Callable[Name]['resultSchema']>>
+
+/** Every procedure as a function of its arguments. */
+export type HostProcedures = {
+  [Name in ProcedureName]: (...args: ProcedureArgs<Name>) => Promise<ProcedureResult<Name>>
+}
+
+/** A procedure's descriptor, or that of a host function which can be routed like one. */
+export function procedureDescriptor(name: string): ProcedureDescriptor | undefined {
+  const table = Object.hasOwn(ProcedureCatalogue, name) ? ProcedureCatalogue : hostFunctions
+  return Object.hasOwn(table, name)
+    ? (table as unknown as Record<string, ProcedureDescriptor>)[name]
+    : undefined
+}
+
+/** Fails with the schema's error when the arguments don't fit, and for a name that nobody serves. */
+export function procedurePayloadFromArgs(name: string, args: readonly unknown[]): unknown {
+  const descriptor = procedureDescriptor(name)
+  if (!descriptor) throw new TypeError(`Unknown host procedure "${name}".`)
+  return descriptor.parseArgs(...args)
+}
+
+export function createProcedureFunctions(
+  request: (name: ProcedureName, args: unknown[]) => Promise<unknown>,
+): HostProcedures {
+  const names = Object.keys(ProcedureCatalogue) as ProcedureName[]
+  return Object.fromEntries(
+    names.map((name) => [name, (...args: unknown[]) => request(name, args)]),
+  ) as HostProcedures
+}
+
+/** What the desktop shell is handed for a call. It knows procedures by their channels. */
+export type ProcedureInvocation = { channel: string; payload: unknown }
+
+export function procedureInvocation(name: ProcedureName, args: readonly unknown[]): ProcedureInvocation {
+  const { channel } = ProcedureCatalogue[name]
+  return { channel, payload: procedurePayloadFromArgs(name, args) }
+}
+
+/** Changes with every change that an older desktop shell could not follow. */
+export const PROCEDURE_MAP_VERSION = 1
+
+export function checkProcedureMapVersion(version: unknown): void {
+  if (version !== PROCEDURE_MAP_VERSION) throw new Error(`Unsupported procedure map version: ${version}`)
+}

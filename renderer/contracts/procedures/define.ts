@@ -1,0 +1,161 @@
+import * as z from 'zod'
+
+/*
+ * How the catalogue's rows become descriptors. Schemas are built on first use and then kept: building all of
+ * them at start would cost more than showing the first screen.
+ */
+
+/** `main-local`: the desktop shell's own process. `supervisor`: the host process that runs agents and git. */
+export type ProcedureTransport = 'main-local' | 'supervisor'
+
+export interface ProcedureDescriptor<
+  Args extends readonly unknown[] = unknown[],
+  Payload = unknown,
+  Result = unknown,
+> {
+  readonly channel: string
+  readonly transport: ProcedureTransport
+  readonly payloadSchema: z.ZodType<Payload>
+  parseArgs(...args: Args): Payload
+  /** Absent: the result isn't checked. `VOID_RESULT`: there is none. */
+  readonly resultSchema?: z.ZodType<Result>
+}
+
+const noResult = z
+  .never({ error: 'void results are omitted from the wire; null is not a unit value' })
+  .describe('omitted')
+export const VOID_RESULT = noResult as typeof noResult & { readonly isVoidResult: true }
+
+export const EMPTY_PAYLOAD_SCHEMA = z.object({})
+
+/** A schema, or a function that builds it when it is first needed. */
+type Deferred<Schema extends z.ZodType = z.ZodType> = Schema | (() => Schema)
+
+/** Types a result that travels over the desktop shell's own channel only, where nobody checks it. */
+export type Unchecked<Result> = { readonly uncheckedResult: Result }
+const uncheckedMark = {}
+export function unchecked<Result>(): Unchecked<Result> {
+  return uncheckedMark as Unchecked<Result>
+}
+
+/** One procedure as the group tables write it. Without a payload it takes no arguments. */
+export type ProcedureRow = {
+  payload?: Deferred
+  /** Turns positional arguments into what the payload schema then checks. By default: the first argument. */
+  args?: (...args: never[]) => unknown
+  result?: Deferred | Unchecked<unknown>
+  /** Where it differs from the rest of its group. */
+  transport?: ProcedureTransport
+}
+
+type Built<T> = T extends () => infer Schema ? Schema : T
+type PayloadOf<Row> = Row extends { payload: infer P } ? z.output<Built<P>> : Record<string, never>
+type ArgsOf<Row> = Row extends { args: (...args: infer Args) => unknown }
+  ? Args
+  : Row extends { payload: infer P }
+    ? undefined extends z.input<Built<P>>
+      ? [payload?: z.input<Built<P>>]
+      : [payload: z.input<Built<P>>]
+    : []
+type ResultOf<Row> = Row extends { result: infer R }
+  ? R extends Unchecked<infer Result>
+    ? Result
+    : Built<R> extends typeof VOID_RESULT
+      ? void
+      : z.output<Built<R>>
+  : unknown
+
+export type ProcedureGroup<Rows> = {
+  readonly [Name in keyof Rows]: ProcedureDescriptor<
+    ArgsOf<Rows[Name]>,
+    PayloadOf<Rows[Name]>,
+    ResultOf<Rows[Name]>
+  >
+}
+
+export function defineProcedureGroup<Rows extends Record<string, ProcedureRow>>(
+  transport: ProcedureTransport,
+  rows: Rows,
+): ProcedureGroup<Rows> {
+  const group: Record<string, ProcedureDescriptor> = {}
+  for (const [name, row] of Object.entries(rows)) group[name] = fromRow(name, transport, row)
+  return group as ProcedureGroup<Rows>
+}
+
+function fromRow(name: string, groupTransport: ProcedureTransport, row: ProcedureRow): ProcedureDescriptor {
+  const transport = row.transport ?? groupTransport
+  const result = isUnchecked(row.result) ? undefined : row.result
+  if (!row.payload) return defineNoArgProcedure(name, transport, result)
+  if (!row.args) return defineSchemaProcedure(name, transport, row.payload, result)
+  const payload = once(row.payload)
+  const toPayload = row.args as (...args: unknown[]) => unknown
+  return defineProcedure(
+    name,
+    transport,
+    payload,
+    (...args) => parseWithSchema(payload(), toPayload(...args)),
+    result,
+  )
+}
+
+function isUnchecked(result: ProcedureRow['result']): result is Unchecked<unknown> | undefined {
+  return result === undefined || result === uncheckedMark
+}
+
+export function defineProcedure(
+  name: string,
+  transport: ProcedureTransport,
+  payload: Deferred,
+  parseArgs: (...args: unknown[]) => unknown,
+  result?: Deferred,
+): ProcedureDescriptor {
+  const payloadSchema = once(payload)
+  const descriptor: ProcedureDescriptor = {
+    channel: procedureChannel(name),
+    transport,
+    get payloadSchema() {
+      return payloadSchema()
+    },
+    parseArgs,
+  }
+  return result
+    ? Object.defineProperty(descriptor, 'resultSchema', { get: once(result), enumerable: true })
+    : descriptor
+}
+
+/** The usual form: the first argument is the payload, further ones are ignored. */
+export function defineSchemaProcedure(
+  name: string,
+  transport: ProcedureTransport,
+  payload: Deferred,
+  result?: Deferred,
+): ProcedureDescriptor {
+  const schema = once(payload)
+  return defineProcedure(name, transport, schema, (value) => parseWithSchema(schema(), value), result)
+}
+
+export function defineNoArgProcedure(
+  name: string,
+  transport: ProcedureTransport,
+  result?: Deferred,
+): ProcedureDescriptor {
+  return defineProcedure(name, transport, EMPTY_PAYLOAD_SCHEMA, () => ({}), result)
+}
+
+function once<Schema extends z.ZodType>(deferred: Deferred<Schema>): () => Schema {
+  if (typeof deferred !== 'function') return () => deferred
+  let built: Schema | undefined
+  return () => (built ??= deferred())
+}
+
+export function procedureChannel(name: string): string {
+  return `quorvane:${toKebabCase(name)}`
+}
+
+export function toKebabCase(name: string): string {
+  return name.replace(/([a-z0-9])([A-Z])/g, '$1-$2').toLowerCase()
+}
+
+export function parseWithSchema<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+  return schema.parse(value)
+}

@@ -1,0 +1,29 @@
+import * as z from 'zod'
+import { nonEmpty } from '../kit.ts'
+
+/* How a procedure's outcome travels over HTTP. */
+
+const envelopes = new WeakMap<z.ZodType, z.ZodType>()
+
+/** Wraps a value result; members beside `result` are dropped. */
+export function resultEnvelopeSchema<Result>(resultSchema: z.ZodType<Result>): z.ZodType<{ result: Result }> {
+  const envelope = envelopes.get(resultSchema) ?? z.object({ result: resultSchema })
+  envelopes.set(resultSchema, envelope)
+  return envelope as z.ZodType<{ result: Result }>
+}
+
+/** A procedure without a result answers an object without `result`: null would be a value. */
+export const VoidResultEnvelopeSchema = z.looseObject({}).check((context) => {
+  if (!Object.hasOwn(context.value, 'result')) return
+  context.issues.push({
+    code: 'custom',
+    input: context.value,
+    path: ['result'],
+    message: 'void procedure results must omit `result`; null is not allowed',
+  })
+})
+
+export const ProcedureErrorEnvelopeSchema = z.object({
+  error: z.object({ code: nonEmpty, message: nonEmpty }),
+})
+export type ProcedureErrorEnvelope = z.infer<typeof ProcedureErrorEnvelopeSchema>

@@ -1,0 +1,279 @@
+import * as z from 'zod'
+import { count, flag, nonEmpty, text } from '../../kit.ts'
+import { FileCheckpointSchema, FileCheckpointTurnSchema } from '../../records/fileCheckpoint.ts'
+import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../../records/gitStatus.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectSchema } from '../../records/project.ts'
+import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+
+const inProject = z.object({ projectLocation: ProjectLocationSchema })
+const onFile = inProject.extend({ filePath: nonEmpty })
+const inWorktree = z.object({ worktreeLocation: ProjectLocationSchema })
+const onThread = z.object({ threadId: nonEmpty })
+
+const detail = z.enum(['summary', 'full']).optional()
+const remote = nonEmpty.optional()
+
+const pull = () => inProject.extend({ remote, preserveLocalChanges: flag.optional() })
+const sync = () => inProject.extend({ remote })
+/** Nobody needs to know what a sync did: a fresh status follows it. */
+const syncResult = () => z.object({})
+
+const sourceBranch = () =>
+  z.object({
+    sourceBranch: text.nullish(),
+    commitsAhead: count.optional(),
+    /** Commits of the source branch that the branch lacks. */
+    sourceAhead: count.optional(),
+  })
+
+/** What became of the local changes that were set aside before a merge. */
+const stashOutcome = () =>
+  z.object({
+    stashReapplied: flag.optional(),
+    reapplyConflicting: flag.optional(),
+    stashPreserved: flag.optional(),
+  })
+
+const generator = () =>
+  inProject.extend({
+    agentKind: nonEmpty,
+    selection: ModelSelectionSchema,
+    /** English name of the language to write in. */
+    language: nonEmpty.optional(),
+  })
+
+export const gitProcedures = defineProcedureGroup('supervisor', {
+  createFileCheckpoint: {
+    payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
+    result: () => z.object({ checkpoint: FileCheckpointSchema }),
+  },
+  finalizeFileCheckpoint: {
+    payload: () =>
+      onThread.extend({
+        checkpointItemId: nonEmpty,
+        baseCheckpointItemId: nonEmpty,
+        projectLocation: ProjectLocationSchema,
+      }),
+    result: () => z.object({ checkpoint: FileCheckpointTurnSchema }),
+  },
+  listFileCheckpoints: {
+    payload: () => onThread.extend({ projectLocation: ProjectLocationSchema.optional() }),
+    result: () =>
+      z.object({ checkpoints: z.array(FileCheckpointSchema), turns: z.array(FileCheckpointTurnSchema) }),
+  },
+  restoreFileCheckpoint: {
+    payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
+    result: VOID_RESULT,
+  },
+
+  getGitStatus: { payload: () => inProject.extend({ detail }), result: GitStatusEntrySchema },
+  getGitDiff: { payload: () => onFile.extend({ staged: flag }), result: () => z.object({ diff: text }) },
+  getGitDiffBatch: {
+    /** Untracked files come out as added ones. */
+    payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
+    result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
+  },
+  getGitFileContent: {
+    payload: () => onFile.extend({ staged: flag }),
+    result: () => z.object({ oldContent: text.optional(), newContent: text.optional() }),
+  },
+  gitListBranches: { payload: () => inProject.extend({ includeRemote: flag }), result: BranchListSchema },
+  gitListWorktrees: { payload: inProject, result: () => z.object({ worktrees: WorktreeInfoListSchema }) },
+  gitProjectSnapshot: {
+    payload: () => inProject.extend({ includeGhCheck: flag }),
+    /** What could not be read is absent. */
+    result: () =>
+      z.object({
+        status: GitStatusEntrySchema.optional(),
+        branches: BranchListSchema.optional(),
+        worktrees: WorktreeInfoListSchema.optional(),
+        ghAvailable: flag.optional(),
+      }),
+  },
+  gitWorktreeStatusBatch: {
+    payload: () => inProject.extend({ worktreePaths: z.array(nonEmpty), detail }),
+    result: () => z.object({ statuses: z.record(text, GitStatusEntrySchema) }),
+  },
+  gitGetWorktreeSourceBranch: {
+    payload: () => inProject.extend({ branch: nonEmpty, sourceBranchOverride: nonEmpty.optional() }),
+    result: sourceBranch,
+  },
+  gitWorktreeSourceBranchBatch: {
+    payload: () => inProject.extend({ branches: z.array(nonEmpty) }),
+    result: () => z.object({ results: z.record(text, sourceBranch()) }),
+  },
+  /** The token that the worktree's maker left with it, by which others can tell whose it is. */
+  gitGetWorktreeOwner: {
+    payload: () => inProject.extend({ branch: nonEmpty }),
+    result: () => z.object({ ownerToken: text.nullish() }),
+  },
+
+  gitStage: { payload: onFile, result: VOID_RESULT },
+  gitUnstage: { payload: onFile, result: VOID_RESULT },
+  gitRevert: { payload: onFile, result: VOID_RESULT },
+  gitStageAll: { payload: inProject, result: VOID_RESULT },
+  gitUnstageAll: { payload: inProject, result: VOID_RESULT },
+  gitRevertAll: { payload: inProject, result: VOID_RESULT },
+  gitCommit: {
+    payload: () =>
+      inProject.extend({
+        message: text,
+        addAll: flag,
+        /** Changes set aside for a merge, to be put back once it is committed. */
+        reapplyStashCommit: nonEmpty.optional(),
+      }),
+    result: stashOutcome,
+  },
+  gitInit: { payload: inProject, result: VOID_RESULT },
+  gitAddRemote: { payload: () => inProject.extend({ remote: nonEmpty, url: nonEmpty }), result: VOID_RESULT },
+  gitFetch: { payload: () => inProject.extend({ remote: nonEmpty, prune: flag }), result: VOID_RESULT },
+  gitPull: { payload: pull, result: VOID_RESULT },
+  gitPullRebase: { payload: pull, result: VOID_RESULT },
+  gitPush: {
+    payload: () => inProject.extend({ remote, branch: nonEmpty.optional(), setUpstream: flag.optional() }),
+    result: VOID_RESULT,
+  },
+  gitSync: { payload: sync, result: syncResult },
+  gitSyncRebase: { payload: sync, result: syncResult },
+  gitSwitchBranch: {
+    payload: () => inProject.extend({ branch: nonEmpty, createNew: flag }),
+    result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
+  },
+  gitDeleteBranch: {
+    payload: () =>
+      inProject.extend({
+        branch: nonEmpty,
+        force: flag,
+        remote,
+        expectedOwnerToken: nonEmpty.optional(),
+      }),
+    result: VOID_RESULT,
+  },
+  gitAddWorktree: {
+    payload: () =>
+      inProject.extend({
+        branch: nonEmpty,
+        createBranch: flag,
+        startPoint: nonEmpty.optional(),
+        /** Where new worktrees go, when not beside the repository. */
+        worktreeRoot: nonEmpty.optional(),
+        worktreeOmitRepoDir: flag.optional(),
+        /** Ignored files that the worktree needs too, such as local settings. */
+        copyIgnoredPatterns: z.array(nonEmpty).optional(),
+        transferUncommitted: flag.optional(),
+        keepChangesInSource: flag.optional(),
+      }),
+    result: () =>
+      z.object({
+        path: nonEmpty,
+        branch: text.optional(),
+        /** False when uncommitted changes could not be carried over. */
+        changesTransferred: flag.optional(),
+      }),
+  },
+  gitRemoveWorktree: {
+    payload: () =>
+      inProject.extend({
+        path: nonEmpty,
+        force: flag,
+        deleteBranch: flag,
+        expectedBranch: nonEmpty.optional(),
+        expectedOwnerToken: nonEmpty.optional(),
+      }),
+    result: VOID_RESULT,
+  },
+  gitPruneWorktrees: { payload: inProject, result: VOID_RESULT },
+  gitMergeToSource: {
+    payload: () =>
+      inProject.extend({
+        worktreeLocation: ProjectLocationSchema,
+        worktreeBranch: nonEmpty,
+        sourceBranch: nonEmpty,
+        /** Refused when the worktree has moved on since the user decided. */
+        expectedWorktreeCommit: nonEmpty.optional(),
+      }),
+    result: () => z.object({ merged: flag, error: text.optional(), conflictFiles: z.array(text).optional() }),
+  },
+  gitPullFromSource: {
+    payload: () => inWorktree.extend({ sourceBranch: nonEmpty, preserveLocalChanges: flag }),
+    result: () =>
+      z.object({
+        merged: flag,
+        conflicting: flag.optional(),
+        /** Local changes stand in the way of the merge. */
+        needsStash: flag.optional(),
+        error: text.optional(),
+        conflictFiles: z.array(text).optional(),
+        stashCommit: text.optional(),
+        stashPreserved: flag.optional(),
+      }),
+  },
+  gitAbortMerge: {
+    payload: () => inWorktree.extend({ reapplyStashCommit: nonEmpty.optional() }),
+    result: stashOutcome,
+  },
+  gitFinishMerge: {
+    payload: () => inWorktree.extend({ reapplyStashCommit: nonEmpty.optional() }),
+    result: () => z.object({ success: flag, error: text.optional() }),
+  },
+
+  generateCommitMessage: { payload: generator, result: () => z.object({ message: text }) },
+  generateTitle: {
+    payload: () => generator().extend({ prompt: text }),
+    result: () => z.object({ title: text }),
+  },
+  generatePrSummary: {
+    payload: () => generator().extend({ branch: nonEmpty, baseBranch: nonEmpty }),
+    result: () => z.object({ title: text, description: text }),
+  },
+
+  gitWatchProject: { payload: () => inProject.extend({ projectId: nonEmpty }), result: VOID_RESULT },
+  gitWatchWorktrees: {
+    payload: () => z.object({ projectId: nonEmpty, worktreePaths: z.array(nonEmpty) }),
+    result: VOID_RESULT,
+  },
+  gitUnwatchProject: {
+    payload: () => z.object({ projectId: nonEmpty, releaseWslDistro: nonEmpty.optional() }),
+    result: VOID_RESULT,
+  },
+  relocateProject: {
+    payload: () => z.object({ projectId: nonEmpty, path: nonEmpty }),
+    result: ProjectSchema,
+  },
+
+  /* Moving a thread to another host: what its repository holds that the other one lacks. */
+  threadTransferInspectGit: {
+    payload: inProject,
+    result: () =>
+      z.object({
+        /** Null outside a repository. */
+        git: z
+          .object({ repoIdentities: z.array(nonEmpty), changedFiles: count, branch: text.optional() })
+          .nullable(),
+      }),
+  },
+  threadTransferRepoProbe: {
+    payload: () => inProject.extend({ repoIdentities: z.array(nonEmpty) }),
+    result: () => z.object({ git: flag, sameRepository: flag }),
+  },
+  threadTransferGitHaves: {
+    payload: inProject,
+    result: () => z.object({ haves: z.array(nonEmpty) }),
+  },
+  threadTransferExportGit: {
+    payload: () => inProject.extend({ transferId: nonEmpty, haves: z.array(nonEmpty) }),
+    result: () =>
+      z.object({
+        packagePath: nonEmpty,
+        /** How many of the other side's commits the package builds on. */
+        basisCount: count,
+        branch: text.optional(),
+      }),
+  },
+  threadTransferImportGit: {
+    payload: () => inProject.extend({ transferId: nonEmpty, packagePath: nonEmpty }),
+    result: () => z.object({ worktreePath: nonEmpty, branch: text, branchRenamed: flag }),
+  },
+})

@@ -1,0 +1,22 @@
+import * as z from 'zod'
+import { nonEmpty, text } from '../../kit.ts'
+import { defineProcedureGroup } from '../define.ts'
+
+const ActionPayloadSchema = z.record(text, z.unknown())
+
+/*
+ * Functions of the desktop shell rather than procedures of its catalogue: a window of an older shell lacks
+ * them. Paired hosts serve them like procedures, so they need the same checks.
+ */
+export const sessionActionFunctions = defineProcedureGroup('supervisor', {
+  listThreadSessionActions: {
+    payload: () => z.object({ threadId: nonEmpty }),
+    result: () => z.object({ actions: z.array(z.looseObject({ id: nonEmpty })) }),
+  },
+  invokeThreadSessionAction: {
+    payload: () =>
+      z.object({ threadId: nonEmpty, actionId: nonEmpty, payload: ActionPayloadSchema.optional() }),
+    /** Depends on the action; who asked for it checks it. */
+    result: ActionPayloadSchema,
+  },
+})

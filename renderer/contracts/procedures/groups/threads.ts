@@ -1,0 +1,297 @@
+import * as z from 'zod'
+import { count, flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import type { ThreadRuntimeUpdate } from '../../records/hostEvent.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import { PromptSegmentSchema } from '../../records/promptSegment.ts'
+import { HostResourceStatusSchema } from '../../records/resourceStatus.ts'
+import {
+  BackgroundTaskSchema,
+  FollowUpQueueSchema,
+  RuntimeEventSchema,
+  runtimeRequestPayloadSchema,
+} from '../../records/runtimeEvent.ts'
+import { SessionRefSchema } from '../../records/thread.ts'
+import {
+  ExtractedContextSchema,
+  SteerInputSchema,
+  ThreadInputSchema,
+  ThreadStartSchema,
+  threadStartMembers,
+} from '../../records/threadInput.ts'
+import { WorkflowRunSchema } from '../../records/workflowRun.ts'
+import { TerminalSizeSchema, TerminalSnapshotSchema } from '../../wire/terminalWatch.ts'
+import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
+
+const onThread = z.object({ threadId: nonEmpty })
+const onQueued = z.object({ threadId: nonEmpty, id: nonEmpty })
+const onSubagent = z.object({ threadId: nonEmpty, parentItemId: nonEmpty, viewerId: nonEmpty })
+
+/** Thread ids of requests that other programs may make are bounded. */
+const boundedThreadId = textUnits(1, 200)
+const operationId = z.uuid()
+
+export const GOAL_OBJECTIVE_MAX_CHARS = 4000
+
+const startResult = () => z.object({ threadId: nonEmpty })
+
+const executionState = () =>
+  z.discriminatedUnion('state', [
+    z.object({ version: z.literal(1), operationId, threadId: nonEmpty, state: z.literal('prepared') }),
+    z.object({ version: z.literal(1), operationId, threadId: nonEmpty, state: z.literal('started') }),
+    z.object({
+      version: z.literal(1),
+      operationId,
+      threadId: nonEmpty,
+      state: z.literal('cancelled'),
+      confirmed: flag,
+    }),
+  ])
+
+const openRequest = () => ({
+  requestToken: z.uuid(),
+  requestType: nonEmpty,
+  payload: runtimeRequestPayloadSchema,
+})
+
+const terminalData = { data: text }
+const terminalSize = { cols: z.int().positive(), rows: z.int().positive() }
+
+export const threadProcedures = defineProcedureGroup('supervisor', {
+  startThread: { payload: ThreadStartSchema, result: startResult },
+  /** Resumes a session without sending anything. */
+  ensureThreadRunning: { payload: ThreadStartSchema, result: startResult },
+  sendThreadInput: { payload: ThreadInputSchema },
+  /** Puts a prompt into a terminal thread's input without sending it. */
+  stageThreadInput: {
+    payload: () => onThread.extend({ prompt: text, segments: z.array(PromptSegmentSchema) }),
+    result: VOID_RESULT,
+  },
+  interruptThread: { payload: onThread },
+  controlThreadGoal: {
+    payload: () =>
+      z.discriminatedUnion('action', [
+        onThread.extend({ action: z.literal('edit'), objective: textUnits(1, GOAL_OBJECTIVE_MAX_CHARS) }),
+        onThread.extend({ action: z.enum(['pause', 'resume', 'clear']) }),
+      ]),
+  },
+  closeThread: { payload: onThread },
+  closeThreadConfirmed: { payload: onThread, result: () => z.object({ confirmed: flag }) },
+  getThreadSnapshots: { result: unchecked<(ThreadRuntimeUpdate & { threadId: string })[]>() },
+  getResourceAdmissionStatus: { result: HostResourceStatusSchema },
+
+  /** Drops what came after the item from the agent's own memory of the conversation. */
+  rollbackThreadConversation: { payload: () => onThread.extend({ itemId: nonEmpty }), result: VOID_RESULT },
+  createRevertAnchor: {
+    payload: () => onThread.extend({ itemId: nonEmpty }),
+    result: () => z.object({ anchorId: nonEmpty, itemId: nonEmpty, createdAt: text }),
+  },
+  restoreToRevertAnchor: { payload: () => onThread.extend({ anchorId: nonEmpty }), result: VOID_RESULT },
+  revertCheckpoint: {
+    transport: 'main-local',
+    payload: () => onThread.extend({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
+    result: () => z.object({ outcome: z.enum(['completed', 'completed_local_only', 'failed', 'ambiguous']) }),
+  },
+
+  controlThreadExecution: {
+    payload: () =>
+      z.discriminatedUnion('action', [
+        z.object({ version: z.literal(1), action: z.literal('prepare'), threadId: boundedThreadId }),
+        z.object({
+          version: z.literal(1),
+          action: z.literal('start'),
+          operationId,
+          launch: z.strictObject({ ...threadStartMembers, threadId: boundedThreadId }),
+        }),
+        z.object({ version: z.literal(1), action: z.literal('cancel'), operationId }),
+      ]),
+    result: executionState,
+  },
+  reserveThreadExecution: {
+    payload: () =>
+      z.object({
+        version: z.literal(1),
+        action: z.enum(['prepare', 'cancel']),
+        operationId,
+        threadId: boundedThreadId,
+      }),
+    result: executionState,
+  },
+
+  setPendingSteer: { payload: SteerInputSchema },
+  clearPendingSteer: { payload: onThread },
+  queueThreadFollowUp: { payload: SteerInputSchema, result: VOID_RESULT },
+  removeQueuedThreadFollowUp: { payload: onQueued, result: VOID_RESULT },
+  reorderQueuedThreadFollowUp: {
+    /** Null moves the message to the end. */
+    payload: () => onQueued.extend({ beforeId: nonEmpty.nullable() }),
+    result: VOID_RESULT,
+  },
+  editQueuedThreadFollowUp: {
+    payload: () =>
+      onQueued.extend({
+        /** Refused when the message changed since the client read it. */
+        expectedStagedAt: z.union([text, count]),
+        prompt: text,
+        segments: z.array(PromptSegmentSchema).optional(),
+      }),
+    result: VOID_RESULT,
+  },
+  steerQueuedThreadFollowUp: { payload: onQueued, result: VOID_RESULT },
+  pauseThreadFollowUps: { payload: onQueued, result: VOID_RESULT },
+  resumeThreadFollowUps: { payload: onThread, result: VOID_RESULT },
+  getThreadFollowUpQueue: { payload: onThread, result: () => FollowUpQueueSchema.nullable() },
+
+  resolveThreadServerRequest: {
+    payload: () => onThread.extend({ requestId: nonEmpty, method: nonEmpty, response: z.unknown() }),
+  },
+  appThreadRequests: {
+    payload: () => {
+      const answers = z.record(text, z.union([text, z.array(text)]))
+      const values = z.record(text, z.union([text, z.array(text), z.number(), flag]))
+      const reply = z.discriminatedUnion('kind', [
+        z.object({ kind: z.literal('options'), optionIds: z.array(nonEmpty).min(1) }),
+        z.object({ kind: z.literal('questions'), answers }),
+        z.object({ kind: z.literal('form'), values }),
+        z.object({ kind: z.literal('dismiss') }),
+      ])
+      return z.object({
+        version: z.literal(1),
+        input: z.discriminatedUnion('action', [
+          onThread.extend({ action: z.literal('list') }),
+          onThread.extend({
+            action: z.literal('reply'),
+            requestId: nonEmpty,
+            requestToken: z.uuid(),
+            reply,
+          }),
+        ]),
+      })
+    },
+    result: () =>
+      z.discriminatedUnion('action', [
+        z.object({
+          action: z.literal('list'),
+          requests: z.array(z.object({ requestId: nonEmpty, ...openRequest() })),
+        }),
+        z.object({ action: z.literal('reply'), submitted: z.literal(true) }),
+      ]),
+  },
+  controlledThreadRequest: {
+    payload: () => {
+      const request = { version: z.literal(2), operationId, threadId: boundedThreadId }
+      return z.discriminatedUnion('action', [
+        z.object({ ...request, action: z.literal('qualify') }),
+        z.object({ ...request, action: z.literal('read'), requestId: nonEmpty }),
+        z.object({
+          ...request,
+          action: z.literal('respond'),
+          requestId: nonEmpty,
+          requestToken: z.uuid(),
+          response: z.json(),
+        }),
+      ])
+    },
+    result: () => {
+      const answer = { version: z.literal(2), operationId, threadId: nonEmpty }
+      return z.discriminatedUnion('state', [
+        z.object({ ...answer, state: z.literal('qualified') }),
+        z.object({ ...answer, state: z.literal('responded') }),
+        z.object({ ...answer, state: z.literal('read'), request: z.object(openRequest()).nullable() }),
+      ])
+    },
+  },
+
+  /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
+  writeTerminal: { payload: () => onThread.extend(terminalData) },
+  resizeTerminal: { payload: () => onThread.extend(terminalSize) },
+  startShell: {
+    payload: () =>
+      z.object({
+        shellId: nonEmpty,
+        projectLocation: ProjectLocationSchema,
+        worktreePath: nonEmpty.optional(),
+        /** In the user's home folder instead of the location's. */
+        startInHome: flag.optional(),
+        initialSize: TerminalSizeSchema.optional(),
+        windowsShellRuntime: nonEmpty.optional(),
+      }),
+  },
+  readTerminalScrollback: { payload: onThread, result: text },
+  readTerminalSize: { payload: onThread, result: () => TerminalSizeSchema.nullable() },
+  readTerminalSnapshot: { payload: onThread, result: () => TerminalSnapshotSchema.nullable() },
+  readThreadBackgroundTasks: { payload: onThread, result: () => z.array(BackgroundTaskSchema) },
+  getTerminalShellSnapshots: {},
+  getAvailableWindowsShells: {
+    result: unchecked<{ kind: 'pwsh' | 'powershell' | 'cmd'; path: string; version?: string }[]>(),
+  },
+  controlWorkspaceTerminal: {
+    payload: () =>
+      z.object({
+        version: z.literal(1),
+        terminalId: nonEmpty,
+        projectLocation: ProjectLocationSchema,
+        worktreePath: nonEmpty.optional(),
+        command: z.discriminatedUnion('action', [
+          z.object({ action: z.literal('read') }),
+          z.strictObject({ action: z.literal('write'), ...terminalData }),
+          z.strictObject({ action: z.literal('resize'), ...terminalSize }),
+          z.object({ action: z.literal('close') }),
+        ]),
+      }),
+    result: () =>
+      z.discriminatedUnion('action', [
+        TerminalSnapshotSchema.omit({ columnChanges: true }).extend({
+          action: z.literal('read'),
+          truncated: flag,
+        }),
+        z.object({ action: z.literal('write') }),
+        z.object({ action: z.literal('resize') }),
+        z.object({ action: z.literal('close'), confirmed: flag }),
+      ]),
+  },
+
+  extractContext: {
+    payload: () =>
+      onThread.extend({
+        agentKind: nonEmpty,
+        sessionRef: SessionRefSchema,
+        projectLocation: ProjectLocationSchema,
+        worktreePath: nonEmpty.optional(),
+        selection: z.object({ model: text, effort: text.optional() }),
+      }),
+    result: ExtractedContextSchema,
+  },
+  cancelExtractContext: { payload: onThread, result: VOID_RESULT },
+  cancelCrossagentRun: { payload: () => onThread.extend({ runId: nonEmpty }), result: VOID_RESULT },
+  subagentSubscribe: {
+    payload: onSubagent,
+    result: () =>
+      z.object({
+        /** Above 0, the host forgets the viewer unless it subscribes again in time. */
+        leaseMs: z.number().optional(),
+        history: z.array(RuntimeEventSchema),
+      }),
+  },
+  subagentUnsubscribe: { payload: onSubagent, result: VOID_RESULT },
+  workflowGetRun: {
+    payload: () =>
+      z.object({
+        manifestPath: nonEmpty,
+        location: ProjectLocationSchema,
+        transcriptDir: nonEmpty.optional(),
+        includeAgentChats: z.literal(true).optional(),
+      }),
+    /** Null while the manifest has no run yet. */
+    result: () => z.object({ run: WorkflowRunSchema.nullable() }),
+  },
+  workflowAgentChat: {
+    payload: () =>
+      onThread.extend({
+        transcriptDir: nonEmpty,
+        agentId: nonEmpty,
+        agentFinished: flag,
+        location: ProjectLocationSchema,
+      }),
+    result: () => z.object({ events: z.array(RuntimeEventSchema) }),
+  },
+})

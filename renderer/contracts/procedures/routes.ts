@@ -1,0 +1,457 @@
+import type { Scope } from '../wire/scopes.ts'
+
+/*
+ * Which procedures may run on another desktop, who owns the call and what a paired client must be allowed to do.
+ * A name in none of these tables always runs on the local host.
+ */
+
+/** Where a payload names the desktop that a call belongs to. */
+export type RemoteOwnerKind =
+  | 'desktop'
+  | 'thread'
+  | 'project'
+  | 'projectLocation'
+  | 'optionalProjectLocation'
+  | 'worktreeLocation'
+  | 'parentLocation'
+  | 'location'
+  | 'runtime'
+  | 'skillLocations'
+  | 'none'
+
+export type RemoteRouteScope = Extract<Scope, 'session:read' | 'session:operate' | 'projects:manage'>
+
+export type RemoteRouteEntry = {
+  readonly scope: RemoteRouteScope
+  readonly owner: RemoteOwnerKind
+  readonly timeout?: 'long'
+  readonly mutation?: true
+}
+
+const routes = [
+  {
+    owner: 'desktop',
+    scope: 'session:read',
+    names: [
+      'getProviderUsage',
+      'resolveLinkMetadata',
+      'getLatestAgentVersion',
+      'resolveAgentAccount',
+      'getAgentConfigDefaults',
+      'getNativeMcpSetup',
+      'getAgentHookPluginStatuses',
+      'listSkillMarketplace',
+    ],
+  },
+  {
+    owner: 'desktop',
+    scope: 'session:operate',
+    names: [
+      'hexVoice',
+      'refreshProviderUsage',
+      'applyNativeMcpSetup',
+      'reloadAgentMcpServers',
+      'installAgentHookPlugin',
+      'uninstallAgentHookPlugin',
+      'manageAgentPlugins',
+      'manageAgentCredentials',
+      'manageModelProviders',
+      'refreshAgentStatuses',
+      'listAcpRegistry',
+      'installAcpRegistryAgent',
+      'removeAcpRegistryAgent',
+      'updateAgentBinary',
+      'updateAcpRegistryAgent',
+      'setAcpRegistryAgentAuth',
+      'authenticateAcpAgent',
+      'logoutAcpAgent',
+      'pluginCatalog',
+      'pluginAccounts',
+    ],
+  },
+  { owner: 'desktop', scope: 'projects:manage', names: ['listImportableSessions'] },
+  {
+    owner: 'thread',
+    scope: 'session:read',
+    names: [
+      'listThreadSessionActions',
+      'getThreadFollowUpQueue',
+      'listFileCheckpoints',
+      'subagentSubscribe',
+      'subagentUnsubscribe',
+      'readTerminalScrollback',
+      'readTerminalSize',
+      'readTerminalSnapshot',
+      'readThreadBackgroundTasks',
+    ],
+  },
+  {
+    owner: 'thread',
+    scope: 'session:operate',
+    names: [
+      'invokeThreadSessionAction',
+      'rollbackThreadConversation',
+      'queueThreadFollowUp',
+      'removeQueuedThreadFollowUp',
+      'reorderQueuedThreadFollowUp',
+      'editQueuedThreadFollowUp',
+      'steerQueuedThreadFollowUp',
+      'pauseThreadFollowUps',
+      'resumeThreadFollowUps',
+      'createFileCheckpoint',
+      'finalizeFileCheckpoint',
+      'restoreFileCheckpoint',
+      'stageThreadInput',
+      'controlMcpApp',
+      'createRevertAnchor',
+      'restoreToRevertAnchor',
+      'extractContext',
+      'cancelExtractContext',
+      'connectThreadVoice',
+      'disconnectThreadVoice',
+    ],
+  },
+  { owner: 'project', scope: 'session:operate', names: ['gitWatchWorktrees', 'gitUnwatchProject'] },
+  { owner: 'project', scope: 'projects:manage', names: ['relocateProject'] },
+  {
+    owner: 'projectLocation',
+    scope: 'session:read',
+    names: [
+      'searchProjectFiles',
+      'listProjectTree',
+      'searchProjectTree',
+      'readProjectFile',
+      'detectSetupScript',
+      'getGitStatus',
+      'getGitDiff',
+      'getGitDiffBatch',
+      'getGitFileContent',
+      'gitListBranches',
+      'gitListWorktrees',
+      'gitProjectSnapshot',
+      'gitWorktreeStatusBatch',
+      'gitGetWorktreeSourceBranch',
+      'gitWorktreeSourceBranchBatch',
+      'gitGetWorktreeOwner',
+      'ghCheckAvailable',
+      'ghGetPrForBranch',
+      'ghPollPullRequests',
+      'ghListPrs',
+      'forgeGetRepository',
+      'forgeGetPrViewedFiles',
+      'forgeGetPrReviewGuide',
+      'forgeGetPrForBranch',
+      'forgeListPrs',
+      'forgeListPullRequests',
+      'forgeGetPrChecks',
+      'forgeGetPrFiles',
+      'forgeGetPrDiff',
+      'forgeGetPrDetails',
+      'forgeGetPrReviewComments',
+      'forgeListPullRequestsInState',
+      'forgeListPrLabelCandidates',
+      'forgeListPrReviewerCandidates',
+      'forgeGetPrCommitDiff',
+      'ghListPullRequests',
+      'ghGetPrChecks',
+      'ghGetPrFiles',
+      'ghGetPrDiff',
+      'ghGetPrDetails',
+      'ghGetPrReviewComments',
+      'ghListWorkflows',
+      'ghListWorkflowRuns',
+      'ghGetWorkflowRun',
+      'ghGetWorkflowDefinition',
+    ],
+  },
+  {
+    owner: 'projectLocation',
+    scope: 'session:operate',
+    names: [
+      'writeProjectFile',
+      'createProjectEntry',
+      'renameProjectEntry',
+      'moveProjectEntry',
+      'deleteProjectEntry',
+      'forgeWritePrReviewGuide',
+      'forgeSetPrFileViewed',
+      'forgeEditPrComment',
+      'gitStage',
+      'gitUnstage',
+      'gitRevert',
+      'gitStageAll',
+      'gitUnstageAll',
+      'gitRevertAll',
+      'gitCommit',
+      'gitInit',
+      'gitAddRemote',
+      'generateCommitMessage',
+      'generateTitle',
+      'generatePrSummary',
+      'gitFetch',
+      'gitPull',
+      'gitPullRebase',
+      'gitPush',
+      'gitSync',
+      'gitSyncRebase',
+      'gitSwitchBranch',
+      'gitDeleteBranch',
+      'gitAddWorktree',
+      'gitRemoveWorktree',
+      'gitPruneWorktrees',
+      'gitMergeToSource',
+      'ghCreatePr',
+      'forgeCreatePr',
+      'forgeMergePr',
+      'forgeMergePrAtHead',
+      'forgeClosePr',
+      'forgeReopenPr',
+      'forgeMarkPrReady',
+      'forgeSubmitPrReview',
+      'forgeUpdatePrBranch',
+      'forgePostPrComment',
+      'forgeEditPr',
+      'forgeSetPrLabels',
+      'forgeRequestPrReviewers',
+      'forgeConvertPrToDraft',
+      'forgeSetPrReaction',
+      'forgeSubmitPrReviewDraft',
+      'ghMergePr',
+      'ghClosePr',
+      'ghReopenPr',
+      'ghMarkPrReady',
+      'ghSubmitPrReview',
+      'ghUpdatePrBranch',
+      'ghPostPrComment',
+      'ghDispatchWorkflow',
+      'ghRerunWorkflowRun',
+      'ghCancelWorkflowRun',
+      'ghDeleteWorkflowRun',
+      'gitWatchProject',
+      'startThread',
+      'ensureThreadRunning',
+      'lspStart',
+    ],
+  },
+  {
+    owner: 'projectLocation',
+    scope: 'projects:manage',
+    names: ['readAbsoluteFile', 'readExternalFile', 'writeExternalFile'],
+  },
+  {
+    owner: 'optionalProjectLocation',
+    scope: 'session:read',
+    names: ['scanSkills', 'listPlugins', 'refreshPlugins', 'discoverExternalMcpServers', 'getMcpOauthStatus'],
+  },
+  {
+    owner: 'optionalProjectLocation',
+    scope: 'session:operate',
+    names: [
+      'setSkillEnabled',
+      'deleteSkill',
+      'installMarketplaceSkill',
+      'probeMcpServer',
+      'beginMcpServerOauth',
+      'waitMcpServerOauth',
+      'clearMcpServerOauth',
+    ],
+  },
+  {
+    owner: 'worktreeLocation',
+    scope: 'session:operate',
+    names: ['gitPullFromSource', 'gitAbortMerge', 'gitFinishMerge'],
+  },
+  { owner: 'parentLocation', scope: 'projects:manage', names: ['cloneRepo'] },
+  { owner: 'location', scope: 'session:read', names: ['workflowGetRun', 'workflowAgentChat'] },
+  { owner: 'skillLocations', scope: 'session:operate', names: ['importSkills'] },
+  { owner: 'runtime', scope: 'session:read', names: ['ghListAccounts', 'ghListRepos'] },
+  { owner: 'none', scope: 'projects:manage', names: ['browseHostDirectory'] },
+] as const satisfies readonly { owner: RemoteOwnerKind; scope: RemoteRouteScope; names: readonly string[] }[]
+
+export type RoutedProcedureName = (typeof routes)[number]['names'][number]
+
+/** Network, agents and repositories may take minutes. */
+const long: ReadonlySet<RoutedProcedureName> = new Set<RoutedProcedureName>([
+  'manageAgentPlugins',
+  'refreshAgentStatuses',
+  'listAcpRegistry',
+  'installAcpRegistryAgent',
+  'removeAcpRegistryAgent',
+  'updateAgentBinary',
+  'updateAcpRegistryAgent',
+  'authenticateAcpAgent',
+  'pluginCatalog',
+  'waitMcpServerOauth',
+  'gitCommit',
+  'generateCommitMessage',
+  'generateTitle',
+  'generatePrSummary',
+  'gitFetch',
+  'gitPull',
+  'gitPullRebase',
+  'gitPush',
+  'gitSync',
+  'gitSyncRebase',
+  'gitAddWorktree',
+  'gitMergeToSource',
+  'gitPullFromSource',
+  'gitFinishMerge',
+  'ghCreatePr',
+  'forgeCreatePr',
+  'forgeMergePr',
+  'forgeMergePrAtHead',
+  'forgeSubmitPrReview',
+  'forgeUpdatePrBranch',
+  'forgeSubmitPrReviewDraft',
+  'ghMergePr',
+  'ghSubmitPrReview',
+  'ghUpdatePrBranch',
+  'startThread',
+  'ensureThreadRunning',
+])
+
+/** Sent with the evidence of a mutation, so that a lost answer can be told from a refused call. */
+const mutations: ReadonlySet<RoutedProcedureName> = new Set<RoutedProcedureName>([
+  'hexVoice',
+  'applyNativeMcpSetup',
+  'reloadAgentMcpServers',
+  'installAgentHookPlugin',
+  'uninstallAgentHookPlugin',
+  'manageAgentPlugins',
+  'manageAgentCredentials',
+  'manageModelProviders',
+  'refreshAgentStatuses',
+  'listAcpRegistry',
+  'installAcpRegistryAgent',
+  'removeAcpRegistryAgent',
+  'updateAgentBinary',
+  'updateAcpRegistryAgent',
+  'setAcpRegistryAgentAuth',
+  'authenticateAcpAgent',
+  'logoutAcpAgent',
+  'invokeThreadSessionAction',
+  'controlMcpApp',
+  'pluginCatalog',
+  'pluginAccounts',
+  'forgeWritePrReviewGuide',
+  'forgeSetPrFileViewed',
+  'forgeEditPrComment',
+  'gitAddWorktree',
+  'forgeCreatePr',
+  'forgeMergePr',
+  'forgeMergePrAtHead',
+  'forgeClosePr',
+  'forgeReopenPr',
+  'forgeMarkPrReady',
+  'forgeSubmitPrReview',
+  'forgeUpdatePrBranch',
+  'forgePostPrComment',
+  'forgeEditPr',
+  'forgeSetPrLabels',
+  'forgeRequestPrReviewers',
+  'forgeConvertPrToDraft',
+  'forgeSetPrReaction',
+  'forgeSubmitPrReviewDraft',
+])
+
+export const RemoteOwnerRouteTable = Object.fromEntries(
+  routes.flatMap(({ owner, scope, names }) =>
+    names.map((name) => {
+      const entry: RemoteRouteEntry = {
+        scope,
+        owner,
+        ...(long.has(name) && { timeout: 'long' }),
+        ...(mutations.has(name) && { mutation: true }),
+      }
+      return [name, entry]
+    }),
+  ),
+) as Readonly<Record<RoutedProcedureName, RemoteRouteEntry>>
+
+const adapters = {
+  project: [
+    'dbGetProjectNotes',
+    'dbSetProjectNotes',
+    'getPrWatch',
+    'checkPrWatch',
+    'upsertPrWatch',
+    'upsertForgePrWatch',
+    'deletePrWatch',
+    'syncPrWatchAgent',
+  ],
+  thread: [
+    'dbGetThreadRuntimeItemsPage',
+    'dbGetThreadPromptIndex',
+    'dbTruncateThreadRuntimeAfter',
+    'dbGetLatestThreadGoalItem',
+    'dbGetThreadCompletedTurns',
+    'dbGetThreadContextUsage',
+    'revertCheckpoint',
+    'sendThreadInput',
+    'interruptThread',
+    'controlThreadGoal',
+    'setPendingSteer',
+    'clearPendingSteer',
+    'resolveThreadServerRequest',
+  ],
+  terminal: ['writeTerminal', 'resizeTerminal'],
+  desktop: [
+    'getAutomationsSnapshot',
+    'getScheduleRunInbox',
+    'updateScheduleRunState',
+    'cancelScheduleRun',
+    'getSchedules',
+    'createSchedule',
+    'updateSchedule',
+    'deleteSchedule',
+    'runScheduleNow',
+    'getScheduleRuns',
+  ],
+} as const
+
+export type RemoteAdapterOwner = keyof typeof adapters
+export type AdapterProcedureName = (typeof adapters)[RemoteAdapterOwner][number]
+
+/** Procedures that a paired desktop serves through requests of their own. A terminal is named by its shell, else its thread. */
+export const REMOTE_ADAPTER_OWNERS = Object.fromEntries(
+  Object.entries(adapters).flatMap(([owner, names]) => names.map((name) => [name, owner])),
+) as Readonly<Record<AdapterProcedureName, RemoteAdapterOwner>>
+
+export const FOLLOW_UP_QUEUE_PROCEDURES: ReadonlySet<string> = new Set<RoutedProcedureName>([
+  'queueThreadFollowUp',
+  'removeQueuedThreadFollowUp',
+  'reorderQueuedThreadFollowUp',
+  'editQueuedThreadFollowUp',
+  'steerQueuedThreadFollowUp',
+  'pauseThreadFollowUps',
+  'resumeThreadFollowUps',
+  'getThreadFollowUpQueue',
+])
+
+/** Installing, updating and signing in agents has a time limit of its own. */
+export const AGENT_MAINTENANCE_PROCEDURES: ReadonlySet<string> = new Set<RoutedProcedureName>([
+  'refreshAgentStatuses',
+  'listAcpRegistry',
+  'installAcpRegistryAgent',
+  'removeAcpRegistryAgent',
+  'updateAgentBinary',
+  'updateAcpRegistryAgent',
+  'authenticateAcpAgent',
+  'manageAgentPlugins',
+])
+
+export function isRemoteRoutedProcedure(name: string): name is RoutedProcedureName {
+  return Object.hasOwn(RemoteOwnerRouteTable, name)
+}
+
+export function hasRemoteProcedureAdapter(name: string): name is AdapterProcedureName {
+  return Object.hasOwn(REMOTE_ADAPTER_OWNERS, name)
+}
+
+export function isFollowUpQueueProcedure(name: string): boolean {
+  return FOLLOW_UP_QUEUE_PROCEDURES.has(name)
+}
+
+export function isAgentMaintenanceProcedure(name: string): boolean {
+  return AGENT_MAINTENANCE_PROCEDURES.has(name)
+}
