@@ -1,15 +1,23 @@
 import type * as z from 'zod'
 import type { ProcedureDescriptor } from './define.ts'
+import { agentCredentialProcedures } from './groups/agentCredentials.ts'
+import { agentProcedures } from './groups/agents.ts'
 import { gitProcedures } from './groups/git.ts'
-import { sessionActionFunctions } from './groups/sessionActions.ts'
+import { hexVoiceProcedures } from './groups/hexVoice.ts'
+import { hostFunctions } from './groups/hostFunctions.ts'
+import { modelProviderProcedures } from './groups/modelProviders.ts'
 import { threadProcedures } from './groups/threads.ts'
+import { threadVoiceProcedures } from './groups/threadVoice.ts'
 
 export const ProcedureCatalogue = {
   ...threadProcedures,
+  ...agentProcedures,
+  ...agentCredentialProcedures,
+  ...modelProviderProcedures,
+  ...threadVoiceProcedures,
+  ...hexVoiceProcedures,
   ...gitProcedures,
 }
-
-const hostFunctions = { ...sessionActionFunctions }
 
 type Catalogue = typeof ProcedureCatalogue
 type Callable = Catalogue & typeof hostFunctions

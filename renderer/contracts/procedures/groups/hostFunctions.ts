@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty, text } from '../../kit.ts'
+import { ProviderUsageAnswerSchema, ProviderUsageRequestSchema } from '../../records/usageSnapshot.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 const ActionPayloadSchema = z.record(text, z.unknown())
@@ -8,7 +9,10 @@ const ActionPayloadSchema = z.record(text, z.unknown())
  * Functions of the desktop shell rather than procedures of its catalogue: a window of an older shell lacks
  * them. Paired hosts serve them like procedures, so they need the same checks.
  */
-export const sessionActionFunctions = defineProcedureGroup('supervisor', {
+export const hostFunctions = defineProcedureGroup('supervisor', {
+  /** What the host last read; `refreshProviderUsage` reads anew. */
+  getProviderUsage: { payload: ProviderUsageRequestSchema, result: ProviderUsageAnswerSchema },
+  refreshProviderUsage: { payload: ProviderUsageRequestSchema, result: ProviderUsageAnswerSchema },
   listThreadSessionActions: {
     payload: () => z.object({ threadId: nonEmpty }),
     result: () => z.object({ actions: z.array(z.looseObject({ id: nonEmpty })) }),

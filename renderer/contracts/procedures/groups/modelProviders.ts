@@ -1,0 +1,40 @@
+import * as z from 'zod'
+import { flag, nonEmpty, text } from '../../kit.ts'
+import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
+import { ConfiguredModelProviderSchema, ModelProviderSchema } from '../../records/modelProvider.ts'
+import { defineProcedureGroup } from '../define.ts'
+
+export const modelProviderProcedures = defineProcedureGroup('supervisor', {
+  manageModelProviders: {
+    payload: () => {
+      const target = { agentKind: nonEmpty, env: AgentEnvironmentSchema }
+      /** As last read: a write that is based on an older list is refused. */
+      const revision = nonEmpty
+      return z.discriminatedUnion('action', [
+        z.object({ ...target, action: z.literal('list') }),
+        z.object({
+          ...target,
+          action: z.literal('save'),
+          create: flag,
+          revision,
+          provider: ModelProviderSchema,
+          /** Absent keeps the stored key. */
+          apiKey: nonEmpty.optional(),
+        }),
+        z.object({ ...target, action: z.literal('remove'), revision, providerId: nonEmpty }),
+      ])
+    },
+    result: () =>
+      z.discriminatedUnion('ok', [
+        z.object({
+          ok: z.literal(true),
+          providers: z.array(ConfiguredModelProviderSchema),
+          /** Providers that the host knows and offers. */
+          catalog: z.array(z.object({ id: nonEmpty, name: text, baseURL: text.optional() })),
+          revision: nonEmpty,
+        }),
+        /** `conflict`, `credential`, or another reason. */
+        z.object({ ok: z.literal(false), reason: text }),
+      ]),
+  },
+})
