@@ -1,0 +1,153 @@
+import { expect, test, vi } from 'vitest'
+import type { TokenGrant } from '../../contracts/records/tokenGrant.ts'
+import { isRefusedRefreshGrant } from './errors.ts'
+import { startTestHost, routes, type TestHandler } from './testHost.ts'
+import type { TokenLifecycle } from './tokenRefresh.ts'
+import { HostSession } from './tokens.ts'
+
+const fingerprint = 'AB:CD'
+const discovery = {
+  protocolVersion: 15,
+  desktopId: 'd1',
+  label: 'My machine',
+  appVersion: '1.0.0',
+  auth: { scopes: ['terminal:read', 'future:scope', 'session:read'] },
+}
+const grant: TokenGrant = { accessToken: 'new', expiresAt: '2030-01-01T00:00:00.000Z', refreshToken: 'r2' }
+const unauthorized = { status: 401, json: { error: { code: 'unauthorized', message: 'Pair first.' } } }
+
+/** Accepts the token `new` only. */
+const guarded: TestHandler = ({ headers }) =>
+  headers.authorization === 'Bearer new' ? { json: 'welcome' } : unauthorized
+
+function ownerOf(tokens: { access: string; refresh: string | null }) {
+  return {
+    accessToken: () => tokens.access,
+    refreshToken: () => tokens.refresh,
+    onTokensRefreshed: vi.fn<NonNullable<TokenLifecycle['onTokensRefreshed']>>((refreshed) => {
+      tokens.access = refreshed.accessToken
+    }),
+    onUnauthorized: vi.fn<NonNullable<TokenLifecycle['onUnauthorized']>>(),
+  }
+}
+
+test('requests refused at the same time share one refresh', async () => {
+  const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant }, 'GET /api/a': guarded }))
+  const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
+  // Two clients, as two parts of a window may each have one.
+  const clients = [1, 2].map(() => new HostSession(host.endpoint, null, null, { tokenLifecycle }))
+  const answers = clients.flatMap((client) => [client.requestJson('/api/a'), client.requestJson('/api/a')])
+  expect(await Promise.all(answers)).toEqual(['welcome', 'welcome', 'welcome', 'welcome'])
+  expect(host.requests.filter(({ line }) => line === 'POST /oauth/token')).toMatchObject([
+    { body: { grantType: 'refresh_token', refreshToken: 'r1' } },
+  ])
+  expect(tokenLifecycle.onTokensRefreshed).toHaveBeenCalledWith({
+    accessToken: 'new',
+    accessTokenExpiresAt: grant.expiresAt,
+    refreshToken: 'r2',
+  })
+})
+
+test('a token that somebody else refreshed meanwhile is used without another refresh', async () => {
+  const tokens = { access: 'old', refresh: 'r1' }
+  const host = await startTestHost((request, response) => {
+    tokens.access = 'new'
+    return guarded(request, response)
+  })
+  const client = new HostSession(host.endpoint, null, null, { tokenLifecycle: ownerOf(tokens) })
+  expect(await client.requestJson('/api/a')).toBe('welcome')
+  expect(host.requests.map(({ line }) => line)).toEqual(['GET /api/a', 'GET /api/a'])
+})
+
+test.each([
+  ['the refresh is refused', 'r1', unauthorized, 2, true],
+  ['the new token is refused too', 'r1', { json: { ...grant, accessToken: 'worthless' } }, 3, false],
+  ['there is no refresh token', null, {}, 1, false],
+])('the owner learns that its session ended when %s', async (_name, refresh, answer, requests, refused) => {
+  const host = await startTestHost(routes({ 'POST /oauth/token': answer, 'GET /api/a': guarded }))
+  const tokenLifecycle = ownerOf({ access: 'old', refresh })
+  const client = new HostSession(host.endpoint, null, null, { tokenLifecycle })
+  await expect(client.requestJson('/api/a')).rejects.toMatchObject({ status: 401, message: 'Pair first.' })
+  expect(host.requests).toHaveLength(requests)
+  expect(tokenLifecycle.onUnauthorized).toHaveBeenCalledOnce()
+  expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(refused)
+})
+
+test('a host is found under its former address, and only when the new one is unknown', async () => {
+  const former = await startTestHost(
+    routes({ 'GET /.well-known/embervale/environment': { json: discovery } }),
+  )
+  expect(await new HostSession(former.endpoint).environment()).toMatchObject({
+    desktopId: 'd1',
+    auth: { scopes: ['session:read', 'terminal:read'] },
+  })
+  const broken = await startTestHost(() => ({ status: 500 }))
+  await expect(new HostSession(broken.endpoint).environment()).rejects.toMatchObject({ status: 500 })
+  expect(broken.requests).toHaveLength(1)
+})
+
+test('a host that speaks another protocol is refused', async () => {
+  const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion: '15' } }))
+  await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
+    status: 409,
+    code: 'protocol_version_mismatch',
+  })
+})
+
+test('pairing trusts the first certificate when the link names none', async () => {
+  const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant } }))
+  const onCertFingerprintValidated = vi.fn()
+  const client = new HostSession(host.endpoint, null, null, {
+    certFingerprintProbe: async () => fingerprint,
+    onCertFingerprintValidated,
+  })
+  await client.exchangePairingCredential({ credential: 'once' })
+  expect(client.pinnedCertFingerprint).toBe('ab:cd')
+  expect(onCertFingerprintValidated).toHaveBeenCalledExactlyOnceWith('ab:cd')
+})
+
+test('a pairing link for another certificate gets no credential', async () => {
+  const host = await startTestHost(() => ({ json: grant }))
+  const client = new HostSession(host.endpoint, null, null, { certFingerprintProbe: async () => fingerprint })
+  const pairing = client.exchangePairingCredential({ credential: 'once', certFingerprint: 'ff:ff' })
+  await expect(pairing).rejects.toMatchObject({ code: 'certificate_fingerprint_mismatch', status: 502 })
+  expect(host.requests).toHaveLength(0)
+})
+
+test('no token goes to a host whose certificate can not be seen', async () => {
+  const served: (string | null)[] = [null, fingerprint]
+  const fetchImpl = vi.fn(async () => Response.json('welcome'))
+  const client = new HostSession('https://host.test', 'secret', fetchImpl, {
+    certFingerprint: fingerprint,
+    certFingerprintProbe: async () => served.shift() ?? null,
+  })
+  await expect(client.requestJson('/api/a')).rejects.toMatchObject({ status: 0, requestPhase: 'presend' })
+  expect(fetchImpl).not.toHaveBeenCalled()
+  // The host is back: it is looked at again, and then no more.
+  expect(await client.requestJson('/api/a')).toBe('welcome')
+  expect(await client.requestJson('/api/a')).toBe('welcome')
+})
+
+test('an image URL is empty until its ticket has arrived, and asked for again before it ends', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const host = await startTestHost(() => ({ json: { ticket: 't1' } }))
+  const client = new HostSession(host.endpoint, 'token')
+  expect(client.localImageUrl('/a b.png')).toBe('')
+  const url = await vi.waitUntil(() => client.localImageUrl('/a b.png'))
+  expect(url).toBe(`${host.endpoint}/api/files/image?path=%2Fa+b.png&ticket=t1`)
+  expect(host.requests).toHaveLength(1)
+  vi.setSystemTime(Date.now() + 56_000)
+  expect(client.localImageUrl('/a b.png')).toBe('')
+  vi.useRealTimers()
+})
+
+test('a host without image tickets is asked once', async () => {
+  const host = await startTestHost(() => ({ status: 404 }))
+  const client = new HostSession(host.endpoint, 'token')
+  client.localImageUrl('/a.png')
+  await vi.waitUntil(() => host.requests.length === 1)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  client.localImageUrl('/b.png')
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(host.requests).toHaveLength(1)
+})

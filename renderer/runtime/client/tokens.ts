@@ -1,0 +1,152 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../contracts/kit.ts'
+import {
+  HostEnvironmentSchema,
+  type HostEnvironmentDescriptor,
+} from '../../contracts/records/hostEnvironment.ts'
+import { TokenGrantSchema, type TokenGrant } from '../../contracts/records/tokenGrant.ts'
+import { parseHostSocketFrame, type HostSocketFrame } from '../../contracts/wire/frames.ts'
+import {
+  DISCOVERY_PATH,
+  IMAGE_TICKET_LIFETIME_MS,
+  PROTOCOL_VERSION,
+  SOCKET_PATH,
+  SOCKET_QUERY,
+} from '../../contracts/wire/names.ts'
+import { DEFAULT_PAIRING_SCOPES, normalizeScopes, type Scope } from '../../contracts/wire/scopes.ts'
+import { apiPath, withQuery } from './apiPath.ts'
+import { HostRequests } from './core.ts'
+import { RemoteRequestError } from './errors.ts'
+import { ImageTickets } from './imageTickets.ts'
+import { readAnswer } from './readAnswer.ts'
+
+export type PairingCredentialRequest = {
+  credential: string
+  scopes?: readonly Scope[]
+  /** How the host lists this client. */
+  client?: { label: string; deviceType: string }
+  /** From the pairing link, when it carried one. */
+  certFingerprint?: string
+}
+
+export type ImageRef = { threadId: string; itemId: string; path: readonly (string | number)[] }
+
+/** Where hosts from before the product's new name tell about themselves. */
+const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
+
+export const TicketSchema = z.object({ ticket: nonEmpty })
+
+/** Meeting a host: who it is, the tokens it gives for a pairing, and its one-time tickets. */
+export class HostSession extends HostRequests {
+  readonly #imageTickets = new ImageTickets(IMAGE_TICKET_LIFETIME_MS, (path) => this.imageTicket(path))
+
+  async environment(
+    options: { timeoutMs?: number } = {},
+  ): Promise<HostEnvironmentDescriptor & { auth: { scopes: Scope[] } }> {
+    const answer = await this.requestJson(DISCOVERY_PATH, options).catch((error: unknown) => {
+      if (error instanceof RemoteRequestError && error.status === 404) {
+        return this.requestJson(FORMER_DISCOVERY_PATH, options)
+      }
+      throw error
+    })
+    const version = z.looseObject({ protocolVersion: z.literal(PROTOCOL_VERSION) })
+    if (!version.safeParse(answer).success) {
+      throw new RemoteRequestError(
+        'This app version is incompatible with that server. Update both to the same version.',
+        409,
+        'protocol_version_mismatch',
+      )
+    }
+    const host = readAnswer(HostEnvironmentSchema, answer, 'environment')
+    return { ...host, auth: { ...host.auth, scopes: normalizeScopes(host.auth.scopes) } }
+  }
+
+  /** Trades the one-time credential of a pairing link for tokens. Without a fingerprint, the first certificate is trusted. */
+  async exchangePairingCredential({
+    credential,
+    scopes = DEFAULT_PAIRING_SCOPES,
+    client = { label: 'Quorvane Desktop', deviceType: 'desktop' },
+    certFingerprint,
+  }: PairingCredentialRequest): Promise<TokenGrant & { scopes: Scope[] }> {
+    const wasPinned = this.pinnedCertFingerprint !== undefined
+    await this.refuseCertFingerprintMismatch(certFingerprint)
+    if (certFingerprint) this.setCertFingerprintPin(certFingerprint)
+    const grant = await this.ask({
+      method: 'POST',
+      path: '/oauth/token',
+      body: { grantType: 'pairing-token', credential, scopes, client },
+      record: TokenGrantSchema,
+      label: 'token grant',
+    })
+    const served = await this.probeCertFingerprint()
+    if (served && !wasPinned) {
+      this.setCertFingerprintPin(served)
+      this.onCertFingerprintValidated?.(served.toLowerCase())
+    }
+    return { ...grant, scopes: normalizeScopes(grant.scopes) }
+  }
+
+  async websocketTicket(timeoutMs?: number): Promise<string> {
+    const path = '/api/auth/websocket-ticket'
+    const answer = await this.ask({ method: 'POST', path, timeoutMs, record: TicketSchema, label: 'ticket' })
+    return answer.ticket
+  }
+
+  /** The address of the host's event socket, from the event after `resumeSequence` on when one is given. */
+  websocketUrl(
+    ticket: string,
+    resumeSequence?: number | null,
+    options: { threadItemInterests?: readonly string[] } = {},
+  ): string {
+    const url = this.hostUrl(
+      withQuery(SOCKET_PATH, {
+        [SOCKET_QUERY.ticket]: ticket,
+        [SOCKET_QUERY.resumeSequence]: resumeSequence,
+        [SOCKET_QUERY.threadItemInterests]: options.threadItemInterests?.join(','),
+      }),
+    )
+    url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:'
+    return url.href
+  }
+
+  parseSocketMessage(text: string): HostSocketFrame {
+    const frame = parseHostSocketFrame(text)
+    if (!frame) throw new Error('The host sent a socket message that this version cannot read.')
+    return frame
+  }
+
+  tryParseSocketMessage(text: string): HostSocketFrame | undefined {
+    return parseHostSocketFrame(text)
+  }
+
+  /** The URL of an image file of the host. Empty until its ticket has arrived: ask again then. */
+  localImageUrl(hostPath: string): string {
+    return this.#ticketedImageUrl('/api/files/image', hostPath, hostPath)
+  }
+
+  /** The same for an image that lies inside an item of a thread. */
+  imageRefUrl({ threadId, itemId, path }: ImageRef): string {
+    const place = JSON.stringify(path)
+    const route = apiPath`/api/threads/${threadId}/items/${itemId}/image`
+    return this.#ticketedImageUrl(route, place, `${threadId}/${itemId}/${place}`)
+  }
+
+  /** A ticket for one image, so that its URL works without a token. */
+  protected async imageTicket(path: string, signal?: AbortSignal): Promise<string> {
+    const answer = await this.ask({
+      method: 'POST',
+      path: '/api/files/image-ticket',
+      body: { path },
+      signal,
+      record: TicketSchema,
+      label: 'image ticket',
+    })
+    return answer.ticket
+  }
+
+  #ticketedImageUrl(route: string, path: string, key: string): string {
+    if (!this.accessToken) return ''
+    const ticket = this.#imageTickets.find(key, path)
+    return ticket ? this.hostUrl(withQuery(route, { path, ticket })).href : ''
+  }
+}
