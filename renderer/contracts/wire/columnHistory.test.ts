@@ -1,0 +1,85 @@
+import { expect, it } from 'vitest'
+import { TerminalColumnHistory } from './columnHistory.ts'
+import type { ColumnChange } from './terminalWatch.ts'
+
+type Span = [from: number, to: number, columns: number | null]
+
+function historyOf(spans: Span[], maxSpans?: number): TerminalColumnHistory {
+  const history = new TerminalColumnHistory(maxSpans)
+  for (const span of spans) history.record(...span)
+  return history
+}
+const changes = (...list: [number, number | null][]): ColumnChange[] =>
+  list.map(([fromCursor, columns]) => ({ fromCursor, columns }))
+
+it.each<[string, Span[], [number, number], ColumnChange[]]>([
+  [
+    'joins neighbours of one width',
+    [
+      [0, 10, 80],
+      [10, 20, 80],
+      [20, 30, 100],
+    ],
+    [0, 30],
+    changes([0, 80], [20, 100]),
+  ],
+  [
+    'tells gaps',
+    [
+      [5, 10, 80],
+      [20, 25, 80],
+    ],
+    [0, 30],
+    changes([0, null], [5, 80], [10, null], [20, 80], [25, null]),
+  ],
+  [
+    'takes a gap and an unknown width for the same',
+    [
+      [0, 5, null],
+      [8, 9, 80],
+    ],
+    [0, 9],
+    changes([0, null], [8, 80]),
+  ],
+  ['starts inside a stretch', [[5, 10, 80]], [7, 8], changes([7, 80])],
+  ['tells nothing about an empty range', [[5, 10, 80]], [7, 7], []],
+])('%s', (_name, spans, range, expected) => {
+  expect(historyOf(spans).snapshot(...range)).toEqual(expected)
+})
+
+it('forgets the oldest stretch beyond its limit', () => {
+  const history = historyOf(
+    [
+      [0, 1, 80],
+      [1, 2, 90],
+      [2, 3, 80],
+    ],
+    2,
+  )
+  expect(history.snapshot(0, 3)).toEqual(changes([0, null], [1, 90], [2, 80]))
+})
+
+it.each<[string, Span]>([
+  ['append-only', [11, 13, 80]],
+  ['append-only', [12, 12, 80]],
+  ['column count', [12, 13, 0]],
+  ['column count', [12, 13, 80.5]],
+  ['cursor', [12, 2 ** 53, 80]],
+])('refuses what breaks the rule: %s', (message, span) => {
+  expect(() => historyOf([[0, 12, 80], span])).toThrow(new RegExp(message))
+})
+
+it.each<[string, ColumnChange[], ColumnChange[]]>([
+  ['records known widths only', changes([0, 80], [50, null]), changes([10, 80], [50, null])],
+  [
+    'takes the last width before the range',
+    changes([0, 80], [10, 90], [10, 100], [200, 5]),
+    changes([10, 100]),
+  ],
+  ['ignores changes that go back', changes([0, 80], [50, 90], [40, 100]), changes([10, null])],
+  ['ignores impossible widths', changes([0, 80], [50, -1]), changes([10, null])],
+])('%s of a host', (_name, sent, expected) => {
+  const history = new TerminalColumnHistory()
+  history.recordChanges(10, 100, sent)
+  expect(history.snapshot(10, 100)).toEqual(expected)
+})

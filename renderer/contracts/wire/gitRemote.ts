@@ -1,0 +1,73 @@
+/** The repository on a forge that a git remote names, so that its pull requests and runs can be looked up. */
+export type ForgeRepoRef = {
+  /** The forge's web address; for Azure DevOps with the organization. */
+  host: string
+  path: string
+  /** The git remote that the address came from. */
+  remote: string
+}
+
+const AZURE_WEB_HOST = 'dev.azure.com'
+const AZURE_SSH_HOST = 'ssh.dev.azure.com'
+/** Hosts of the service that Azure DevOps came from; organizations that never moved still use them. */
+const OLD_AZURE_DOMAIN = '.visualstudio.com'
+
+/** Null for an address that names no repository of a forge, such as a path on this machine. */
+export function parseGitRemoteUrl(address: string, remote: string): ForgeRepoRef | null {
+  const text = toUrlText(address)
+  if (!URL.canParse(text)) return null
+  const url = new URL(text)
+  if (!['https:', 'http:', 'ssh:'].includes(url.protocol)) return null
+  const segments = hasDotSegment(address) ? null : pathSegments(url)
+  if (!segments) return null
+
+  const hostname = url.hostname.toLowerCase()
+  const [first, second, third, fourth] = segments
+  const isSsh = url.protocol === 'ssh:'
+  if (segments.length === 4) {
+    if (isSsh && hostname === AZURE_SSH_HOST && first === 'v3') {
+      return { host: azureOrganization(second), path: `${third}/${fourth}`, remote }
+    }
+    if (!isSsh && hostname === AZURE_WEB_HOST && third === '_git') {
+      return { host: azureOrganization(first), path: `${second}/${fourth}`, remote }
+    }
+  }
+  const marker = segments.indexOf('_git')
+  if (hostname.endsWith(OLD_AZURE_DOMAIN) && marker >= 0) {
+    const project = segments[marker - 1]
+    const repository = segments[marker + 1]
+    return project && repository
+      ? { host: `https://${url.host}`, path: `${project}/${repository}`, remote }
+      : null
+  }
+  if (segments.length < 2) return null
+  // The port of an SSH address says nothing about the web address.
+  return { host: `https://${isSsh ? hostname : url.host}`, path: segments.join('/'), remote }
+}
+
+/** Git also takes `user@host:path`. A single letter before the colon is a drive, not a host. */
+function toUrlText(address: string): string {
+  if (address.includes('://')) return address
+  const [, host, path] = /^(?:[^@/]+@)?([^/:]{2,}):(.+)$/s.exec(address) ?? []
+  return host ? `ssh://${host}/${path}` : address
+}
+
+/** Parsing a URL resolves these, which would make the path name another repository than git's. */
+function hasDotSegment(address: string): boolean {
+  return /[/\\:](?:\.|%2e){1,2}(?=[/\\?#]|$)/i.test(address)
+}
+
+function pathSegments(url: URL): string[] | null {
+  const path = url.pathname.replace(/^\/+|\/+$/g, '').replace(/\.git$/, '')
+  try {
+    const segments = path.split('/').map(decodeURIComponent)
+    return segments.every((segment) => /^(?!\.{1,2}$)[^\\/\0\r\n]+$/.test(segment)) ? segments : null
+  } catch {
+    // A malformed percent escape names nothing.
+    return null
+  }
+}
+
+function azureOrganization(name = ''): string {
+  return `https://${AZURE_WEB_HOST}/${encodeURIComponent(name)}`
+}
