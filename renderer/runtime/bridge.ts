@@ -1,0 +1,134 @@
+import {
+  procedurePayloadFromArgs,
+  type CallableName,
+  type ProcedureArgs,
+  type ProcedureResult,
+} from '../contracts/procedures/catalogue.ts'
+import { getClientRuntime, type ClientRuntime } from './clientRuntime.ts'
+import type { HostObject } from './hostObjects.ts'
+import type { NativeHost } from './nativeHost.ts'
+import { text } from './ports.ts'
+import { isRoutableProcedure } from './routing/entries.ts'
+import { routeProcedureCall } from './routing/route.ts'
+
+/**
+ * Everything the host of this window can do, by name. Any member may be missing: test for it where that is an
+ * answer in itself, and call all others with `callHost`.
+ */
+export type HostBridge = Readonly<Partial<Procedures & NativeHost>>
+
+type Procedures = {
+  [Name in CallableName]: (...args: ProcedureArgs<Name>) => Promise<ProcedureResult<Name>>
+}
+type NativeFunctions = {
+  [
+    Name in keyof NativeHost as NativeHost[Name] extends (...args: never[]) => unknown ? Name : never
+  ]: NativeHost[Name]
+}
+type HostFunctions = Procedures & NativeFunctions
+export type HostFunctionName = keyof HostFunctions
+type HostArguments<Name extends HostFunctionName> = Parameters<HostFunctions[Name]>
+type HostResult<Name extends HostFunctionName> = Awaited<ReturnType<HostFunctions[Name]>>
+
+let current: { runtime: ClientRuntime; bridge: HostBridge } | undefined
+
+/** None in a page without a host. Calls about a row of another paired host go there by themselves. */
+export function readBridge(): HostBridge | undefined {
+  if (!globalThis.quorvaneHost && !globalThis.quorvane) return undefined
+  const runtime = getClientRuntime()
+  if (current?.runtime !== runtime) current = { runtime, bridge: createBridge(runtime) }
+  return current.bridge
+}
+
+/**
+ * The way to call a host. Where the window's host lacks the function, the promise rejects with a text for the
+ * user; calling the member itself would throw past the caller's `catch`.
+ */
+export async function callHost<Name extends HostFunctionName>(
+  name: Name,
+  ...args: HostArguments<Name>
+): Promise<HostResult<Name>> {
+  const member: unknown = readBridge()?.[name]
+  if (typeof member !== 'function') throw new HostCallUnavailableError(name)
+  return (await member(...args)) as HostResult<Name>
+}
+
+export class HostCallUnavailableError extends Error {
+  override name = 'HostCallUnavailableError'
+  readonly code = 'host_call_unavailable'
+  readonly member: string
+
+  constructor(member: string) {
+    super(text('9RrHh7'))
+    this.member = member
+  }
+}
+
+export function isWindowsPlatform(): boolean {
+  return readBridge()?.platform === 'win32'
+}
+
+export function isMacPlatform(): boolean {
+  return readBridge()?.platform === 'darwin'
+}
+
+export function isDevBuild(): boolean {
+  return readBridge()?.isDev === true
+}
+
+export function isQuickComposerWindow(): boolean {
+  return readBridge()?.windowKind === 'quickComposer'
+}
+
+export function isSideChatOrThreadWindow(): boolean {
+  const kind = readBridge()?.windowKind
+  return kind === 'sideChat' || kind === 'thread'
+}
+
+type HostFunction = (...args: unknown[]) => unknown
+
+function createBridge({ procedures, native }: ClientRuntime): HostBridge {
+  const wrappers = new Map<string, { member: HostFunction; wrapper: HostFunction }>()
+
+  const ownerOf = (name: string): HostObject => (name in procedures ? procedures : native)
+  const has = (name: string | symbol) => name in procedures || name in native
+  const read = (name: string | symbol): unknown => {
+    if (typeof name === 'symbol') return undefined
+    const owner = ownerOf(name)
+    const member = owner[name]
+    if (typeof member !== 'function') return member
+    const known = wrappers.get(name)
+    if (known?.member === member) return known.wrapper
+    const wrapper = routed(name, member as HostFunction, owner)
+    wrappers.set(name, { member: member as HostFunction, wrapper })
+    return wrapper
+  }
+
+  return new Proxy<HostObject>(
+    {},
+    {
+      has: (_target, name) => has(name),
+      get: (_target, name) => read(name),
+      ownKeys: () => [...new Set([...Reflect.ownKeys(native), ...Reflect.ownKeys(procedures)])],
+      getOwnPropertyDescriptor: (_target, name) =>
+        has(name) ? { value: read(name), enumerable: true, configurable: true } : undefined,
+      set: () => false,
+      defineProperty: () => false,
+      deleteProperty: () => false,
+    },
+  ) as HostBridge
+}
+
+function routed(name: string, member: HostFunction, owner: HostObject): HostFunction {
+  if (!isRoutableProcedure(name)) return (...args) => member.apply(owner, args)
+  return (...args) => {
+    let payload: unknown
+    try {
+      payload = procedurePayloadFromArgs(name, args)
+    } catch (error) {
+      return Promise.reject(error as Error)
+    }
+    const decision = routeProcedureCall(name, payload)
+    return decision.kind === 'remote' ? decision.result : member.apply(owner, args)
+  }
+}

@@ -1,0 +1,173 @@
+import {
+  DEFAULT_HOST_CAPABILITIES,
+  HostCapabilitiesSchema,
+  type HostCapabilities,
+} from '../contracts/records/hostCapabilities.ts'
+import { hasHostBridge, type HostObject } from './hostObjects.ts'
+import { InvokeHostTransport, installHostTransport } from './hostTransport.ts'
+import { isCompactLayout } from './values/viewport.ts'
+
+/** Raised together with the desktop shell when what they expect of each other changes. */
+export const CLIENT_RUNTIME_VERSION = 1
+
+export type ClientTransportKind = 'desktop-backend-host' | 'remote-http-websocket'
+
+/** What screens may ask before they offer something. */
+export interface ClientCapabilities {
+  localBackend: boolean
+  manageRemoteEnvironments: boolean
+  nativeAppUpdates: boolean
+  nativeShell: boolean
+  nativeSsh: boolean
+  nativeBrowserWebContents: boolean
+  osNotifications: boolean
+}
+
+/** How this window reaches its host. There is one, installed by the entry module before anything renders. */
+export interface ClientRuntime {
+  readonly version: number
+  readonly host: 'desktop-shell' | 'browser'
+  readonly surface: 'adaptive'
+  readonly transport: ClientTransportKind
+  readonly capabilities: Readonly<ClientCapabilities>
+  readonly hostCapabilities: HostCapabilities
+  /** The catalogue's procedures by name. */
+  readonly procedures: HostObject
+  /** The host's own functions and values by name. */
+  readonly native: HostObject
+}
+
+type HostTraits = Pick<ClientCapabilities, 'nativeShell' | 'localBackend' | 'nativeAppUpdates'>
+
+let installed: ClientRuntime | undefined
+const installListeners = new Set<(runtime: ClientRuntime) => void>()
+
+export function getClientRuntime(): ClientRuntime {
+  if (installed) return installed
+  if (globalThis.quorvane) return runtimeOfHostObject(globalThis.quorvane)
+  throw new Error('Quorvane client runtime is not installed.')
+}
+
+export function hasClientCapability(name: keyof ClientCapabilities): boolean {
+  return currentRuntime()?.capabilities[name] ?? false
+}
+
+export function isBrowserHost(): boolean {
+  return currentRuntime()?.host === 'browser'
+}
+
+/** Whether the window reaches its host like any paired client: it has no back end of its own. */
+export function isRemoteHttpWebsocketTransport(): boolean {
+  if (!globalThis.quorvaneHost && !globalThis.quorvane) return false
+  return currentRuntime()?.transport === 'remote-http-websocket'
+}
+
+/** The phone layout of the browser-served client. */
+export function isCompactBrowserClient(): boolean {
+  return hasHostBridge() && isBrowserHost() && isCompactLayout()
+}
+
+/** For the browser-served client: `bridge` answers the procedures and stands in for the shell's functions. */
+export function installBrowserClientRuntime(bridge: HostObject): void {
+  installHostTransport(
+    new InvokeHostTransport(async (procedure, args) => {
+      const member = bridge[procedure] as (...args: readonly unknown[]) => unknown
+      return member.apply(bridge, [...args])
+    }, DEFAULT_HOST_CAPABILITIES),
+  )
+  installClientRuntime(
+    createClientRuntime({
+      host: 'browser',
+      transport: 'remote-http-websocket',
+      traits: { nativeShell: false, localBackend: false, nativeAppUpdates: false },
+      hostCapabilities: DEFAULT_HOST_CAPABILITIES,
+      procedures: bridge,
+      native: bridge,
+    }),
+  )
+}
+
+export function createClientRuntime(parts: {
+  host: ClientRuntime['host']
+  transport: ClientTransportKind
+  traits: HostTraits
+  hostCapabilities: unknown
+  procedures: HostObject
+  native: HostObject
+}): ClientRuntime {
+  const { host, transport, traits, procedures, native } = parts
+  const hostCapabilities = readHostCapabilities(parts.hostCapabilities)
+  return {
+    version: CLIENT_RUNTIME_VERSION,
+    host,
+    surface: 'adaptive',
+    transport,
+    capabilities: deriveCapabilities(hostCapabilities, traits),
+    hostCapabilities,
+    procedures,
+    native,
+  }
+}
+
+export function installClientRuntime(runtime: ClientRuntime): void {
+  checkClientRuntimeVersion(runtime.version)
+  installed = runtime
+  for (const listener of installListeners) listener(runtime)
+}
+
+/** The desktop shell says which version it was built for. */
+export function checkClientRuntimeVersion(version: unknown): void {
+  if (version !== CLIENT_RUNTIME_VERSION) {
+    throw new Error(`Unsupported client runtime version: ${String(version)}`)
+  }
+}
+
+/** Called after an installation, not after a mere change of the host's capabilities. */
+export function onRuntimeInstalled(listener: (runtime: ClientRuntime) => void): () => void {
+  installListeners.add(listener)
+  return () => installListeners.delete(listener)
+}
+
+/** The window is now served by another host, or that host declared something else. */
+export function updateHostCapabilities(declared: unknown): void {
+  if (installed?.transport !== 'remote-http-websocket') return
+  const hostCapabilities = readHostCapabilities(declared)
+  const capabilities = deriveCapabilities(hostCapabilities, installed.capabilities)
+  installed = { ...installed, hostCapabilities, capabilities }
+}
+
+function currentRuntime(): ClientRuntime | undefined {
+  return installed || globalThis.quorvane ? getClientRuntime() : undefined
+}
+
+/** For the moments before the entry module installed a runtime. */
+function runtimeOfHostObject(host: HostObject): ClientRuntime {
+  const isBrowser = host.arch === 'web' || host.appVersion === 'remote'
+  return createClientRuntime({
+    host: isBrowser ? 'browser' : 'desktop-shell',
+    transport: isBrowser ? 'remote-http-websocket' : 'desktop-backend-host',
+    traits: { nativeShell: !isBrowser, localBackend: !isBrowser, nativeAppUpdates: !isBrowser },
+    hostCapabilities: isBrowser ? undefined : host.hostCapabilities,
+    procedures: host,
+    native: host,
+  })
+}
+
+/** All or nothing: half a declaration would mix two hosts. */
+function readHostCapabilities(declared: unknown): HostCapabilities {
+  const parsed = HostCapabilitiesSchema.safeParse(declared)
+  return parsed.success ? parsed.data : DEFAULT_HOST_CAPABILITIES
+}
+
+function deriveCapabilities(host: HostCapabilities, traits: HostTraits): ClientCapabilities {
+  const { localBackend, nativeAppUpdates, nativeShell } = traits
+  return {
+    localBackend,
+    manageRemoteEnvironments: true,
+    nativeAppUpdates,
+    nativeShell,
+    nativeSsh: localBackend && host.ssh,
+    nativeBrowserWebContents: localBackend && host.browserPanel,
+    osNotifications: host.osNotifications,
+  }
+}

@@ -1,0 +1,14 @@
+import { forgetRuntimeHistoryScans } from './historyScans.ts'
+import { forgetRuntimeHistoryState } from './runtimeHistoryState.ts'
+import { forgetThreadRuntimeNotice } from './runtimeNotices.ts'
+import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
+import { forgetViewedThread } from './viewedThreads.ts'
+
+/** When a thread leaves this window for good. */
+export function forgetClientThreadState(threadId: string): void {
+  forgetRuntimeHistoryState(threadId)
+  forgetRuntimeHistoryScans(threadId)
+  forgetThreadPromptIndex(threadId)
+  forgetThreadRuntimeNotice(threadId)
+  forgetViewedThread(threadId)
+}

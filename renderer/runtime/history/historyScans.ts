@@ -1,0 +1,129 @@
+import { getRuntimeHistoryState, type HistoryGeneration } from './runtimeHistoryState.ts'
+
+/*
+ * Up to which event a thread's history is known to be complete, so that a later read can ask its host for the
+ * changes alone. A scan runs while a page is read and notes the events that arrive meanwhile; its record is
+ * good only for the authority (the host session) that it was made with.
+ */
+
+interface Coverage {
+  readonly authority: string
+  /** Every event up to here is in the loaded history. */
+  appliedSeq: number
+  /** Every control event up to here was seen. */
+  controlSeq: number
+  coverageLost: boolean
+  unsafe: boolean
+}
+
+export interface CompletedHistoryScan extends Coverage {
+  /** The host's cursor, from which it answers what changed. */
+  readonly cursor: string
+  readonly boundary: HistoryGeneration
+}
+
+export interface RunningHistoryScan {
+  finish(cursor: string | null | undefined, sequence: number): void
+  cancel(): void
+}
+
+const MAX_COMPLETED = 256
+
+const running = new Map<string, Coverage>()
+/** Oldest first. */
+const completed = new Map<string, CompletedHistoryScan>()
+
+export function beginRuntimeHistoryScan(threadId: string, authority: string): RunningHistoryScan {
+  const scan: Coverage = { authority, appliedSeq: 0, controlSeq: 0, coverageLost: false, unsafe: false }
+  running.set(threadId, scan)
+  const end = () => running.get(threadId) === scan && running.delete(threadId)
+  return {
+    cancel: end,
+    finish(cursor, sequence) {
+      if (!end()) return
+      completed.delete(threadId)
+      if (!cursor) return
+      completed.set(threadId, {
+        ...scan,
+        cursor,
+        boundary: getRuntimeHistoryState(threadId).generation,
+        appliedSeq: Math.max(sequence, scan.appliedSeq),
+        controlSeq: Math.max(sequence, scan.controlSeq),
+      })
+      for (const oldest of completed.keys()) {
+        if (completed.size <= MAX_COMPLETED) break
+        completed.delete(oldest)
+      }
+    },
+  }
+}
+
+/**
+ * Events of the thread were applied. Without a sequence nobody can say later whether they are in its history.
+ * `containsBulk`: they came as one large change whose single events cannot be told apart.
+ */
+export function noteRuntimeHistoryControl(
+  threadId: string,
+  authority: string,
+  sequence: number | null | undefined,
+  { completeTranscript, containsBulk }: { completeTranscript: boolean; containsBulk: boolean },
+): void {
+  for (const scan of [running.get(threadId), completed.get(threadId)]) {
+    if (scan?.authority !== authority) continue
+    if (sequence == null) {
+      scan.unsafe = true
+      continue
+    }
+    scan.controlSeq = Math.max(scan.controlSeq, sequence)
+    if (!completeTranscript) scan.coverageLost = true
+    if (!scan.coverageLost) scan.appliedSeq = Math.max(scan.appliedSeq, sequence)
+    else if (containsBulk) scan.unsafe = true
+  }
+}
+
+/** Events may have been missed: nobody asked the host for them, or the connection broke. */
+export function markRuntimeHistoryCoverageLost(threadId: string): void {
+  for (const scan of [running.get(threadId), completed.get(threadId)]) if (scan) scan.coverageLost = true
+}
+
+export function usableRuntimeHistoryScan(
+  threadId: string,
+  authority: string,
+): CompletedHistoryScan | undefined {
+  const scan = currentScan(threadId, authority)
+  return scan?.unsafe ? undefined : scan
+}
+
+export function runtimeHistoryAppliedSeq(threadId: string, authority: string): number | undefined {
+  return currentScan(threadId, authority)?.appliedSeq
+}
+
+/** After the changes since `scan` were applied. False when the thread moved on meanwhile. */
+export function advanceRuntimeHistoryScan(
+  threadId: string,
+  scan: CompletedHistoryScan,
+  cursor: string,
+  sequence: number,
+): boolean {
+  if (currentScan(threadId, scan.authority) !== scan) return false
+  completed.set(threadId, {
+    ...scan,
+    cursor,
+    appliedSeq: Math.max(scan.appliedSeq, sequence),
+    controlSeq: Math.max(scan.controlSeq, sequence),
+    coverageLost: false,
+  })
+  return true
+}
+
+export function forgetRuntimeHistoryScans(threadId: string): void {
+  running.delete(threadId)
+  completed.delete(threadId)
+}
+
+function currentScan(threadId: string, authority: string): CompletedHistoryScan | undefined {
+  const scan = completed.get(threadId)
+  const isCurrent =
+    scan?.authority === authority && scan.boundary === getRuntimeHistoryState(threadId).generation
+  return isCurrent ? scan : undefined
+}

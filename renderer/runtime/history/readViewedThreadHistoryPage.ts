@@ -1,0 +1,61 @@
+import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { RemoteHostClient } from '../client/remoteHostClient.ts'
+import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
+import { recordThreadRuntimeNotice, type RuntimeNotice } from './runtimeNotices.ts'
+import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThreads.ts'
+
+export interface HistoryItemsRequest {
+  /** The thread's id on its host. */
+  threadId: string
+  /** Without it the newest page is meant, which is read together with the thread itself. */
+  beforePosition?: number
+  limit: number
+  targetTimelineEntryCount?: number
+  signal?: AbortSignal
+}
+
+export interface HistoryItemsPage {
+  items: HostRuntimeItem[]
+  nextCursor: number | null
+}
+
+/**
+ * Older items of a thread on screen, in the pieces its host promised. Nothing when the host does not keep to
+ * that promise or the thread was read anew meanwhile: the caller then reads a plain page.
+ */
+export async function readViewedThreadHistoryPage(
+  client: RemoteHostClient,
+  viewed: ViewedThread,
+  request: HistoryItemsRequest,
+): Promise<HistoryItemsPage | undefined> {
+  const { threadId, beforePosition, limit, targetTimelineEntryCount, signal } = request
+  if (beforePosition === undefined) return undefined
+  const { negotiation, page } = await client.boundedThreadHistoryItems({
+    ...(viewed.compactDetails && { compactDetails: true }),
+    threadId,
+    beforePosition,
+    after: viewed.proof,
+    limit,
+    ...(targetTimelineEntryCount !== undefined && { targetTimelineEntryCount }),
+    noticesCapable: true,
+    ...NEGOTIATED_READ_LIMITS,
+    ...(signal && { signal }),
+  })
+  signal?.throwIfAborted()
+  if (negotiation !== 'bounded' || viewedThread(viewed.viewThreadId) !== viewed) return undefined
+  const { authority } = viewed.session
+  if (authority) {
+    recordThreadRuntimeNotice(viewed.viewThreadId, authority, page.runtimeNotice as RuntimeNotice | undefined)
+  }
+  return { items: page.items, nextCursor: page.nextCursor }
+}
+
+/** The same for whoever knows only the connection, none meaning the window's own back end. */
+export async function readBoundedHistoryItemsPage(
+  client: RemoteHostClient,
+  connectionKey: string | undefined,
+  request: HistoryItemsRequest,
+): Promise<HistoryItemsPage | undefined> {
+  const viewed = viewedThreadOnHost(connectionKey, request.threadId)
+  return viewed && readViewedThreadHistoryPage(client, viewed, request)
+}

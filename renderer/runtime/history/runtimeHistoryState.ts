@@ -1,0 +1,73 @@
+import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
+
+/** Identity is all it has: work that noted another one must not apply its results. */
+export type HistoryGeneration = Readonly<Record<never, never>>
+
+/** An interrupted walk through older pages, taken up again later. */
+export interface OlderHistoryScan {
+  beforePosition: number
+  boundaryItemId: string | null
+  findingBoundary: boolean
+}
+
+/** A goal whose place in the timeline lies before the loaded items. */
+export interface UnlocatedControl {
+  id: string
+  beforeItemId: string
+  cursor: number
+}
+
+/** Where a thread's history stands in this window. Its readers write it in place. */
+export interface RuntimeHistoryState {
+  generation: HistoryGeneration
+  /** Where the next older page starts; null when there is none. */
+  cursor: number | null | undefined
+  /** Items shown without the history around them. */
+  sparseControlIds: Set<string>
+  needsRebase: boolean
+  scan: OlderHistoryScan | null
+  obsoleteGoalId: string | null
+  unlocatedControl: UnlocatedControl | null
+}
+
+const states = new Map<string, RuntimeHistoryState>()
+
+export function getRuntimeHistoryState(threadId: string): RuntimeHistoryState {
+  let state = states.get(threadId)
+  if (!state) {
+    state = {
+      generation: {},
+      cursor: undefined,
+      sparseControlIds: new Set(),
+      needsRebase: false,
+      scan: null,
+      obsoleteGoalId: null,
+      unlocatedControl: null,
+    }
+    states.set(threadId, state)
+  }
+  return state
+}
+
+export function isRuntimeHistoryStateCurrent(
+  threadId: string,
+  state: RuntimeHistoryState,
+  generation: HistoryGeneration,
+): boolean {
+  return states.get(threadId) === state && state.generation === generation
+}
+
+/** The host rewrote this thread's history: what was read before no longer fits. */
+export function invalidateRuntimeHistoryState(threadId: string): void {
+  forgetThreadPromptIndex(threadId)
+  const state = states.get(threadId)
+  if (state) Object.assign(state, { generation: {}, scan: null, needsRebase: true })
+}
+
+export function forgetRuntimeHistoryState(threadId: string): void {
+  states.delete(threadId)
+}
+
+export function hasUnlocatedRuntimeControl(threadId: string): boolean {
+  return Boolean(states.get(threadId)?.unlocatedControl)
+}

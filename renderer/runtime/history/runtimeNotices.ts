@@ -1,0 +1,93 @@
+/*
+ * What a host said about holes in a thread's history: events it refused to store, or a part it could not read
+ * back. The thread pane shows it until the user looked.
+ */
+
+export interface RuntimeNotice {
+  source: string
+  reason: string
+  refusedEvents: number
+  refusedBytes: number
+}
+
+export interface RuntimeGap {
+  token: string
+  refusedEvents: number
+  refusedBytes: number
+}
+
+export interface ThreadRuntimeNotice {
+  readonly notice: RuntimeNotice | null
+  readonly gap: RuntimeGap | null
+  readonly needsReview: boolean
+  /** Who said so. Another host's word replaces it. */
+  readonly authority: string
+}
+
+const notices = new Map<string, ThreadRuntimeNotice>()
+const listeners = new Set<() => void>()
+
+export function readThreadRuntimeNotice(threadId: string): ThreadRuntimeNotice | undefined {
+  return notices.get(threadId)
+}
+
+export function subscribeThreadRuntimeNotices(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** `notice` is undefined when the host said nothing about it, and null when it said that all is well. */
+export function recordThreadRuntimeNotice(
+  threadId: string,
+  authority: string,
+  notice: RuntimeNotice | null | undefined,
+): void {
+  const entry = entryOf(threadId, authority)
+  if (notice !== undefined) {
+    const gap = notice ? (entry?.gap ?? null) : null
+    const isKnown = entry && entry.notice === notice && entry.gap === gap && !entry.needsReview
+    if (!isKnown) write(threadId, { notice, gap, needsReview: false, authority })
+  } else if (!entry) {
+    write(threadId, { notice: null, gap: null, needsReview: false, authority })
+  } else if (entry.notice && isHarmless(entry.notice)) {
+    write(threadId, { ...entry, notice: null, needsReview: false })
+  } else if (entry.needsReview) {
+    write(threadId, { ...entry, needsReview: false })
+  }
+}
+
+export function recordThreadRuntimeGap(threadId: string, authority: string, gap: RuntimeGap | null): void {
+  const entry = entryOf(threadId, authority)
+  if (entry && entry.gap === gap) return
+  write(threadId, { notice: null, needsReview: false, ...entry, gap, authority })
+}
+
+/** The history could not be read: the user may ask the host to look at it again. */
+export function noteThreadHistoryFailure(threadId: string, authority: string): void {
+  const entry = entryOf(threadId, authority)
+  if (!entry?.needsReview)
+    write(threadId, { notice: null, gap: null, ...entry, authority, needsReview: true })
+}
+
+export function forgetThreadRuntimeNotice(threadId: string): void {
+  if (notices.delete(threadId)) notify()
+}
+
+function entryOf(threadId: string, authority: string): ThreadRuntimeNotice | undefined {
+  const entry = notices.get(threadId)
+  return entry?.authority === authority ? entry : undefined
+}
+
+/** The host was not shut down properly, and later found that nothing was lost. */
+function isHarmless({ source, reason, refusedEvents, refusedBytes }: RuntimeNotice): boolean {
+  return source === 'suspect' && reason === 'unclean-epoch' && refusedEvents === 0 && refusedBytes === 0
+}
+
+function write(threadId: string, entry: ThreadRuntimeNotice): void {
+  notices.set(threadId, entry)
+  notify()
+}
+
+function notify(): void {
+  for (const listener of new Set(listeners)) listener()
+}

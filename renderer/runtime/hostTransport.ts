@@ -1,0 +1,52 @@
+import type { HostCapabilities } from '../contracts/records/hostCapabilities.ts'
+
+/** The window's own back end, or the paired desktop that serves this window. */
+export type HostTransportIdentity = { kind: 'managed' } | { kind: 'paired'; desktopId: string }
+
+/** Numbers a host's events; they are compared only within one space. */
+export type HostEventListener = (event: unknown, sequence?: number, space?: 'ipc' | 'loopback') => void
+
+/** Carries calls by name to the host that serves this window, and its events back where it pushes them. */
+export interface HostTransport {
+  readonly version: number
+  readonly identity: HostTransportIdentity
+  readonly capabilities: HostCapabilities
+  request(procedure: string, args: readonly unknown[]): Promise<unknown>
+  subscribeEvents?(listener: HostEventListener): () => void
+}
+
+const HOST_TRANSPORT_VERSION = 2
+
+let installed: HostTransport | undefined
+
+export function installHostTransport<T extends HostTransport>(transport: T): T {
+  if (transport.version !== HOST_TRANSPORT_VERSION) {
+    throw new Error(`Unsupported host transport version: ${transport.version}`)
+  }
+  installed = transport
+  return transport
+}
+
+/** Throws at once, rather than rejecting, when nothing is installed: that is a mistake of the start-up. */
+export function requestHostProcedure(procedure: string, args: readonly unknown[]): Promise<unknown> {
+  if (!installed) throw new Error('host transport not installed')
+  return installed.request(procedure, args)
+}
+
+/** Hands every call to one function. */
+export class InvokeHostTransport implements HostTransport {
+  readonly version = HOST_TRANSPORT_VERSION
+  readonly capabilities: HostCapabilities
+  readonly identity: HostTransportIdentity
+  readonly request: HostTransport['request']
+
+  constructor(
+    invoke: HostTransport['request'],
+    capabilities: HostCapabilities,
+    identity: HostTransportIdentity = { kind: 'paired', desktopId: 'remote' },
+  ) {
+    this.request = invoke
+    this.capabilities = capabilities
+    this.identity = identity
+  }
+}

@@ -1,0 +1,221 @@
+import { create } from 'zustand'
+import { markRuntimeHistoryCoverageLost } from './history/historyScans.ts'
+import { ports } from './ports.ts'
+import { isRemoteEntityId } from './values/remoteIds.ts'
+
+/*
+ * Hosts send a window only the events it asks for. Views say here which threads they watch; the wires (the
+ * event sockets) read the list, tell their host and report back what they cover.
+ */
+
+export type EventInterestKind = 'runtime' | 'terminal'
+
+export interface RendererEventInterestSnapshot {
+  readonly terminalThreadIds: readonly string[]
+  /** Newest first: a wire with room for some takes the first ones. */
+  readonly runtimeThreadIds: readonly string[]
+}
+
+export interface RendererEventInterestHandle {
+  /** Completes when the wires know of this interest: what is read from the host after that misses no event. */
+  readonly ready: Promise<void>
+  /** Whether events came without a break since before this interest was taken. */
+  readonly continuous: boolean
+  release(): void
+}
+
+export const MANAGED_EVENT_INTEREST_WIRE = 'managed'
+
+const MAX_RECENT_RUNTIME_WIRE_INTERESTS = 4
+/** A view that moves to another pane unmounts and mounts again; its host should not notice. */
+const RELEASE_DELAY_MS = 250
+
+/** Retain counts by thread, the most recently retained last. 0: released, and about to go. */
+const retained: Record<EventInterestKind, Map<string, number>> = { runtime: new Map(), terminal: new Map() }
+const pendingReleases: Record<EventInterestKind, Map<string, ReturnType<typeof setTimeout>>> = {
+  runtime: new Map(),
+  terminal: new Map(),
+}
+/** Watched by nobody now, but likely to be opened again. Most recent last. */
+const recentRuntime = new Set<string>()
+const coverageByWire = new Map<string, ReadonlySet<string>>()
+
+export function retainRendererEventInterest(
+  kind: EventInterestKind,
+  threadId: string,
+): RendererEventInterestHandle {
+  const counts = retained[kind]
+  const count = counts.get(threadId) ?? 0
+  const pendingRelease = pendingReleases[kind].get(threadId)
+  const wasRecent = kind === 'runtime' && recentRuntime.delete(threadId)
+  if (wasRecent) recentRuntime.add(threadId)
+  const existed = pendingRelease !== undefined || count > 0 || wasRecent
+  const wasNewest = lastKey(counts) === threadId
+
+  clearTimeout(pendingRelease)
+  pendingReleases[kind].delete(threadId)
+  counts.delete(threadId)
+  counts.set(threadId, count + 1)
+  if (!wasNewest || (count === 0 && pendingRelease === undefined)) notify()
+
+  let isReleased = false
+  return {
+    ready: ready,
+    get continuous() {
+      return existed && (kind === 'terminal' || isRendererRuntimeInterestWireCovered(threadId))
+    },
+    release() {
+      if (!isReleased) release(kind, threadId)
+      isReleased = true
+    },
+  }
+}
+
+export function snapshotRendererEventInterests(): RendererEventInterestSnapshot {
+  const runtime = new Set([...retained.runtime.keys()].reverse())
+  for (const threadId of [...recentRuntime].reverse()) runtime.add(threadId)
+  return { terminalThreadIds: [...retained.terminal.keys()].sort(), runtimeThreadIds: [...runtime] }
+}
+
+/** The listener gets each new list once, in order. */
+export function subscribeRendererEventInterests(
+  listener: (snapshot: RendererEventInterestSnapshot) => void,
+): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export function rememberRecentRuntimeWireInterest(threadId: string): void {
+  recentRuntime.delete(threadId)
+  recentRuntime.add(threadId)
+  for (const oldest of recentRuntime) {
+    if (recentRuntime.size <= MAX_RECENT_RUNTIME_WIRE_INTERESTS) break
+    recentRuntime.delete(oldest)
+  }
+  notify()
+}
+
+export function forgetRecentRuntimeWireInterest(threadId: string): void {
+  if (recentRuntime.delete(threadId)) notify('macrotask')
+}
+
+/** A wire says which threads its host now sends; without ids, that the wire is gone. */
+export function noteRendererEventInterestWireCoverage(
+  threadIds: Iterable<string> | null | undefined,
+  wire: string = MANAGED_EVENT_INTEREST_WIRE,
+): void {
+  const covered = new Set(threadIds ?? [])
+  for (const threadId of coverageByWire.get(wire) ?? []) {
+    if (!covered.has(threadId)) markRuntimeHistoryCoverageLost(threadId)
+  }
+  if (threadIds) coverageByWire.set(wire, covered)
+  else coverageByWire.delete(wire)
+}
+
+export function isRendererRuntimeInterestWireCovered(threadId: string): boolean {
+  return [...coverageByWire.values()].some((covered) => covered.has(threadId))
+}
+
+/** Whether the window's own back end serves the thread, rather than a paired host. */
+export function isManagedHostEventInterest(threadId: string): boolean {
+  return !isRemoteEntityId(threadId, 'thread')
+}
+
+interface DroppedRuntimeInterests {
+  droppedRuntimeThreadsByWire: Readonly<Record<string, number>>
+  droppedRuntimeThreadCount: number
+  setDroppedRuntimeThreadCount(count: number, wire: string): void
+}
+
+/** Watched threads that a wire had to leave out, because a host takes a limited list. The user is told. */
+export const useDroppedRuntimeInterestsStore = create<DroppedRuntimeInterests>()((set, get) => ({
+  droppedRuntimeThreadsByWire: {},
+  droppedRuntimeThreadCount: 0,
+  setDroppedRuntimeThreadCount(count, wire) {
+    const { [wire]: current = 0, ...others } = get().droppedRuntimeThreadsByWire
+    if (current === count) return
+    const byWire = count > 0 ? { ...others, [wire]: count } : others
+    set({
+      droppedRuntimeThreadsByWire: byWire,
+      droppedRuntimeThreadCount: Object.values(byWire).reduce((sum, each) => sum + each, 0),
+    })
+  },
+}))
+
+export function resetDroppedRuntimeInterests(): void {
+  useDroppedRuntimeInterestsStore.setState({ droppedRuntimeThreadsByWire: {}, droppedRuntimeThreadCount: 0 })
+}
+
+function release(kind: EventInterestKind, threadId: string): void {
+  const counts = retained[kind]
+  const count = counts.get(threadId)
+  if (!count) return
+  // Setting a known key keeps its place: letting go makes nothing more recent.
+  counts.set(threadId, count - 1)
+  if (count > 1) return
+  const timer = setTimeout(() => {
+    pendingReleases[kind].delete(threadId)
+    if (counts.get(threadId) === 0 && counts.delete(threadId)) notify('macrotask')
+  }, RELEASE_DELAY_MS)
+  pendingReleases[kind].set(threadId, timer)
+}
+
+/*
+ * Deliveries: one at a time. A change made while listeners run raises the revision and brings one more
+ * delivery, so nobody sees an old list after a newer one.
+ */
+
+const listeners = new Set<(snapshot: RendererEventInterestSnapshot) => void>()
+let revision = 0
+let lastDelivered: RendererEventInterestSnapshot = { terminalThreadIds: [], runtimeThreadIds: [] }
+let isDelivering = false
+let ready: Promise<void> = Promise.resolve()
+let waiters: { revision: number; complete: () => void }[] = []
+
+function notify(when: 'microtask' | 'macrotask' = 'microtask'): void {
+  const awaited = ++revision
+  ready = new Promise((complete) => waiters.push({ revision: awaited, complete }))
+  if (!isDelivering) scheduleDelivery(when)
+}
+
+function scheduleDelivery(when: 'microtask' | 'macrotask'): void {
+  isDelivering = true
+  if (when === 'microtask') queueMicrotask(deliver)
+  else setTimeout(deliver, 0)
+}
+
+function deliver(): void {
+  const delivered = revision
+  const snapshot = snapshotRendererEventInterests()
+  if (!isSameSnapshot(snapshot, lastDelivered)) {
+    lastDelivered = snapshot
+    for (const listener of new Set(listeners)) {
+      try {
+        listener(snapshot)
+      } catch (error) {
+        ports.captureException(error, { featureArea: 'live-event-routing' })
+      }
+    }
+  }
+  const done = waiters.filter((waiter) => waiter.revision <= delivered)
+  waiters = waiters.filter((waiter) => waiter.revision > delivered)
+  for (const waiter of done) waiter.complete()
+  isDelivering = false
+  if (revision > delivered) scheduleDelivery('microtask')
+}
+
+function isSameSnapshot(a: RendererEventInterestSnapshot, b: RendererEventInterestSnapshot): boolean {
+  return (
+    isSameList(a.terminalThreadIds, b.terminalThreadIds) && isSameList(a.runtimeThreadIds, b.runtimeThreadIds)
+  )
+}
+
+function isSameList(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((value, index) => value === b[index])
+}
+
+function lastKey(map: ReadonlyMap<string, unknown>): string | undefined {
+  let last: string | undefined
+  for (const key of map.keys()) last = key
+  return last
+}

@@ -1,0 +1,76 @@
+import type { Project } from '../contracts/records/project.ts'
+import type { Thread } from '../contracts/records/thread.ts'
+import type { RemoteHostClient } from './client/remoteHostClient.ts'
+import type { RemoteRouteHost } from './routing/routeHost.ts'
+
+/*
+ * What this folder needs of folders above it. It must not import them: they all stand on it. Start-up fills
+ * these with `fillRuntimePorts`; each is read when it is needed, so the order does not matter.
+ */
+
+export interface RuntimePorts {
+  /** Looks up a text by catalog id or message key. */
+  translate: (id: string, values?: Record<string, unknown>) => string
+  /** Any failure as one line for the user. */
+  translateErrorMessage: (error: unknown) => string
+  showDangerToast: (text: string) => void
+  captureException: (error: unknown, context: { featureArea: string }) => void
+
+  /** Finds the paired host that owns a row; none while no host is paired. */
+  routeHost: RemoteRouteHost | null
+  /** When set, every host client and event socket must be made by it. */
+  transportPolicy: RemoteTransportPolicy | null
+  /** The connection of the host that holds a row. */
+  hostAdapterOfRecord: (record: Project | Thread) => RecordHost | undefined
+  /** Files for a host on another machine, kept by the browser until they are sent. */
+  browserFiles: BrowserFiles | null
+}
+
+export interface RecordHost {
+  runsOnThisMachine: boolean
+  connectionKey?: string
+}
+
+export interface BrowserFiles {
+  pickFiles: (options?: object) => Promise<string[]>
+  importFiles: (files: readonly File[]) => Promise<string[]>
+  /** `saved` fails when the browser could not keep the file. */
+  stageClientDraftAsset: (blob: Blob, name: string) => { path: string; saved: Promise<unknown> }
+  clientDraftPersistenceError: (cause: unknown) => Error
+}
+
+/** Limits a page to hosts that somebody vouches for, such as the side panel of a browser extension. */
+export interface RemoteTransportPolicy {
+  client: (endpoint: string, accessToken?: string) => RemoteHostClient
+  socket: (url: string) => Promise<WebSocket>
+  isAuthorized: (endpoint: string, accessToken: string) => boolean
+  isCurrent: () => Promise<boolean>
+  retire: () => void
+  onRetire: (listener: () => void) => () => void
+}
+
+export const ports: RuntimePorts = {
+  translate: (id) => ENGLISH[id] ?? id,
+  translateErrorMessage: (error) => (error instanceof Error ? error.message : String(error)),
+  showDangerToast: (text) => console.error(text),
+  captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
+  routeHost: null,
+  transportPolicy: null,
+  hostAdapterOfRecord: () => undefined,
+  browserFiles: null,
+}
+
+export function fillRuntimePorts(filled: Partial<RuntimePorts>): void {
+  Object.assign(ports, filled)
+}
+
+export function text(id: string, values?: Record<string, unknown>): string {
+  return ports.translate(id, values)
+}
+
+/** For the time before the catalogs are loaded. */
+const ENGLISH: Record<string, string | undefined> = {
+  'remote.server.unreachable': "The host can't be reached. Check that it is running and connected.",
+  'supervisor.followUpQueue.unsupported': 'This thread does not support queued follow-ups.',
+  '9RrHh7': "This isn't available in this window.",
+}

@@ -1,0 +1,111 @@
+import type { ProjectLocation } from '../../contracts/records/location.ts'
+import { threadMentionLabel } from '../values/segments.ts'
+import { localIdOfRemoteThread, parseRemoteEntityId, type RemoteEntityKind } from '../values/remoteIds.ts'
+import type { RemoteRouteHost } from './routeHost.ts'
+
+/*
+ * A payload names its host in several places: by locations that carry `remoteServerId` and by composite ids.
+ * Here they are found, and turned into what the host itself calls them. Looked at are the payload's own
+ * members and the records of its lists; what lies deeper is content.
+ */
+
+export type Payload = Readonly<Record<string, unknown>>
+
+/** The paired hosts that a payload names, apart from the member that decided its owner. */
+export function namedDesktops(payload: Payload, ownerMember?: string): Set<string> {
+  const desktops = new Set<string>()
+  const visit = (record: Payload, skipped?: string) => {
+    for (const [key, value] of Object.entries(record)) {
+      if (key === skipped || key === 'segments') continue
+      const desktopId = isLocation(value) ? value.remoteServerId : ownerOfId(key, value)?.desktopId
+      if (desktopId) desktops.add(desktopId)
+      if (!Array.isArray(value)) continue
+      for (const element of value) if (isRecord(element)) visit(element)
+    }
+  }
+  visit(payload, ownerMember)
+  return desktops
+}
+
+/** The payload as the host that owns it expects it. */
+export function toRemoteProcedurePayload(payload: Payload): Payload {
+  return mapRecord(payload, (key, value) => {
+    if (isLocation(value)) {
+      const { remoteServerId: _, ...location } = value
+      return location
+    }
+    return ownerOfId(key, value)?.remoteId ?? value
+  })
+}
+
+/**
+ * Names a host in every location that names none. A window whose own back end is reached like a paired host
+ * uses it, so that its own projects find their way there too.
+ */
+export function withLocationsOn(desktopId: string, payload: Payload): Payload {
+  return mapRecord(payload, (_key, value) =>
+    isLocation(value) && !value.remoteServerId ? { ...value, remoteServerId: desktopId } : value,
+  )
+}
+
+/** An agent can look up threads of its own host only; it gets the others by name. */
+export function toHostThreadMentions<Segment>(
+  segments: readonly Segment[],
+  hostThreadId: (threadId: string) => string | undefined,
+): (Segment | { kind: 'text'; content: string })[] {
+  return segments.map((segment) => {
+    if (!isRecord(segment) || segment.kind !== 'thread' || typeof segment.threadId !== 'string')
+      return segment
+    const threadId = hostThreadId(segment.threadId)
+    if (threadId) return { ...segment, threadId }
+    const title = typeof segment.title === 'string' ? segment.title : undefined
+    return { kind: 'text', content: `@${threadMentionLabel({ threadId: segment.threadId, title })}` }
+  })
+}
+
+export function withHostThreadMentions(
+  payload: Payload,
+  desktopId: string,
+  routeHost: RemoteRouteHost | null,
+): Payload {
+  if (!Array.isArray(payload.segments)) return payload
+  const hostThreadId = (threadId: string) => {
+    const owner = routeHost?.resolveThreadOwner(threadId)
+    return owner?.desktopId === desktopId ? owner.remoteId : localIdOfRemoteThread(desktopId, threadId)
+  }
+  return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
+}
+
+export function isRecord(value: unknown): value is Payload {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** Told from environments, which have the same kinds, by its path. */
+export function isLocation(value: unknown): value is ProjectLocation {
+  if (!isRecord(value)) return false
+  return value.kind === 'wsl' ? 'linuxPath' in value : /^(posix|windows)$/.test(String(value.kind))
+}
+
+function mapRecord(record: Payload, map: (key: string, value: unknown) => unknown): Payload {
+  const entries = Object.entries(record).map(([key, value]) => {
+    const isList = Array.isArray(value) && key !== 'segments'
+    return [
+      key,
+      isList
+        ? value.map((element) => (isRecord(element) ? mapRecord(element, map) : element))
+        : map(key, value),
+    ]
+  })
+  return Object.fromEntries(entries) as Payload
+}
+
+function ownerOfId(key: string, value: unknown) {
+  const kind = idKind(key)
+  return kind && typeof value === 'string' ? parseRemoteEntityId(value, kind) : undefined
+}
+
+function idKind(key: string): RemoteEntityKind | undefined {
+  if (/(^t|T)hreadId$/.test(key)) return 'thread'
+  if (/(^p|P)rojectId$/.test(key)) return 'project'
+  return undefined
+}

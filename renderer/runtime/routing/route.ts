@@ -1,0 +1,123 @@
+import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
+import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { RemoteHostClient } from '../client/remoteHostClient.ts'
+import {
+  readBoundedHistoryItemsPage,
+  type HistoryItemsRequest,
+} from '../history/readViewedThreadHistoryPage.ts'
+import { projectRemoteFollowUpQueue, projectRemoteRuntimeItems } from '../values/remoteIds.ts'
+import { adaptRemoteProcedure } from './adapters.ts'
+import { procedureRouteEntry, type RouteHandlerKind } from './entries.ts'
+import { resolveRouteTarget, type RouteTarget } from './owners.ts'
+import { isRecord } from './payloadRewrite.ts'
+import { getManagedLoopbackRoute, getRouteHost, type RemoteRouteHost } from './routeHost.ts'
+import { shellOwnerFor, shellOwners } from './shellOwners.ts'
+import { unreachableHostError } from './unreachable.ts'
+
+export type RouteDecision = { kind: 'local' } | { kind: 'remote'; result: Promise<unknown> }
+
+/** Decides where a call runs, and runs it there if that is another host. Never throws. */
+export function routeProcedureCall(
+  procedure: string,
+  payload: unknown,
+  routeHost: RemoteRouteHost | null = getRouteHost(),
+): RouteDecision {
+  const entry = procedureRouteEntry(procedure)
+  if (!entry) return { kind: 'local' }
+  let target: RouteTarget | undefined
+  try {
+    target = resolveRouteTarget(entry.owner, payload, routeHost)
+  } catch (error) {
+    return { kind: 'remote', result: Promise.reject(error as Error) }
+  }
+  if (!target) return { kind: 'local' }
+  return { kind: 'remote', result: runOnOwner(procedure, entry.handler, target, routeHost) }
+}
+
+async function runOnOwner(
+  procedure: string,
+  handler: RouteHandlerKind,
+  target: RouteTarget,
+  routeHost: RemoteRouteHost | null,
+): Promise<unknown> {
+  const { desktopId } = target
+  const loopback = getManagedLoopbackRoute()
+  const isOverLoopback =
+    loopback !== null && loopback.isCurrent() && (target.managedLoopback || loopback.desktopId === desktopId)
+  if (target.managedLoopback && !isOverLoopback) throw unreachableHostError()
+  const host = isOverLoopback ? loopback.host : routeHost
+  if (!host) throw unreachableHostError()
+  const result = await host.withClient(desktopId, (client) =>
+    runHandler(handler, client, procedure, target, isOverLoopback),
+  )
+  // The window's own back end calls its threads and projects what the window calls them.
+  return isOverLoopback ? result : toLocalResult(procedure, result, target)
+}
+
+async function runHandler(
+  handler: RouteHandlerKind,
+  client: RemoteHostClient,
+  procedure: string,
+  target: RouteTarget,
+  isOverLoopback: boolean,
+): Promise<unknown> {
+  const { desktopId, payload } = target
+  switch (handler) {
+    case 'passthrough':
+      return client.callRemoteProcedure(procedure, payload)
+    case 'adapter': {
+      if (procedure === 'dbGetThreadRuntimeItemsPage') {
+        const connectionKey = isOverLoopback ? undefined : desktopId
+        const page = await readBoundedHistoryItemsPage(
+          client,
+          connectionKey,
+          payload as unknown as HistoryItemsRequest,
+        )
+        if (page) return page
+      }
+      return adaptRemoteProcedure(client, procedure as AdapterProcedureName, payload)
+    }
+    case 'thread-clipboard-image':
+      return client.uploadAttachment({
+        threadId: payload.threadId as string,
+        fileName: `clipboard-${crypto.randomUUID()}.${String(payload.extension)}`,
+        data: payload.data as Uint8Array<ArrayBuffer>,
+      })
+    case 'thread-handoff-context':
+      return client.uploadAttachment({
+        threadId: payload.threadId as string,
+        fileName: `handoff-context-${crypto.randomUUID()}.md`,
+        data: new TextEncoder().encode(payload.content as string),
+      })
+    case 'shell-start': {
+      const owner = shellOwnerFor(isOverLoopback ? 'managed-loopback' : 'paired', desktopId)
+      return shellOwners.start(payload.shellId as string, owner, () => client.startShell(payload))
+    }
+    case 'shell-close': {
+      const { terminalId, terminalKind } = target
+      if (!terminalId) return undefined
+      if (terminalKind === 'thread') return client.closeThread(terminalId)
+      const closed = await shellOwners.close(terminalId, () => client.closeShell({ threadId: terminalId }))
+      return closed.routed ? closed.result : undefined
+    }
+  }
+}
+
+/** Turns the ids in an answer into those of this window. */
+function toLocalResult(procedure: string, result: unknown, target: RouteTarget): unknown {
+  const { desktopId, projectedProjectId } = target
+  if (procedure === 'getThreadFollowUpQueue') {
+    return projectRemoteFollowUpQueue(desktopId, result as FollowUpQueue | null)
+  }
+  if (!isRecord(result)) return result
+  if (procedure === 'dbSetProjectNotes' && projectedProjectId) {
+    if (!isRecord(result.notes)) return result
+    return { ...result, notes: { ...result.notes, projectId: projectedProjectId } }
+  }
+  if (procedure === 'dbGetThreadRuntimeItemsPage' && Array.isArray(result.items)) {
+    return { ...result, items: projectRemoteRuntimeItems(desktopId, result.items as HostRuntimeItem[]) }
+  }
+  return projectedProjectId && typeof result.projectId === 'string'
+    ? { ...result, projectId: projectedProjectId }
+    : result
+}

@@ -1,0 +1,76 @@
+/** The host on which a shell was started. Owners compare by identity: there is one value for each host. */
+export interface ShellOwner {
+  readonly kind: 'paired' | 'managed-loopback'
+  readonly desktopId: string
+}
+
+/** Remembers where shells run: their ids, unlike those of threads, do not say it. */
+export class ShellOwnerRegistry<Owner = ShellOwner> {
+  readonly #records = new Map<string, { owner: Owner }>()
+
+  owner(shellId: string): Owner | undefined {
+    return this.#records.get(shellId)?.owner
+  }
+
+  /** Recorded before the start is sent, so that a close issued meanwhile finds the same host. */
+  async start<Result>(shellId: string, owner: Owner, start: () => Promise<Result>): Promise<Result> {
+    const record = { owner }
+    this.#records.set(shellId, record)
+    try {
+      return await start()
+    } catch (error) {
+      this.#drop(shellId, record)
+      throw error
+    }
+  }
+
+  async close<Result>(
+    shellId: string,
+    close: (owner: Owner) => Promise<Result>,
+  ): Promise<{ routed: false } | { routed: true; result: Result }> {
+    const record = this.#records.get(shellId)
+    if (!record) return { routed: false }
+    const result = await close(record.owner)
+    this.#drop(shellId, record)
+    return { routed: true, result }
+  }
+
+  release(shellId: string): void {
+    this.#records.delete(shellId)
+  }
+
+  releaseOwnedBy(owner: Owner): void {
+    for (const [shellId, record] of this.#records) if (record.owner === owner) this.#records.delete(shellId)
+  }
+
+  clear(): void {
+    this.#records.clear()
+  }
+
+  /** The id may have been started anew while we waited. */
+  #drop(shellId: string, record: { owner: Owner }): void {
+    if (this.#records.get(shellId) === record) this.#records.delete(shellId)
+  }
+}
+
+export const shellOwners = new ShellOwnerRegistry()
+
+const owners = new Map<string, ShellOwner>()
+
+export function shellOwnerFor(kind: ShellOwner['kind'], desktopId: string): ShellOwner {
+  const key = `${kind}:${desktopId}`
+  const owner = owners.get(key) ?? { kind, desktopId }
+  owners.set(key, owner)
+  return owner
+}
+
+/** The paired host that runs a shell; nothing for shells of this window's own host. */
+export function shellOwnerOf(shellId: string): string | undefined {
+  const owner = shellOwners.owner(shellId)
+  return owner?.kind === 'paired' ? owner.desktopId : undefined
+}
+
+/** When a host is removed from this window: its shells must not go on being sent there. */
+export function releaseShellsOfHost(desktopId: string): void {
+  shellOwners.releaseOwnedBy(shellOwnerFor('paired', desktopId))
+}

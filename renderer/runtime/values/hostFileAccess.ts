@@ -1,0 +1,36 @@
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { isRemoteHttpWebsocketTransport } from '../clientRuntime.ts'
+import { ports, type BrowserFiles } from '../ports.ts'
+
+/** How to reach files for a row's machine. Members that are missing: the host bridge does it. */
+export interface HostFileAccess {
+  pickFiles?: BrowserFiles['pickFiles']
+  importFiles?: BrowserFiles['importFiles']
+  /** Answers the path under which the image was kept. */
+  saveClipboardImage?: (image: { data: Uint8Array<ArrayBuffer>; extension: string }) => Promise<string>
+  canShowProjectEntryInExplorer?: boolean
+}
+
+export function resolveHostFileAccess(record: Project | Thread): HostFileAccess {
+  const host = ports.hostAdapterOfRecord(record)
+  const isOnThisMachine = !host || host.runsOnThisMachine || !host.connectionKey
+  if (isOnThisMachine && !isRemoteHttpWebsocketTransport()) return {}
+  const files = ports.browserFiles
+  if (!files) return {}
+  return {
+    pickFiles: files.pickFiles,
+    importFiles: files.importFiles,
+    canShowProjectEntryInExplorer: false,
+    async saveClipboardImage({ data, extension }) {
+      const blob = new Blob([data], { type: `image/${extension}` })
+      const asset = files.stageClientDraftAsset(blob, `clipboard.${extension}`)
+      try {
+        await asset.saved
+      } catch (error) {
+        throw files.clientDraftPersistenceError(error)
+      }
+      return asset.path
+    },
+  }
+}

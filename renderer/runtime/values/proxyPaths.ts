@@ -1,0 +1,52 @@
+/*
+ * A host forwards requests to the environments behind it. These guards keep a forwarded path inside the
+ * environment it was meant for, whatever later servers decode.
+ */
+
+export type EnvironmentProxyPathMatch =
+  | { kind: 'match'; environmentId: string; rawChildPath: string; rawQuery: string }
+  | { kind: 'invalid'; reason: 'shape' | 'traversal' }
+
+const PROXY_PREFIX = '/api/environments/'
+const ENVIRONMENT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/
+
+export function isUnsafeProxyChildPath(path: string): boolean {
+  if (path === '') return false
+  if (!path.startsWith('/') || path.startsWith('//')) return true
+  // `%25` before them: encoded twice, so that only the last server sees the dots or the slash.
+  if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
+  if (/[\u0000-\u001f\u007f]/.test(path)) return true
+  return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))
+}
+
+/** Nothing for a path that does not ask for an environment's proxy. */
+export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPathMatch | undefined {
+  const queryAt = request.indexOf('?')
+  const path = queryAt < 0 ? request : request.slice(0, queryAt)
+  if (!path.startsWith(PROXY_PREFIX)) return undefined
+  const rest = path.slice(PROXY_PREFIX.length)
+  const slash = rest.indexOf('/')
+  if (slash < 1) return undefined
+
+  const environmentId = rest.slice(0, slash)
+  const [first = ''] = rest.slice(slash + 1).split('/', 1)
+  if (first !== 'proxy') {
+    return isDotSegment(first) || /%2f|%5c|%2e/i.test(first)
+      ? { kind: 'invalid', reason: 'shape' }
+      : undefined
+  }
+  if (!ENVIRONMENT_ID.test(environmentId)) return { kind: 'invalid', reason: 'shape' }
+
+  const rawChildPath = rest.slice(slash + 1 + first.length) || '/'
+  if (isUnsafeProxyChildPath(rawChildPath)) return { kind: 'invalid', reason: 'traversal' }
+  return {
+    kind: 'match',
+    environmentId,
+    rawChildPath,
+    rawQuery: queryAt < 0 ? '' : request.slice(queryAt + 1),
+  }
+}
+
+function isDotSegment(segment: string): boolean {
+  return segment === '.' || segment === '..'
+}

@@ -1,0 +1,206 @@
+import type { HostRuntimeItem, FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { Project } from '../../contracts/records/project.ts'
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import { segmentPromptText } from './segments.ts'
+
+/*
+ * Rows of other hosts live in the same stores as our own, so each gets an id that names its host. Everything
+ * that comes from a paired host passes through here before it reaches a store.
+ */
+
+export type RemoteEntityKind = 'thread' | 'project'
+
+/** The host that holds a row, and the row's id there. `desktopId` is the key of the connection. */
+export interface RemoteOwnerRef {
+  desktopId: string
+  remoteId: string
+}
+
+const PREFIX = 'remote:'
+
+export function remoteThreadId(desktopId: string, threadId: string): string {
+  return `${PREFIX}${desktopId}:thread:${threadId}`
+}
+
+export function remoteProjectId(desktopId: string, projectId: string): string {
+  return `${PREFIX}${desktopId}:project:${projectId}`
+}
+
+export function parseRemoteEntityId(id: string, kind: RemoteEntityKind): RemoteOwnerRef | undefined {
+  if (!id.startsWith(PREFIX)) return undefined
+  const marker = `:${kind}:`
+  const at = id.indexOf(marker, PREFIX.length)
+  const remoteId = id.slice(at + marker.length)
+  return at > PREFIX.length && remoteId ? { desktopId: id.slice(PREFIX.length, at), remoteId } : undefined
+}
+
+export function isRemoteEntityId(id: string, kind: RemoteEntityKind): boolean {
+  return parseRemoteEntityId(id, kind) !== undefined
+}
+
+/** The host's own id of a thread, if the local id belongs to that host. */
+export function localIdOfRemoteThread(desktopId: string, localId: string): string | undefined {
+  const prefix = remoteThreadId(desktopId, '')
+  return localId.startsWith(prefix) ? localId.slice(prefix.length) || undefined : undefined
+}
+
+export function remoteOwnerOf(
+  record: { remoteServerId?: string; remoteId?: string } | null | undefined,
+): RemoteOwnerRef | undefined {
+  return record?.remoteServerId && record.remoteId
+    ? { desktopId: record.remoteServerId, remoteId: record.remoteId }
+    : undefined
+}
+
+export function projectRemoteProject(desktopId: string, project: Project): Project {
+  return {
+    ...project,
+    id: remoteProjectId(desktopId, project.id),
+    remoteServerId: desktopId,
+    remoteId: project.id,
+    location: { ...project.location, remoteServerId: desktopId },
+  }
+}
+
+export function projectRemoteThread(desktopId: string, thread: Thread): Thread {
+  const { parentThreadId, forkedFrom } = thread
+  return {
+    ...thread,
+    id: remoteThreadId(desktopId, thread.id),
+    remoteServerId: desktopId,
+    remoteId: thread.id,
+    projectId: remoteProjectId(desktopId, thread.projectId),
+    ...(parentThreadId && { parentThreadId: remoteThreadId(desktopId, parentThreadId) }),
+    ...(forkedFrom && {
+      forkedFrom: { ...forkedFrom, threadId: remoteThreadId(desktopId, forkedFrom.threadId) },
+    }),
+  }
+}
+
+export function projectRemoteThreadSnapshot(desktopId: string, snapshot: ThreadSnapshot): ThreadSnapshot {
+  return {
+    ...snapshot,
+    thread: projectRemoteThread(desktopId, snapshot.thread),
+    runtimeItems: projectRemoteRuntimeItems(desktopId, snapshot.runtimeItems),
+    ...('followUpQueue' in snapshot && {
+      followUpQueue: projectRemoteFollowUpQueue(desktopId, snapshot.followUpQueue),
+    }),
+  }
+}
+
+export function projectRemoteRuntimeItems<Item extends Pick<HostRuntimeItem, 'type' | 'payload'>>(
+  desktopId: string,
+  items: readonly Item[],
+): Item[] {
+  return items.map((item) => (item.type === 'user_message' ? withLocalContent(desktopId, item) : item))
+}
+
+export function projectRemoteFollowUpQueue(
+  desktopId: string,
+  queue: FollowUpQueue | null | undefined,
+): FollowUpQueue | null {
+  if (!Array.isArray(queue?.items)) return null
+  return {
+    ...queue,
+    items: queue.items.map((item) =>
+      item.segments ? { ...item, segments: localSegments(desktopId, item.segments) as unknown[] } : item,
+    ),
+  }
+}
+
+/** Works on events as they came, before anything checked them: what has another form passes unchanged. */
+export function projectRemoteThreadEvent<Event>(desktopId: string, event: Event): Event {
+  return (isRecord(event) ? localThreadEvent(desktopId, event) : event) as Event
+}
+
+/** A prompt for an agent of this machine names threads of other hosts in words only. */
+export function flattenRemoteThreadMentions(segments: readonly PromptSegment[]): PromptSegment[] {
+  return segments.map((segment) =>
+    segment.kind === 'thread' && isRemoteEntityId(segment.threadId, 'thread')
+      ? { kind: 'text', content: segmentPromptText(segment) }
+      : segment,
+  )
+}
+
+export function localizeThreadMentions(
+  thread: Pick<Thread, 'id' | 'remoteServerId'>,
+  segments: PromptSegment[] | undefined,
+): PromptSegment[] | undefined {
+  const isRemote = thread.remoteServerId !== undefined || isRemoteEntityId(thread.id, 'thread')
+  return !segments || isRemote ? segments : flattenRemoteThreadMentions(segments)
+}
+
+function localThreadEvent(desktopId: string, event: Fields): Fields {
+  const batch = (value: Fields) => ({
+    ...withLocalThreadId(desktopId, value),
+    ...(Array.isArray(value.events) && {
+      events: value.events.map((each) => localRuntimeEvent(desktopId, each)),
+    }),
+  })
+  switch (event.type) {
+    case 'thread-runtime-events-multi':
+      if (!Array.isArray(event.batches)) break
+      return {
+        ...withLocalThreadId(desktopId, event),
+        batches: event.batches.map((each) => (isRecord(each) ? batch(each) : each)),
+      }
+    case 'thread-runtime-events':
+      return batch(event)
+    case 'thread-runtime-event':
+      return {
+        ...withLocalThreadId(desktopId, event),
+        ...(event.event !== undefined && { event: localRuntimeEvent(desktopId, event.event) }),
+      }
+    case 'thread-follow-up-queue':
+      return {
+        ...withLocalThreadId(desktopId, event),
+        queue: projectRemoteFollowUpQueue(desktopId, event.queue as FollowUpQueue | null),
+      }
+    case 'thread-pending-steer': {
+      const { pending } = event
+      if (!isRecord(pending) || !('segments' in pending)) break
+      return {
+        ...withLocalThreadId(desktopId, event),
+        pending: { ...pending, segments: localSegments(desktopId, pending.segments) },
+      }
+    }
+  }
+  return withLocalContent(desktopId, withLocalThreadId(desktopId, event))
+}
+
+function localRuntimeEvent(desktopId: string, event: unknown): unknown {
+  return isRecord(event) ? withLocalContent(desktopId, withLocalThreadId(desktopId, event)) : event
+}
+
+function withLocalThreadId(desktopId: string, event: Fields): Fields {
+  return typeof event.threadId === 'string'
+    ? { ...event, threadId: remoteThreadId(desktopId, event.threadId) }
+    : event
+}
+
+/** Messages keep their prompt's mentions in the payload's `content`. */
+function withLocalContent<Value extends { payload?: unknown }>(desktopId: string, value: Value): Value {
+  const { payload } = value
+  if (!isRecord(payload) || !Array.isArray(payload.content)) return value
+  return { ...value, payload: { ...payload, content: localSegments(desktopId, payload.content) } }
+}
+
+function localSegments(desktopId: string, segments: unknown): unknown {
+  if (!Array.isArray(segments)) return segments
+  return segments.map((segment: unknown) =>
+    isRecord(segment) &&
+    segment.kind === 'thread' &&
+    typeof segment.threadId === 'string' &&
+    !isRemoteEntityId(segment.threadId, 'thread')
+      ? { ...segment, threadId: remoteThreadId(desktopId, segment.threadId) }
+      : segment,
+  )
+}
+
+type Fields = Record<string, unknown>
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

@@ -1,0 +1,123 @@
+import type {
+  DiffCommentSegment,
+  MessageContentPart,
+  PromptSegment,
+} from '../../contracts/records/promptSegment.ts'
+import type { SlashCommand } from '../../contracts/records/thread.ts'
+import { isImageFile, mimeTypeForPath, pathBaseName } from './fileTypes.ts'
+import { localFileUrl } from './fileUrls.ts'
+
+export type SkillSegment = Extract<PromptSegment, { kind: 'skill' }>
+export type ThreadSegment = Extract<PromptSegment, { kind: 'thread' }>
+export type SkillInvocationStyle = 'dollar' | 'skill' | 'prompt' | 'slash'
+
+export function threadMentionLabel(segment: { threadId: string; title?: string }): string {
+  return segment.title || segment.threadId
+}
+
+export function reviewCommentLocation(comment: DiffCommentSegment, baseNameOnly = false): string {
+  const path = baseNameOnly ? pathBaseName(comment.path) : comment.path
+  return `${path}:${comment.side === 'old' ? '-' : '+'}${comment.lineNumber}`
+}
+
+/** Agents read this text, so it stays English in every language. */
+export function reviewCommentText(comment: DiffCommentSegment): string {
+  const state = comment.staged ? 'staged' : 'unstaged'
+  return `Review comment on ${reviewCommentLocation(comment)} (${state}):\n${comment.body.trim()}`
+}
+
+export function segmentPromptText(segment: PromptSegment): string {
+  switch (segment.kind) {
+    case 'text':
+      return segment.content
+    case 'file':
+    case 'attachment':
+      return `@${segment.path}`
+    case 'skill':
+      return segment.invocation
+    case 'mcp':
+      return `@${segment.name}`
+    case 'thread':
+      return `@${threadMentionLabel(segment)}`
+    case 'diff_comment':
+      return reviewCommentText(segment)
+  }
+}
+
+/** Agents differ in how a prompt calls a skill. */
+export function skillInvocationText(style: SkillInvocationStyle, name: string): string {
+  switch (style) {
+    case 'dollar':
+      return `$${name}`
+    case 'skill':
+      return `/skill:${name}`
+    case 'prompt':
+      return `Use the ${name} skill.`
+    case 'slash':
+      return `/${name}`
+  }
+}
+
+/** The chip for a slash command that stands for a skill; none for other commands. */
+export function skillSegmentFromFields(fields: Partial<SlashCommand>): SkillSegment | undefined {
+  const { skillName, skillInvocation, skillProvider, skillScope, skillPath, pluginId, pluginName } = fields
+  if (!skillName || !skillInvocation || !skillProvider || !skillScope) return undefined
+  return {
+    kind: 'skill',
+    name: skillName,
+    ...(skillPath && { path: skillPath }),
+    invocation: skillInvocation,
+    provider: skillProvider,
+    scope: skillScope,
+    ...(pluginId && { pluginId }),
+    ...(pluginName && { pluginName }),
+  }
+}
+
+export function hasPromptContent(text: string, segments: readonly PromptSegment[] = []): boolean {
+  return text.trim() !== '' || segments.some((segment) => segment.kind === 'attachment')
+}
+
+/** What a sent prompt looks like as a message of the timeline. */
+export function segmentsToMessageContent(
+  text: string,
+  segments: readonly PromptSegment[] = [],
+): MessageContentPart[] {
+  const parts = segments.flatMap(contentPart)
+  if (parts.length > 0) return parts
+  return text.trim() === '' ? [] : [{ kind: 'text', text }]
+}
+
+function contentPart(segment: PromptSegment): MessageContentPart[] {
+  switch (segment.kind) {
+    case 'text':
+      return segment.content === '' ? [] : [{ kind: 'text', text: segment.content }]
+    case 'skill': {
+      const { name, invocation, pluginId, pluginName } = segment
+      return [
+        { kind: 'skill', name, invocation, ...(pluginId && { pluginId }), ...(pluginName && { pluginName }) },
+      ]
+    }
+    case 'diff_comment':
+      return [{ ...segment }]
+    case 'mcp':
+      return [{ kind: 'mcp', name: segment.name }]
+    case 'thread':
+      return [{ kind: 'thread', threadId: segment.threadId, title: segment.title ?? '' }]
+    case 'file':
+      return [{ kind: 'file', path: segment.path, name: pathBaseName(segment.path), source: 'mention' }]
+    case 'attachment': {
+      const { path, mimeType } = segment
+      const named = { path, name: pathBaseName(path), source: 'attachment' as const }
+      if (!isImageFile(path, mimeType)) return [{ kind: 'file', ...named, ...(mimeType && { mimeType }) }]
+      return [
+        {
+          kind: 'image',
+          mimeType: mimeType || mimeTypeForPath(path) || 'image/*',
+          dataUrl: localFileUrl(path),
+          ...named,
+        },
+      ]
+    }
+  }
+}
