@@ -1,0 +1,136 @@
+import type * as z from 'zod'
+import { BOUNDED_READS } from '../../contracts/wire/names.ts'
+import type { HostRequests } from './core.ts'
+import { RemoteRequestError } from './errors.ts'
+
+/** A host that doesn't know bounded reads yet answers in its own way; nothing is promised about that page. */
+export type BoundedReadResult<Page> =
+  | { negotiation: 'bounded'; page: Page }
+  | { negotiation: 'legacy'; page: Partial<Page> }
+
+export type BoundedReadErrorCode =
+  | 'reads_echo_absent_after_negotiation'
+  | 'reads_echo_mismatch'
+  | 'bounded_response_invalid'
+  | 'route_unavailable'
+  | 'cursor_mismatch'
+  | 'invalid_request'
+
+/** A host broke a promise of bounded reads, or doesn't serve them. */
+export class BoundedReadError extends Error {
+  override name = 'BoundedReadError'
+  readonly code: BoundedReadErrorCode
+
+  constructor(code: BoundedReadErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options)
+    this.code = code
+  }
+}
+
+export function isBoundedReadError(error: unknown): error is BoundedReadError {
+  return error instanceof BoundedReadError
+}
+
+/** The same without the requests that this client refused to send. */
+export function isBoundedReadProtocolError(error: unknown): error is BoundedReadError {
+  return isBoundedReadError(error) && error.code !== 'invalid_request'
+}
+
+/** Shows that a host keeps to bounded reads: any page it has answered in that way. */
+export type BoundedReadProof = { reads?: unknown }
+
+/** Sent with every bounded read that wants them. */
+export type ByteLimits = { maxBytes?: number; maxDecodeBytes?: number }
+
+export type BoundedRead<Schema extends z.ZodType> = {
+  path: string
+  record: Schema
+  /** Names the answer in errors. */
+  what: string
+  /** Only hosts that declare this read are asked, so that a missing route is news. */
+  declaredOnly?: boolean
+  body?: unknown
+  signal?: AbortSignal
+}
+
+/** For hosts that are known to serve this read. */
+export async function readBounded<Schema extends z.ZodType>(
+  client: HostRequests,
+  read: BoundedRead<Schema>,
+): Promise<z.output<Schema>> {
+  return checkBoundedReadsEcho(await requestBounded(client, read), read.record, read.what)
+}
+
+/** For the first read of a host that may not know bounded reads. */
+export async function negotiateBounded<Schema extends z.ZodType>(
+  client: HostRequests,
+  read: BoundedRead<Schema>,
+): Promise<BoundedReadResult<z.output<Schema>>> {
+  const answer = await requestBounded(client, read)
+  if (echoOf(answer) === undefined) {
+    return { negotiation: 'legacy', page: answer as Partial<z.output<Schema>> }
+  }
+  return { negotiation: 'bounded', page: checkBoundedReadsEcho(answer, read.record, read.what) }
+}
+
+export function checkBoundedReadsEcho<Schema extends z.ZodType>(
+  answer: unknown,
+  record: Schema,
+  what: string,
+): z.output<Schema> {
+  const echo = echoOf(answer)
+  if (echo === undefined) {
+    throw new BoundedReadError(
+      'reads_echo_absent_after_negotiation',
+      `The host omitted the bounded reads echo on a ${what} response after negotiation.`,
+    )
+  }
+  if (echo !== BOUNDED_READS) {
+    throw new BoundedReadError(
+      'reads_echo_mismatch',
+      `The host echoed an unknown reads capability ("${echo}") on a ${what} response.`,
+    )
+  }
+  const read = record.safeParse(answer)
+  if (read.success) return read.data
+  throw new BoundedReadError(
+    'bounded_response_invalid',
+    `The host echoed ${BOUNDED_READS} but sent a ${what} response missing required bounded fields.`,
+    { cause: read.error },
+  )
+}
+
+async function requestBounded(
+  client: HostRequests,
+  { path, what, declaredOnly = false, body, signal }: BoundedRead<z.ZodType>,
+): Promise<unknown> {
+  try {
+    return await client.requestJson(path, { method: body === undefined ? 'GET' : 'POST', body, signal })
+  } catch (error) {
+    throw mapBoundedRouteError(error, what, declaredOnly)
+  }
+}
+
+export function mapBoundedRouteError(error: unknown, what: string, declaredOnly: boolean): unknown {
+  if (!(error instanceof RemoteRequestError)) return error
+  const { status, code } = error
+  const cause = { cause: error }
+  if (status === 400 && code === 'invalid_reads_capability') {
+    const message = `The host does not serve the bounded ${what} route.`
+    return new BoundedReadError('route_unavailable', message, cause)
+  }
+  if (status === 400 && (code === 'invalid_thread_cursor' || code === 'invalid_project_cursor')) {
+    const message = `The host rejected the bounded ${what} cursor; restart the bounded walk.`
+    return new BoundedReadError('cursor_mismatch', message, cause)
+  }
+  if (status === 404 && declaredOnly) {
+    const message = `The host predates the bounded ${what} route.`
+    return new BoundedReadError('route_unavailable', message, cause)
+  }
+  return error
+}
+
+function echoOf(answer: unknown): string | undefined {
+  if (typeof answer !== 'object' || answer === null || !('reads' in answer)) return undefined
+  return typeof answer.reads === 'string' ? answer.reads : JSON.stringify(answer.reads)
+}

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest'
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { encodeInventoryCursor, encodeThreadListCursor } from '../../contracts/wire/cursors.ts'
+import { isBoundedReadProtocolError } from './boundedReads.ts'
+import { HostCatalog } from './catalog.ts'
+import { startTestHost, routes, type TestAnswer, type TestHandler } from './testHost.ts'
+
+const reads = 'bounded-v1'
+
+const thread = (id: string): Thread => ({
+  id,
+  projectId: 'p1',
+  title: id,
+  agentKind: 'practice',
+  config: { model: 'm' },
+  status: 'idle',
+  attention: 'none',
+  canResumeWithConfig: true,
+  archived: false,
+  done: false,
+  starred: false,
+  presentationMode: 'gui',
+  createdAt: '2026-01-01T00:00:00.000Z',
+  updatedAt: '2026-01-01T00:00:00.000Z',
+})
+const project: Project = {
+  id: 'p1',
+  name: 'repo',
+  location: { kind: 'posix', path: '/repo' },
+  createdAt: '2026-01-01T00:00:00.000Z',
+}
+const shell = { projects: [project], workspaces: [], snapshotSeq: 4, snapshotEpoch: 'e1' }
+
+async function catalogOf(table: Record<string, TestAnswer | TestHandler>) {
+  const host = await startTestHost(routes(table))
+  return { client: new HostCatalog(host.endpoint, 'token'), requests: host.requests }
+}
+
+test('a snapshot in pages comes back whole', async () => {
+  const pages: Record<string, object> = {
+    a: { threads: [thread('t2')], runtimeSummariesByThread: { t1: 'newer' }, nextCursor: 'b' },
+    b: { threads: [thread('t3')], nextCursor: null },
+  }
+  const { client, requests } = await catalogOf({
+    'GET /api/snapshot': {
+      json: {
+        ...shell,
+        threads: [thread('t1')],
+        runtimeSummariesByThread: { t1: 'older' },
+        threadsNextCursor: 'a',
+      },
+    },
+    'GET /api/threads': ({ line }) => ({ json: pages[line.at(-1) ?? ''] }),
+  })
+  expect(await client.snapshot({ threadListPageLimit: 1 })).toMatchObject({
+    threads: [{ id: 't1' }, { id: 't2' }, { id: 't3' }],
+    runtimeSummariesByThread: { t1: 'newer' },
+    threadsNextCursor: null,
+    snapshotSeq: 4,
+  })
+  expect(requests.map(({ line }) => line)).toEqual([
+    'GET /api/snapshot?threadLimit=1',
+    'GET /api/threads?limit=1&cursor=a',
+    'GET /api/threads?limit=1&cursor=b',
+  ])
+})
+
+test('a repeated cursor is an error, not a shorter list', async () => {
+  const { client } = await catalogOf({
+    'GET /api/snapshot': { json: { ...shell, threads: [], threadsNextCursor: 'a' } },
+    'GET /api/threads': { json: { threads: [thread('t1')], nextCursor: 'a' } },
+  })
+  await expect(client.snapshot()).rejects.toMatchObject({ status: 502, code: 'thread_list_cursor_loop' })
+})
+
+test('a host without bounded reads shows it on the first page, and must not forget them later', async () => {
+  const { client } = await catalogOf({ 'GET /api/threads': { json: { threads: [], nextCursor: null } } })
+  expect(await client.boundedThreadListPage()).toMatchObject({ negotiation: 'legacy' })
+  await expect(client.boundedThreadListPage({ after: { reads } })).rejects.toMatchObject({
+    code: 'reads_echo_absent_after_negotiation',
+  })
+})
+
+const cursorOf = (frontier: string) => encodeInventoryCursor('thread', { id: 't1', frontier })
+
+test.each([
+  ['an unknown echo', { reads: 'bounded-v2' }, 'reads_echo_mismatch'],
+  ['missing rows', { reads, nextCursor: null }, 'bounded_response_invalid'],
+  ['no frontier', { reads, threads: [thread('t1')], nextCursor: null }, 'bounded_response_invalid'],
+  [
+    'a cursor beyond its frontier',
+    { reads, threads: [thread('t1')], nextCursor: cursorOf('9'), inventoryFrontier: '5' },
+    'bounded_response_invalid',
+  ],
+  [
+    'a cursor of another list',
+    { reads, threads: [thread('t1')], nextCursor: 'tm1.e30', inventoryFrontier: '5' },
+    'bounded_response_invalid',
+  ],
+])('the first page of an inventory with %s is refused', async (_name, json, code) => {
+  const { client } = await catalogOf({ 'GET /api/threads': { json } })
+  const page = client.boundedThreadListPage({ mode: 'inventory' })
+  await expect(page).rejects.toSatisfy(isBoundedReadProtocolError)
+  await expect(page).rejects.toMatchObject({ code })
+})
+
+test.each([
+  [{ reads, threads: [], nextCursor: null }],
+  [{ reads, threads: [thread('t1')], nextCursor: cursorOf('5'), inventoryFrontier: '5' }],
+])('a sound first page of an inventory passes', async (json) => {
+  const { client } = await catalogOf({ 'GET /api/threads': { json } })
+  expect(await client.boundedThreadListPage({ mode: 'inventory' })).toEqual({
+    negotiation: 'bounded',
+    page: json,
+  })
+})
+
+test('hosts refuse bounded reads in three ways', async () => {
+  const refuse = (code: string): TestAnswer => ({ status: 400, json: { error: { code, message: 'No.' } } })
+  const unknown = await catalogOf({})
+  await expect(unknown.client.boundedProjectListPage()).rejects.toMatchObject({ code: 'route_unavailable' })
+  await expect(unknown.client.boundedThreadListPage()).rejects.toMatchObject({ status: 404 })
+
+  const unaware = await catalogOf({ 'GET /api/snapshot': refuse('invalid_reads_capability') })
+  await expect(unaware.client.boundedShellSnapshot()).rejects.toMatchObject({ code: 'route_unavailable' })
+
+  const strict = await catalogOf({ 'GET /api/threads': refuse('invalid_thread_cursor') })
+  const cursor = encodeThreadListCursor({ order: 'manual', id: 't1', sortOrder: 1 })
+  await expect(strict.client.boundedThreadListPage({ cursor, after: { reads } })).rejects.toMatchObject({
+    code: 'cursor_mismatch',
+  })
+})
+
+test('what a host could only refuse is not sent', async () => {
+  const { client, requests } = await catalogOf({})
+  const cursor = encodeThreadListCursor({ order: 'updated', id: 't1', updatedAt: 'now' })
+  const ids = Array.from({ length: 201 }, (_, index) => `t${index}`)
+  await expect(client.boundedThreadListPage({ cursor })).rejects.toThrow('pass the bounded page it came from')
+  await expect(client.boundedThreadListPage({ cursor, after: { reads } })).rejects.toThrow(
+    'another mode or order',
+  )
+  await expect(client.boundedProjectListPage({ cursor })).rejects.toThrow('another mode or order')
+  for (const threadIds of [ids, ['t1', 't1']]) {
+    await expect(client.boundedCatalogMembership({ threadIds, projectIds: [] })).rejects.toMatchObject({
+      code: 'invalid_request',
+    })
+  }
+  expect(requests).toHaveLength(0)
+})
+
+test('a membership answer about other rows is refused', async () => {
+  const { client } = await catalogOf({
+    'POST /api/catalog/membership': {
+      json: { reads, existingThreadIds: ['t1', 't9'], existingProjectIds: [] },
+    },
+  })
+  await expect(
+    client.boundedCatalogMembership({ threadIds: ['t1', 't2'], projectIds: [] }),
+  ).rejects.toMatchObject({ code: 'bounded_response_invalid' })
+})

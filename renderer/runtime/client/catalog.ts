@@ -1,0 +1,302 @@
+import {
+  BoundedProjectListPageSchema,
+  BoundedShellSnapshotSchema,
+  BoundedThreadListPageSchema,
+  CatalogMembershipRequestSchema,
+  CatalogMembershipSchema,
+  HostSnapshotSchema,
+  ThreadListPageSchema,
+  type BoundedProjectListPage,
+  type BoundedShellSnapshot,
+  type BoundedThreadListPage,
+  type CatalogMembership,
+  type CatalogMembershipRequest,
+  type HostSnapshot,
+  type ThreadListPage,
+} from '../../contracts/records/catalogPages.ts'
+import {
+  CursorDecodeError,
+  decodeInventoryCursor,
+  decodeProjectListCursor,
+  decodeThreadListCursor,
+  type ThreadListOrder,
+} from '../../contracts/wire/cursors.ts'
+import { BOUNDED_READS } from '../../contracts/wire/names.ts'
+import { LIST_PAGE_LIMIT, pageLimit } from '../../contracts/wire/readLimits.ts'
+import { withQuery } from './apiPath.ts'
+import {
+  BoundedReadError,
+  negotiateBounded,
+  readBounded,
+  type BoundedReadProof,
+  type BoundedReadResult,
+  type ByteLimits,
+} from './boundedReads.ts'
+import { RemoteRequestError } from './errors.ts'
+import { HostSession } from './tokens.ts'
+
+/** `page`: in an order, to show. `inventory`: every row up to a frontier that the first page fixes. */
+export type ListMode = 'page' | 'inventory'
+
+export type ShellSnapshotOptions = ByteLimits & {
+  order?: ThreadListOrder
+  threadLimit?: number
+  projectLimit?: number
+  summaries?: boolean
+  signal?: AbortSignal
+}
+
+export type ThreadListOptions = ByteLimits & {
+  mode?: ListMode
+  order?: ThreadListOrder
+  limit?: number
+  summaries?: boolean
+  /** Goes on where another page ended, which `after` must be. */
+  cursor?: string
+  after?: BoundedReadProof
+  signal?: AbortSignal
+}
+
+export type ProjectListOptions = ByteLimits & {
+  mode?: ListMode
+  projectLimit?: number
+  cursor?: string
+  signal?: AbortSignal
+}
+
+/** Reads a host's projects and threads, as a whole or in pages of an agreed size. */
+export class HostCatalog extends HostSession {
+  /** Everything at once, for hosts that serve no bounded reads. */
+  async snapshot({
+    threadListPageLimit: limit,
+  }: { threadListPageLimit?: number } = {}): Promise<HostSnapshot> {
+    const snapshot = await this.ask({
+      path: withQuery('/api/snapshot', { threadLimit: limit }),
+      record: HostSnapshotSchema,
+      label: 'snapshot',
+    })
+    if (!snapshot.threadsNextCursor) return snapshot
+
+    const threads = [...snapshot.threads]
+    const runtimeSummariesByThread = { ...snapshot.runtimeSummariesByThread }
+    let { gitSummariesByThread } = snapshot
+    let cursor: string | null | undefined = snapshot.threadsNextCursor
+    const seen = new Set<string>()
+    while (cursor) {
+      if (seen.has(cursor)) {
+        throw new RemoteRequestError(
+          'The server repeated a thread-list cursor; the thread list may be incomplete.',
+          502,
+          'thread_list_cursor_loop',
+        )
+      }
+      seen.add(cursor)
+      const page: ThreadListPage = await this.ask({
+        path: withQuery('/api/threads', { limit, cursor }),
+        record: ThreadListPageSchema,
+        label: 'thread list page',
+      })
+      threads.push(...page.threads)
+      Object.assign(runtimeSummariesByThread, page.runtimeSummariesByThread)
+      if (page.gitSummariesByThread) {
+        gitSummariesByThread = { ...gitSummariesByThread, ...page.gitSummariesByThread }
+      }
+      cursor = page.nextCursor
+    }
+    return {
+      ...snapshot,
+      threads,
+      runtimeSummariesByThread,
+      ...(gitSummariesByThread && { gitSummariesByThread }),
+      threadsNextCursor: null,
+    }
+  }
+
+  /** The newest part of the catalog, in one answer of limited size. */
+  boundedShellSnapshot({
+    order = 'manual',
+    threadLimit,
+    projectLimit,
+    summaries = false,
+    maxBytes,
+    maxDecodeBytes,
+    signal,
+  }: ShellSnapshotOptions = {}): Promise<BoundedReadResult<BoundedShellSnapshot>> {
+    return negotiateBounded(this, {
+      path: withQuery('/api/snapshot', {
+        reads: BOUNDED_READS,
+        order,
+        threadLimit: pageLimit(threadLimit, LIST_PAGE_LIMIT),
+        projectLimit: pageLimit(projectLimit, LIST_PAGE_LIMIT),
+        summaries,
+        maxBytes,
+        maxDecodeBytes,
+      }),
+      record: BoundedShellSnapshotSchema,
+      what: 'shell snapshot',
+      signal,
+    })
+  }
+
+  async boundedThreadListPage({
+    mode = 'page',
+    order = 'manual',
+    limit,
+    summaries = false,
+    cursor,
+    after,
+    maxBytes,
+    maxDecodeBytes,
+    signal,
+  }: ThreadListOptions = {}): Promise<BoundedReadResult<BoundedThreadListPage>> {
+    if (cursor !== undefined) {
+      if (!after) {
+        throw new Error(
+          'A bounded thread-list cursor is a continuation: pass the bounded page it came from as `after`.',
+        )
+      }
+      refuseForeignCursor('thread', () =>
+        mode === 'inventory'
+          ? Boolean(decodeInventoryCursor('thread', cursor))
+          : decodeThreadListCursor(cursor).order === order,
+      )
+    }
+    const read = {
+      path: withQuery('/api/threads', {
+        reads: BOUNDED_READS,
+        mode,
+        ...(mode === 'page' && { order, summaries }),
+        limit: pageLimit(limit, LIST_PAGE_LIMIT),
+        cursor,
+        maxBytes,
+        maxDecodeBytes,
+      }),
+      record: BoundedThreadListPageSchema,
+      what: 'thread list page',
+      signal,
+    }
+    const result: BoundedReadResult<BoundedThreadListPage> = after
+      ? { negotiation: 'bounded', page: await readBounded(this, read) }
+      : await negotiateBounded(this, read)
+    if (result.negotiation === 'bounded' && mode === 'inventory' && cursor === undefined) {
+      const { threads, nextCursor, inventoryFrontier } = result.page
+      checkInventoryFrontier('thread', threads.length > 0, nextCursor, inventoryFrontier)
+    }
+    return result
+  }
+
+  async boundedProjectListPage({
+    mode = 'page',
+    projectLimit,
+    cursor,
+    maxBytes,
+    maxDecodeBytes,
+    signal,
+  }: ProjectListOptions = {}): Promise<BoundedProjectListPage> {
+    if (cursor !== undefined) {
+      refuseForeignCursor('project', () =>
+        Boolean(
+          mode === 'inventory' ? decodeInventoryCursor('project', cursor) : decodeProjectListCursor(cursor),
+        ),
+      )
+    }
+    const page = await readBounded(this, {
+      path: withQuery('/api/projects', {
+        reads: BOUNDED_READS,
+        mode,
+        ...(mode === 'page' && { order: 'manual' }),
+        projectLimit: pageLimit(projectLimit, LIST_PAGE_LIMIT),
+        cursor,
+        maxBytes,
+        maxDecodeBytes,
+      }),
+      record: BoundedProjectListPageSchema,
+      what: 'project list page',
+      declaredOnly: true,
+      signal,
+    })
+    if (mode === 'inventory' && cursor === undefined) {
+      const { projects, projectsNextCursor, inventoryFrontier } = page
+      checkInventoryFrontier('project', projects.length > 0, projectsNextCursor, inventoryFrontier)
+    }
+    return page
+  }
+
+  /** Which of these rows still exist. Rows that are missing in the answer may be deleted here. */
+  async boundedCatalogMembership(
+    request: CatalogMembershipRequest,
+    options: { signal?: AbortSignal } = {},
+  ): Promise<CatalogMembership> {
+    refuseInvalidMembershipRequest(request)
+    const membership = await readBounded(this, {
+      path: '/api/catalog/membership',
+      body: request,
+      record: CatalogMembershipSchema,
+      what: 'catalog membership',
+      declaredOnly: true,
+      ...options,
+    })
+    const answersRequest =
+      membership.existingThreadIds.every((id) => request.threadIds.includes(id)) &&
+      membership.existingProjectIds.every((id) => request.projectIds.includes(id))
+    if (answersRequest) return membership
+    throw new BoundedReadError(
+      'bounded_response_invalid',
+      'The host answered a catalog membership request with ids that were not asked about.',
+    )
+  }
+}
+
+function refuseInvalidMembershipRequest(request: CatalogMembershipRequest): void {
+  if (!CatalogMembershipRequestSchema.safeParse(request).success) {
+    throw new BoundedReadError(
+      'invalid_request',
+      'A catalog membership request accepts at most 200 threadIds and 200 projectIds.',
+    )
+  }
+  for (const list of ['threadIds', 'projectIds'] as const) {
+    if (new Set(request[list]).size < request[list].length) {
+      throw new BoundedReadError('invalid_request', `${list} must be unique.`)
+    }
+  }
+}
+
+/** A cursor of another list would read on in the wrong place. */
+function refuseForeignCursor(kind: 'thread' | 'project', belongs: () => boolean): void {
+  try {
+    if (belongs()) return
+  } catch (error) {
+    if (!(error instanceof CursorDecodeError)) throw error
+  }
+  throw new Error(`This bounded ${kind}-list cursor belongs to another mode or order: start a new walk.`)
+}
+
+/** The first page of a walk must fix the frontier that its cursor keeps to. */
+function checkInventoryFrontier(
+  kind: 'thread' | 'project',
+  hasRows: boolean,
+  nextCursor: string | null,
+  frontier: string | undefined,
+): void {
+  if (hasRows && frontier === undefined) {
+    throw new BoundedReadError(
+      'bounded_response_invalid',
+      `The first bounded ${kind} inventory page omitted its inventoryFrontier.`,
+    )
+  }
+  if (nextCursor === null || frontier === undefined) return
+  if (frontierOf(kind, nextCursor) === frontier) return
+  throw new BoundedReadError(
+    'bounded_response_invalid',
+    `The bounded ${kind} inventory cursor frontier disagrees with inventoryFrontier.`,
+  )
+}
+
+function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefined {
+  try {
+    return decodeInventoryCursor(kind, cursor).frontier
+  } catch {
+    // A cursor that can't be read agrees with nothing.
+    return undefined
+  }
+}
