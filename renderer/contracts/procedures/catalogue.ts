@@ -2,6 +2,10 @@ import type * as z from 'zod'
 import type { ProcedureDescriptor } from './define.ts'
 import { agentCredentialProcedures } from './groups/agentCredentials.ts'
 import { agentProcedures } from './groups/agents.ts'
+import { clientDatabaseProcedures } from './groups/clientDatabase.ts'
+import { experimentProcedures } from './groups/experiments.ts'
+import { forgeProcedures } from './groups/forge.ts'
+import { forgeCommandLineProcedures } from './groups/forgeCommandLine.ts'
 import { gitProcedures } from './groups/git.ts'
 import { hexVoiceProcedures } from './groups/hexVoice.ts'
 import { hostFunctions } from './groups/hostFunctions.ts'
@@ -17,6 +21,10 @@ export const ProcedureCatalogue = {
   ...threadVoiceProcedures,
   ...hexVoiceProcedures,
   ...gitProcedures,
+  ...forgeCommandLineProcedures,
+  ...forgeProcedures,
+  ...clientDatabaseProcedures,
+  ...experimentProcedures,
 }
 
 type Catalogue = typeof ProcedureCatalogue

@@ -1,0 +1,146 @@
+import * as z from 'zod'
+import { count, nonEmpty, text } from '../../kit.ts'
+import { MemoryCommandSchema } from '../../records/memory.ts'
+import { type Project, ProjectSchema } from '../../records/project.ts'
+import {
+  ContextUsageSchema,
+  HostCompletedTurnSchema,
+  type HostRuntimeItem,
+  HostRuntimeItemSchema,
+} from '../../records/runtimeEvent.ts'
+import { type Thread, ThreadSchema } from '../../records/thread.ts'
+import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
+
+const onThread = z.object({ threadId: nonEmpty })
+const threadArgument = (threadId: string) => ({ threadId })
+const projectArgument = (projectId: string) => ({ projectId })
+
+/** Position of an item in its thread's whole history; a page ends before it. */
+const position = count
+
+const TokenUsageReportSchema = () => {
+  const tokens = z.int().min(0)
+  return z.strictObject({
+    version: z.literal(1),
+    members: z.array(
+      z.strictObject({
+        member: nonEmpty,
+        provider: nonEmpty,
+        model: nonEmpty.optional(),
+        tokens: z.strictObject({ input: tokens, output: tokens, cacheRead: tokens, cacheWrite: tokens }),
+        total: tokens,
+        costUsd: z.number().nonnegative(),
+        /** Of the total, what the costs account for. */
+        pricedTotal: tokens,
+      }),
+    ),
+  })
+}
+
+/** Items run from old to new; a cursor that is not null says that there are older ones. */
+export type RuntimeItemsPage = {
+  items: HostRuntimeItem[]
+  nextCursor: number | null
+  historyProjection?: string
+  reads?: string
+  runtimeNotice?: unknown
+}
+
+/** The desktop shell's own store, which a window without a local back end lacks. */
+export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
+  dbGetProjects: { result: unchecked<Project[]>() },
+  dbGetThreads: { result: unchecked<Thread[]>() },
+  dbGetThreadsPage: {
+    payload: () => z.object({ limit: z.int().min(1), cursor: nonEmpty.optional() }),
+    result: () => z.object({ threads: z.array(ThreadSchema), nextCursor: nonEmpty.nullable() }),
+  },
+  dbGetState: {
+    args: (key: string) => key,
+    payload: nonEmpty,
+    result: unchecked<string | null | undefined>(),
+  },
+  /** The empty text removes the record. */
+  dbSetState: {
+    args: (key: string, value: string) => ({ key, value }),
+    payload: () => z.object({ key: nonEmpty, value: text }),
+  },
+  dbUpsertProject: { payload: ProjectSchema },
+  dbUpsertThread: { payload: ThreadSchema },
+  dbDeleteThread: { args: threadArgument, payload: onThread, result: VOID_RESULT },
+  dbDeleteProject: {
+    args: projectArgument,
+    payload: () => z.object({ projectId: nonEmpty }),
+    result: VOID_RESULT,
+  },
+  dbSyncAll: {
+    args: (projects: Project[], threads: Thread[], viewJson: string) => ({ projects, threads, viewJson }),
+    payload: () =>
+      z.object({ projects: z.array(ProjectSchema), threads: z.array(ThreadSchema), viewJson: text }),
+  },
+  dbSyncChanges: {
+    payload: () =>
+      z.object({
+        projects: z.array(ProjectSchema).default([]),
+        threads: z.array(ThreadSchema).default([]),
+        removedProjectIds: z.array(nonEmpty).default([]),
+        removedThreadIds: z.array(nonEmpty).default([]),
+        viewJson: text.optional(),
+      }),
+  },
+
+  dbGetThreadRuntimeItems: {
+    args: threadArgument,
+    payload: onThread,
+    result: () => z.array(HostRuntimeItemSchema),
+  },
+  dbGetThreadRuntimeItemsPage: {
+    payload: () =>
+      onThread.extend({
+        beforePosition: position.optional(),
+        limit: z.int().min(1).max(500),
+        targetTimelineEntryCount: z.int().min(1).max(100).optional(),
+      }),
+    result: unchecked<RuntimeItemsPage>(),
+  },
+  dbGetThreadPromptIndex: {
+    payload: onThread,
+    result: () => z.object({ prompts: z.array(z.object({ itemId: nonEmpty, position, text })) }),
+  },
+  dbGetLatestThreadGoalItem: { payload: onThread, result: () => HostRuntimeItemSchema.nullable() },
+  dbTruncateThreadRuntimeAfter: { payload: () => onThread.extend({ itemId: nonEmpty }) },
+  dbReplaceThreadRuntimeItems: {
+    payload: () => onThread.extend({ items: z.array(HostRuntimeItemSchema) }),
+    result: VOID_RESULT,
+  },
+  dbGetThreadCompletedTurns: {
+    args: threadArgument,
+    payload: onThread,
+    result: () => z.array(HostCompletedTurnSchema),
+  },
+  dbReplaceThreadCompletedTurns: {
+    payload: () => onThread.extend({ turns: z.array(HostCompletedTurnSchema) }),
+    result: VOID_RESULT,
+  },
+  dbReplaceThreadRuntimeSnapshot: {
+    payload: () =>
+      onThread.extend({
+        items: z.array(HostRuntimeItemSchema),
+        turns: z.array(HostCompletedTurnSchema),
+        contextUsage: ContextUsageSchema.nullable(),
+      }),
+    result: VOID_RESULT,
+  },
+  dbGetThreadContextUsage: {
+    args: threadArgument,
+    payload: onThread,
+    result: () => z.strictObject(ContextUsageSchema.shape).nullable(),
+  },
+  dbGetThreadTokenUsage: {
+    args: threadArgument,
+    payload: onThread,
+    result: () => TokenUsageReportSchema().nullable(),
+  },
+
+  /** The answer depends on the action. */
+  memoryCommand: { payload: MemoryCommandSchema },
+})

@@ -1,0 +1,134 @@
+import * as z from 'zod'
+import { flag, nonEmpty, text } from '../../kit.ts'
+import {
+  DiffSideSchema,
+  PrAccountSchema,
+  PrLabelSchema,
+  PrSourceSchema,
+  PrSummarySchema,
+} from '../../records/pullRequest.ts'
+import { PrReviewGuideRecordSchema } from '../../records/reviewGuide.ts'
+import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+import { commitSha, prPayloads, prResults } from './pullRequests.ts'
+
+/** Both come from the pull request's source. Without them the host finds out by the project's remote. */
+const onForge = { forgeRepository: nonEmpty.optional(), forgeAccount: PrAccountSchema.optional() }
+
+const onPr = () => prPayloads.onPr().extend(onForge)
+const inProject = () => onPr().omit({ prNumber: true })
+
+const reviewer = () => z.object({ id: nonEmpty, login: nonEmpty, team: flag.optional() })
+
+const viewedFiles = () =>
+  z.object({
+    storage: z.enum(['forge', 'host']),
+    /** The forge's own marks have its word for the state, such as `VIEWED`, in place of a fingerprint. */
+    files: z.array(z.object({ path: nonEmpty, fingerprint: text })),
+  })
+
+export const forgeProcedures = defineProcedureGroup('supervisor', {
+  /** Null when no forge that the host knows serves the project. */
+  forgeGetRepository: { payload: inProject, result: () => PrSourceSchema.nullable() },
+  forgeGetPrForBranch: {
+    payload: () => prPayloads.branch().extend(onForge),
+    result: prResults.summaryOrNone,
+  },
+  forgeListPrs: { payload: inProject, result: prResults.byBranch },
+  forgeListPullRequests: { payload: inProject, result: prResults.list },
+  forgeListPullRequestsInState: {
+    payload: () => inProject().extend({ state: z.enum(['open', 'closed', 'merged', 'all']) }),
+    result: prResults.list,
+  },
+  forgeGetPrChecks: { payload: () => prPayloads.branch().extend(onForge), result: prResults.checks },
+  forgeGetPrFiles: { payload: onPr, result: prResults.files },
+  forgeGetPrDiff: { payload: onPr, result: prResults.diff },
+  forgeGetPrCommitDiff: { payload: () => onPr().extend({ commit: nonEmpty }), result: prResults.diff },
+  forgeGetPrDetails: { payload: onPr, result: prResults.details },
+  forgeGetPrReviewComments: { payload: onPr, result: prResults.threads },
+
+  forgeCreatePr: { payload: () => prPayloads.create().extend(onForge), result: PrSummarySchema },
+  forgeMergePr: { payload: () => prPayloads.merge().extend(onForge), result: VOID_RESULT },
+  forgeMergePrAtHead: { payload: () => prPayloads.mergeAtHead().extend(onForge), result: VOID_RESULT },
+  forgeClosePr: { payload: onPr, result: VOID_RESULT },
+  forgeReopenPr: { payload: onPr, result: VOID_RESULT },
+  forgeMarkPrReady: { payload: onPr, result: VOID_RESULT },
+  forgeConvertPrToDraft: { payload: onPr, result: VOID_RESULT },
+  forgeUpdatePrBranch: { payload: () => prPayloads.updateBranch().extend(onForge), result: VOID_RESULT },
+  forgeEditPr: { payload: () => onPr().extend({ title: nonEmpty, body: text }), result: VOID_RESULT },
+
+  forgeSubmitPrReview: { payload: () => prPayloads.review().extend(onForge), result: VOID_RESULT },
+  forgeSubmitPrReviewDraft: {
+    payload: () =>
+      prPayloads.review().extend({
+        ...onForge,
+        expectedHeadSha: commitSha,
+        comments: z.array(
+          z.object({ path: nonEmpty, side: DiffSideSchema, line: z.int().min(1), body: nonEmpty }),
+        ),
+      }),
+    result: VOID_RESULT,
+  },
+  forgePostPrComment: { payload: () => prPayloads.comment().extend(onForge), result: prResults.comment },
+  forgeEditPrComment: {
+    payload: () =>
+      onPr().extend({
+        commentId: nonEmpty,
+        body: nonEmpty,
+        /** Refused when somebody else has edited the comment since. */
+        expectedBody: text,
+        /** Of a comment on the code. */
+        threadId: nonEmpty.optional(),
+      }),
+    result: VOID_RESULT,
+  },
+  forgeSetPrReaction: {
+    payload: () =>
+      onPr().extend({
+        /** A comment; absent for the pull request itself. */
+        subjectId: nonEmpty.optional(),
+        content: nonEmpty,
+        reacted: flag,
+      }),
+    result: VOID_RESULT,
+  },
+
+  forgeListPrLabelCandidates: {
+    payload: onPr,
+    result: () => z.object({ labels: z.array(PrLabelSchema), truncated: flag }),
+  },
+  forgeSetPrLabels: {
+    payload: () => onPr().extend({ add: z.array(nonEmpty), remove: z.array(nonEmpty) }),
+    result: VOID_RESULT,
+  },
+  forgeListPrReviewerCandidates: {
+    payload: () => onPr().extend({ query: nonEmpty.optional() }),
+    result: () =>
+      z.object({
+        reviewers: z.array(reviewer().extend({ name: text.optional(), avatarUrl: text.optional() })),
+        truncated: flag,
+      }),
+  },
+  forgeRequestPrReviewers: {
+    payload: () => onPr().extend({ add: z.array(reviewer()), remove: z.array(reviewer()) }),
+    result: VOID_RESULT,
+  },
+
+  forgeGetPrViewedFiles: { payload: onPr, result: viewedFiles },
+  forgeSetPrFileViewed: {
+    /** A null fingerprint removes the mark. */
+    payload: () => onPr().extend({ path: nonEmpty, fingerprint: text.nullable() }),
+    result: viewedFiles,
+  },
+  forgeGetPrReviewGuide: { payload: onPr, result: PrReviewGuideRecordSchema },
+  forgeWritePrReviewGuide: {
+    payload: () =>
+      onPr().extend({
+        agentKind: nonEmpty,
+        selection: ModelSelectionSchema,
+        language: nonEmpty.optional(),
+        instructions: nonEmpty.optional(),
+      }),
+    result: PrReviewGuideRecordSchema,
+  },
+})

@@ -1,0 +1,57 @@
+import * as z from 'zod'
+import { flag, nonEmpty, text } from '../../kit.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import {
+  PrCheckSchema,
+  PrCommentSchema,
+  PrDetailsSchema,
+  PrFileSchema,
+  PrListSummarySchema,
+  PrMergeMethodSchema,
+  PrReviewDecisionSchema,
+  PrReviewThreadSchema,
+  PrSummarySchema,
+} from '../../records/pullRequest.ts'
+
+/*
+ * What the forge's command-line tool and its own interface have in common: each operation exists twice, and the
+ * second form only adds the repository and the account.
+ */
+
+const inProject = z.object({ projectLocation: ProjectLocationSchema })
+const onPr = inProject.extend({ prNumber: z.int().min(1) })
+const merge = () => onPr.extend({ method: PrMergeMethodSchema.default('merge'), admin: flag.default(false) })
+
+/** A commit id, in either of git's hash sizes. */
+export const commitSha = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/i)
+
+export const prPayloads = {
+  onPr: () => onPr,
+  branch: () => inProject.extend({ branch: nonEmpty }),
+  create: () =>
+    inProject.extend({
+      branch: nonEmpty,
+      baseBranch: nonEmpty,
+      title: nonEmpty,
+      body: text.default(''),
+      isDraft: flag.default(false),
+    }),
+  merge,
+  /** Refused when the pull request has moved on since the user decided. */
+  mergeAtHead: () => merge().extend({ expectedHeadSha: commitSha }),
+  updateBranch: () => onPr.extend({ rebase: flag.default(false) }),
+  review: () => onPr.extend({ decision: PrReviewDecisionSchema, body: text.default('') }),
+  comment: () => onPr.extend({ body: nonEmpty }),
+}
+
+export const prResults = {
+  summaryOrNone: () => PrSummarySchema.nullable(),
+  byBranch: () => z.object({ prs: z.record(text, PrSummarySchema) }),
+  list: () => z.object({ pullRequests: z.array(PrListSummarySchema), viewerLogin: text.optional() }),
+  comment: () => PrCommentSchema,
+  checks: () => z.object({ checks: z.array(PrCheckSchema) }),
+  files: () => z.object({ files: z.array(PrFileSchema) }),
+  diff: () => z.object({ diff: text }),
+  details: () => z.object({ details: PrDetailsSchema, pr: PrSummarySchema.optional() }),
+  threads: () => z.object({ threads: z.array(PrReviewThreadSchema) }),
+}
