@@ -1,3 +1,5 @@
+import { parseUrl } from '../helpers/parseUrl.ts'
+
 /** The repository on a forge that a git remote names, so that its pull requests and runs can be looked up. */
 export type ForgeRepoRef = {
   /** The forge's web address; for Azure DevOps with the organization. */
@@ -14,10 +16,8 @@ const OLD_AZURE_DOMAIN = '.visualstudio.com'
 
 /** Null for an address that names no repository of a forge, such as a path on this machine. */
 export function parseGitRemoteUrl(address: string, remote: string): ForgeRepoRef | null {
-  const text = toUrlText(address)
-  if (!URL.canParse(text)) return null
-  const url = new URL(text)
-  if (!['https:', 'http:', 'ssh:'].includes(url.protocol)) return null
+  const url = parseUrl(toUrlText(address))
+  if (!url || !['https:', 'http:', 'ssh:'].includes(url.protocol)) return null
   const segments = hasDotSegment(address) ? null : pathSegments(url)
   if (!segments) return null
 

@@ -1,0 +1,30 @@
+const MAX_DEPTH = 64
+
+/** Throws unless the value is plain JSON data of bounded depth and size. Meant for what others hand us to store or send. */
+export function assertJsonWithinBounds(value: unknown, maxBytes: number): void {
+  checkNode(value, 0, new Set())
+  if (new TextEncoder().encode(JSON.stringify(value)).length > maxBytes) {
+    throw new RangeError('JSON data exceeds the byte bound.')
+  }
+}
+
+/** `path` holds the containers above the node; the same object twice on different paths is fine. */
+function checkNode(node: unknown, depth: number, path: Set<object>): void {
+  if (depth > MAX_DEPTH) throw new RangeError('JSON data exceeds the nesting bound.')
+  if (node === null || typeof node === 'string' || typeof node === 'boolean' || Number.isFinite(node)) return
+  if (typeof node !== 'object') throw new TypeError('Data must contain only JSON values.')
+  if (path.has(node)) throw new TypeError('JSON data must not contain cycles.')
+  if (!Array.isArray(node) && !isPlainObject(node))
+    throw new TypeError('JSON data must contain plain objects.')
+  if (Object.getOwnPropertySymbols(node).length > 0) throw new TypeError('Data must contain only JSON keys.')
+  path.add(node)
+  // Array.from also visits holes, which would turn into null without a word.
+  const children: unknown[] = Array.isArray(node) ? Array.from(node) : Object.values(node)
+  for (const child of children) checkNode(child, depth + 1, path)
+  path.delete(node)
+}
+
+function isPlainObject(value: object): boolean {
+  const prototype: unknown = Object.getPrototypeOf(value)
+  return prototype === Object.prototype || prototype === null
+}

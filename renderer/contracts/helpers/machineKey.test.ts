@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { formatMachineKey, machineKeyOf, parseMachineKey } from './machineKey.ts'
+
+it.each([
+  ['local', { host: 'local', env: { kind: 'native' } }],
+  ['local/wsl:Ubuntu', { host: 'local', env: { kind: 'wsl', distro: 'Ubuntu' } }],
+  ['remote:desk-1', { host: 'remote', desktopId: 'desk-1', env: { kind: 'native' } }],
+  ['remote:a/wsl:b/wsl:c', { host: 'remote', desktopId: 'a/wsl:b', env: { kind: 'wsl', distro: 'c' } }],
+] as const)('%s names a machine', (key, machine) => {
+  expect(parseMachineKey(key)).toEqual(machine)
+  expect(formatMachineKey(machine)).toBe(key)
+})
+
+it.each(['', 'remote:', 'local/wsl:', 'remote:x/wsl:', 'remote:/wsl:d', 'desk-1', 'LOCAL'])(
+  '"%s" names none',
+  (key) => {
+    expect(parseMachineKey(key)).toBeUndefined()
+  },
+)
+
+it('finds the machine of a folder', () => {
+  const wsl = { kind: 'wsl', distro: 'Debian', linuxPath: '/a', uncPath: '\\\\wsl$\\Debian\\a' } as const
+  expect(machineKeyOf({ ...wsl, remoteServerId: 'd1' })).toBe('remote:d1/wsl:Debian')
+})

@@ -1,0 +1,38 @@
+import {
+  agentEnvironmentKey,
+  locationEnvironment,
+  type AgentEnvironment,
+} from '../records/agentEnvironment.ts'
+import type { ProjectLocation } from '../records/location.ts'
+
+/** Where a project or an agent lives: this machine or a paired one, natively or inside WSL. */
+export type MachineRef =
+  | { host: 'local'; env: AgentEnvironment }
+  | { host: 'remote'; desktopId: string; env: AgentEnvironment }
+
+/** A machine as one text: `local`, `remote:<desktop id>`, either followed by `/wsl:<distribution>`. */
+export function formatMachineKey(machine: MachineRef): string {
+  const host = machine.host === 'remote' ? `remote:${machine.desktopId}` : 'local'
+  return machine.env.kind === 'wsl' ? `${host}/${agentEnvironmentKey(machine.env)}` : host
+}
+
+export function parseMachineKey(key: string): MachineRef | undefined {
+  // Desktop ids are free text, so only the last mark can be the environment's.
+  const mark = key.lastIndexOf('/wsl:')
+  const distro = key.slice(mark + '/wsl:'.length)
+  if (mark >= 0 && !distro) return undefined
+  const env: AgentEnvironment = mark >= 0 ? { kind: 'wsl', distro } : { kind: 'native' }
+  const host = mark >= 0 ? key.slice(0, mark) : key
+  if (host === 'local') return { host: 'local', env }
+  const [, desktopId] = /^remote:(.+)$/s.exec(host) ?? []
+  return desktopId ? { host: 'remote', desktopId, env } : undefined
+}
+
+export function machineKeyOf(location: ProjectLocation): string {
+  const env = locationEnvironment(location)
+  return formatMachineKey(
+    location.remoteServerId
+      ? { host: 'remote', desktopId: location.remoteServerId, env }
+      : { host: 'local', env },
+  )
+}

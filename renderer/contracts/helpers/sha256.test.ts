@@ -1,0 +1,16 @@
+import { createHash } from 'node:crypto'
+import { expect, it } from 'vitest'
+import { sha256Hex } from './sha256.ts'
+
+const digest = (input: string | Uint8Array) => createHash('sha256').update(input).digest('hex')
+
+it('agrees with the platform at every padding length', () => {
+  for (let length = 0; length <= 130; length++) {
+    const bytes = Uint8Array.from({ length }, (_, index) => (index * 37 + length) % 256)
+    expect(sha256Hex(bytes)).toBe(digest(bytes))
+  }
+})
+
+it('reads text as UTF-8', () => {
+  expect(sha256Hex('größer 😀')).toBe(digest('größer 😀'))
+})

@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { normalizeThreadDocksOrder, THREAD_DOCK_IDS } from './threadDocksOrder.ts'
+
+it.each([
+  ['images context', 'images files artifacts info context vision goal plan agents backgroundTasks usage'],
+  ['context images', 'info context images files artifacts vision goal plan agents backgroundTasks usage'],
+  [
+    'plan other plan',
+    'plan other vision goal agents backgroundTasks images files artifacts info context usage',
+  ],
+  [THREAD_DOCK_IDS.join(' '), THREAD_DOCK_IDS.join(' ')],
+])('completes %s', (stored, completed) => {
+  expect(normalizeThreadDocksOrder(stored.split(' ')).join(' ')).toBe(completed)
+})

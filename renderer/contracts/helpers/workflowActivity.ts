@@ -1,0 +1,20 @@
+import type { WorkflowRun } from '../records/workflowRun.ts'
+
+/** The latest sign of life of a run, in milliseconds. */
+export function latestWorkflowActivityAt(
+  run: Pick<WorkflowRun, 'phases' | 'unphasedAgents' | 'startTime' | 'durationMs'>,
+): number | undefined {
+  const agents = [...run.phases.flatMap((phase) => phase.agents), ...run.unphasedAgents]
+  const end = run.startTime !== undefined && run.durationMs !== undefined && run.startTime + run.durationMs
+  const times = [
+    ...agents.flatMap((agent) => [agent.queuedAt, agent.startedAt, agent.lastProgressAt]),
+    run.startTime,
+    end,
+  ].filter((time) => typeof time === 'number')
+  return times.length > 0 ? Math.max(...times) : undefined
+}
+
+/** A run whose manifest gives no end still goes on. */
+export function isWorkflowRunActive(run: Pick<WorkflowRun, 'status'>): boolean {
+  return run.status === undefined || run.status === 'running'
+}
