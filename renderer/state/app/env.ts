@@ -1,4 +1,5 @@
 import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import type { DraftContent } from '../drafts/draftContent.ts'
 import type { AppNotices } from './notices.ts'
 
@@ -24,5 +25,11 @@ export type AppEnv = {
   /** None outside a window. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
+  /** Ends the calls to other agents that still run; none when nothing ran. */
+  settleStaleSubAgents: (
+    threadId: string,
+    items: Record<string, RuntimeItem>,
+    options: { force: true },
+  ) => Record<string, RuntimeItem> | null
   notices: AppNotices
 }

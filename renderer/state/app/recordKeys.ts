@@ -29,3 +29,21 @@ export function setOrDrop<T>(
 ): Record<string, T> {
   return value == null ? dropKey(record, key) : setKey(record, key, value)
 }
+
+/**
+ * The record with these members, or the same record when they all hold already. Optional members of our records are
+ * absent rather than empty, so an undefined value removes its member.
+ */
+export function withFields<T extends object>(
+  record: T,
+  fields: { [Key in keyof T]?: T[Key] | undefined },
+): T {
+  const changed = (Object.keys(fields) as (keyof T)[]).filter((key) => !Object.is(record[key], fields[key]))
+  if (changed.length === 0) return record
+  const next: Partial<T> = { ...record }
+  for (const key of changed) {
+    if (fields[key] === undefined) delete next[key]
+    else next[key] = fields[key]
+  }
+  return next as T
+}

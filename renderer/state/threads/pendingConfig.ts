@@ -1,21 +1,184 @@
-import type { PresentationMode, ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import { normalizeEffort } from '../config/effortNames.ts'
+import { selectOptionOfRole } from './sessionConfigOptions.ts'
+
+/*
+ * The user may change a thread's configuration while its agent runs. Until the host has the change, it goes on
+ * reporting the old one; what is kept here is laid over those reports.
+ */
 
 /** A change of a thread's configuration that its host doesn't have yet. */
 export type PendingThreadConfig = {
   /** The thread as it was when the change was made; another agent or host makes the entry void. */
-  owner: {
-    agentKind: string
-    agentInstanceId?: string
-    presentationMode?: PresentationMode
-    remoteServerId?: string
-  }
+  owner: Owner
   config: ThreadConfig
   /** Changed, and neither on their way to the host nor given up. */
-  keys: string[]
+  keys: ConfigKey[]
   /** Tells whether a key was changed again after it was sent. */
-  revisions: Record<string, number>
+  revisions: Partial<Record<ConfigKey, number>>
   /** Ids of submissions on their way. */
   submissions: number[]
 }
 
+/** What went to the host at once: `keys` are those it took along. */
 export type ThreadConfigSubmission = PendingThreadConfig & { id: number }
+
+type Owner = Pick<Thread, 'agentKind' | 'agentInstanceId' | 'presentationMode' | 'remoteServerId'>
+type ConfigKey = keyof (typeof ThreadConfigSchema)['shape']
+
+const configKeys = Object.keys(ThreadConfigSchema.shape) as ConfigKey[]
+
+/** Their values mean something for one model only. */
+const modelDependentKeys: ReadonlySet<ConfigKey> = new Set([
+  'model',
+  'effort',
+  'contextSize',
+  'fast',
+  'thinking',
+  'workflows',
+  'selectionBinding',
+])
+
+/** Numbers revisions and submissions alike. */
+let lastNumber = 0
+
+/** The entry after the user chose `config`; none for terminal threads, whose settings go in at their start. */
+export function trackPendingThreadConfig(
+  thread: Thread,
+  config: ThreadConfig,
+  existing: PendingThreadConfig | undefined,
+): PendingThreadConfig | undefined {
+  if (thread.presentationMode !== 'gui') return undefined
+  const held = existing && isOwnedBy(existing, thread) ? existing : undefined
+  const changesModel = !agreeOn('model', thread.config, config)
+  const changed = configKeys.filter(
+    (key) => (changesModel && modelDependentKeys.has(key)) || !agreeOn(key, thread.config, config),
+  )
+  const keys = [...new Set([...(held?.keys ?? []), ...changed])]
+  const submissions = held?.submissions ?? []
+  if (keys.length === 0 && submissions.length === 0) return undefined
+  const revisions = { ...held?.revisions }
+  for (const key of changed) revisions[key] = ++lastNumber
+  return { owner: ownerOf(thread), config, keys, revisions, submissions }
+}
+
+/** Splits the entry by what the sent configuration takes along; the rest stays pending. */
+export function submitPendingThreadConfig(
+  entry: PendingThreadConfig,
+  sent: ThreadConfig,
+): { entry: PendingThreadConfig; submission: ThreadConfigSubmission } {
+  const isOtherModel = sent.model !== entry.config.model
+  const stays = (key: ConfigKey) =>
+    (isOtherModel && modelDependentKeys.has(key)) || !agreeOn(key, entry.config, sent)
+  const id = ++lastNumber
+  return {
+    entry: { ...entry, keys: entry.keys.filter(stays), submissions: [...entry.submissions, id] },
+    submission: { ...entry, id, keys: entry.keys.filter((key) => !stays(key)) },
+  }
+}
+
+/** The entry once a submission has ended; the same one when the submission is none of its own. */
+export function settleThreadConfigSubmission(
+  thread: Thread,
+  entry: PendingThreadConfig,
+  submission: ThreadConfigSubmission,
+  failedDefinitely: boolean,
+): PendingThreadConfig | undefined {
+  if (!isOwnedBy(submission, thread) || !entry.submissions.includes(submission.id)) return entry
+  // A key that the user changed again meanwhile keeps its newer value.
+  const returning = failedDefinitely
+    ? submission.keys.filter((key) => entry.revisions[key] === submission.revisions[key])
+    : []
+  return normalizePendingEffort(thread, {
+    ...entry,
+    config: withKeysOf(entry.config, submission.config, returning),
+    keys: [...new Set([...entry.keys, ...returning])],
+    submissions: entry.submissions.filter((id) => id !== submission.id),
+  })
+}
+
+/** Lays the pending keys over what the host reports. */
+export function applyPendingThreadConfig(thread: Thread, entry: PendingThreadConfig | undefined): Thread {
+  const pending = entry && normalizePendingEffort(thread, entry)
+  const differing = pending?.keys.filter((key) => !agreeOn(key, thread.config, pending.config)) ?? []
+  if (!pending || differing.length === 0) return thread
+  return { ...thread, config: withKeysOf(thread.config, pending.config, differing) }
+}
+
+export function prunePendingThreadConfigs(
+  entries: Record<string, PendingThreadConfig>,
+  threads: readonly Thread[],
+): Record<string, PendingThreadConfig> {
+  const ids = Object.keys(entries)
+  if (ids.length === 0) return entries
+  const byId = new Map(threads.map((thread) => [thread.id, thread]))
+  const kept: Record<string, PendingThreadConfig> = {}
+  let hasChanged = false
+  for (const id of ids) {
+    const entry = entries[id] as PendingThreadConfig
+    const thread = byId.get(id)
+    const next = thread && normalizePendingEffort(thread, entry)
+    if (next) kept[id] = next
+    if (next !== entry) hasChanged = true
+  }
+  return hasChanged ? kept : entries
+}
+
+/**
+ * Drops what can't be pending any more: the whole entry when the thread has another owner, and an effort that the
+ * live session doesn't offer for the very model it runs.
+ */
+export function normalizePendingEffort(
+  thread: Thread,
+  entry: PendingThreadConfig,
+): PendingThreadConfig | undefined {
+  if (!isOwnedBy(entry, thread)) return undefined
+  const keys = isEffortRefused(thread, entry.config)
+    ? entry.keys.filter((key) => key !== 'effort')
+    : entry.keys
+  if (keys.length === 0 && entry.submissions.length === 0) return undefined
+  return keys.length === entry.keys.length ? entry : { ...entry, keys }
+}
+
+function isEffortRefused(thread: Thread, { model, effort }: ThreadConfig): boolean {
+  if (!effort || selectOptionOfRole(thread, 'model')?.currentValue !== model) return false
+  const offered = selectOptionOfRole(thread, 'effort')?.values ?? []
+  return !offered.some(({ value }) => normalizeEffort(value) === normalizeEffort(effort))
+}
+
+function agreeOn(key: ConfigKey, a: ThreadConfig, b: ThreadConfig): boolean {
+  if (key === 'model') return a.model === b.model
+  return threadConfigsEqual({ model: a.model, [key]: a[key] }, { model: a.model, [key]: b[key] })
+}
+
+/** A key that `source` lacks is removed. */
+function withKeysOf(config: ThreadConfig, source: ThreadConfig, keys: readonly ConfigKey[]): ThreadConfig {
+  if (keys.length === 0) return config
+  const next: Record<string, unknown> = { ...config }
+  for (const key of keys) {
+    if (source[key] === undefined) delete next[key]
+    else next[key] = source[key]
+  }
+  return next as ThreadConfig
+}
+
+function ownerOf(thread: Thread): Owner {
+  const { agentKind, agentInstanceId, presentationMode, remoteServerId } = thread
+  return {
+    agentKind,
+    presentationMode,
+    ...(agentInstanceId && { agentInstanceId }),
+    ...(remoteServerId && { remoteServerId }),
+  }
+}
+
+function isOwnedBy({ owner }: { owner: Owner }, thread: Thread): boolean {
+  return (
+    owner.agentKind === thread.agentKind &&
+    owner.agentInstanceId === thread.agentInstanceId &&
+    owner.presentationMode === thread.presentationMode &&
+    owner.remoteServerId === thread.remoteServerId
+  )
+}

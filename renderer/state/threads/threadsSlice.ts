@@ -1,9 +1,20 @@
-import { notBuiltSlice } from '../app/slice.ts'
-import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
 import type { Thread } from '../../contracts/records/thread.ts'
-import type { PresentationMode, ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
+import type { Slice } from '../app/slice.ts'
 import type { Placement } from '../projects/reorderIds.ts'
-import type { PendingThreadConfig, ThreadConfigSubmission } from './pendingConfig.ts'
+import { buildThread, insertNewThread, type NewThread } from './createThread.ts'
+import { forgetLaunchTracking, settlePendingLaunch } from './launchTracking.ts'
+import type { PendingThreadConfig } from './pendingConfig.ts'
+import { hideThreads, removeThread } from './removeThread.ts'
+import {
+  reorderThreadBlockWithinProject,
+  reorderThreadsAcrossProjectsList,
+  reorderThreadsWithinProject,
+} from './reorderThreads.ts'
+import { isOtherAgent, type ProviderSwitch, switchProvider } from './switchProvider.ts'
+import { createThreadConfigActions, type ThreadConfigActions } from './threadConfigActions.ts'
+import { createThreadRuntimeActions, type ThreadRuntimeActions } from './threadRuntimeActions.ts'
 
 export type ThreadsState = {
   /** In the user's own order, new threads first. */
@@ -21,54 +32,13 @@ export type ThreadsState = {
   mcpLaunchCustomServerNamesByThreadId: Record<string, string[]>
 }
 
-export type NewThread = {
-  threadId?: string
-  projectId: string
-  workspaceId?: string
-  remoteServerId?: string
-  remoteId?: string
-  agentKind: string
-  agentInstanceId?: string
-  config: ThreadConfig
-  /** The first prompt; the title is taken from it unless one is given. */
-  prompt?: string
-  title?: string
-  worktreePath?: string
-  worktreeBranch?: string
-  worktreeProvisioning?: boolean
-  /** The caller creates the thread on its host itself. */
-  suppressHostCreateIntent?: boolean
-  groupId?: string
-  groupName?: string
-  /** The pane whose place the thread takes. */
-  replacePaneId?: string
-  presentationMode?: PresentationMode
-  /** False creates the thread without showing it. */
-  focus?: boolean
-  parentThreadId?: string
-  prNumber?: number
-}
-
-export type ProviderSwitch = {
-  agentKind: string
-  agentInstanceId?: string
-  config: ThreadConfig
-  presentationMode: PresentationMode
-}
-
-export type ThreadRuntimeSnapshot = ThreadRuntimeUpdate & { threadId: string }
-
-export type HostOwnedOptions = {
-  /** The threads of this machine are rows of a host's catalogue, which alone may change their state. */
-  preserveHostOwnedRootRows?: boolean
-}
-
-export type ThreadsSlice = ThreadsState & {
+export type ThreadRowActions = {
   createThread: (options: NewThread) => Thread
   applyProviderSwitch: (threadId: string, target: ProviderSwitch) => void
   deleteThread: (threadId: string) => void
   renameThread: (threadId: string, title: string) => void
   setThreadWorkspace: (threadId: string, workspaceId: string | undefined) => void
+  /** Keeps the branch unless one is given. */
   setThreadWorktree: (
     threadId: string,
     worktreePath: string | undefined,
@@ -87,33 +57,16 @@ export type ThreadsSlice = ThreadsState & {
   /** Moves the time of the last activity forward, never back. */
   touchThread: (threadId: string, at?: string) => void
   markThreadViewed: (threadId: string) => void
-  markThreadsViewed: (threadIds: string[]) => void
+  markThreadsViewed: (threadIds: readonly string[]) => void
   setThreadMcpLaunchCustomServerNames: (threadId: string, names: string[]) => void
   reorderThreads: (movedId: string, targetId: string, placement: Placement) => void
   reorderThreadsAcrossProjects: (movedId: string, targetId: string, placement: Placement) => void
-  reorderThreadBlock: (threadIds: string[], targetId: string, placement: Placement) => void
-
-  updateThreadConfig: (threadId: string, config: ThreadConfig) => void
-  /** Call with the configuration being sent, and settle the answer with `finishThreadConfigSubmission`. */
-  markThreadConfigSubmitted: (threadId: string, config: ThreadConfig) => ThreadConfigSubmission | null
-  /** An uncertain failure is no definite one: the host may have taken the configuration. */
-  finishThreadConfigSubmission: (
-    threadId: string,
-    submission: ThreadConfigSubmission | null,
-    failedDefinitely: boolean,
-  ) => void
-
-  updateThreadRuntime: (threadId: string, update: ThreadRuntimeUpdate) => void
-  markThreadExited: (threadId: string) => void
-  markThreadsInactiveOnLaunch: (options?: HostOwnedOptions) => void
-  reconcileRuntimeSnapshots: (
-    snapshots: ThreadRuntimeSnapshot[],
-    knownThreadIds?: ReadonlySet<string>,
-    options?: HostOwnedOptions,
-  ) => void
+  reorderThreadBlock: (threadIds: readonly string[], targetId: string, placement: Placement) => void
 }
 
-export const createThreadsSlice = notBuiltSlice<ThreadsSlice>('threads slice', () => ({
+export type ThreadsSlice = ThreadsState & ThreadRowActions & ThreadConfigActions & ThreadRuntimeActions
+
+export const createThreadsSlice: Slice<ThreadsSlice> = (set, get, env) => ({
   threads: [],
   provisioningWorktreeThreadIds: {},
   pendingThreadConfigByThreadId: {},
@@ -122,4 +75,208 @@ export const createThreadsSlice = notBuiltSlice<ThreadsSlice>('threads slice', (
   threadMentionToolsAvailableByThreadId: {},
   lastViewedAtByThreadId: {},
   mcpLaunchCustomServerNamesByThreadId: {},
-}))
+  ...createThreadRowActions(set, get, env),
+  ...createThreadConfigActions(set, get, env),
+  ...createThreadRuntimeActions(set, get, env),
+})
+
+const DAY_MS = 86_400_000
+
+const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
+  const isoNow = () => new Date(env.now()).toISOString()
+  const findThread = (threadId: string) => get().threads.find(({ id }) => id === threadId)
+
+  function replaceThread(thread: Thread) {
+    set(({ threads }) => ({ threads: threads.map((held) => (held.id === thread.id ? thread : held)) }))
+  }
+
+  return {
+    createThread: (options) => {
+      const { worktreeProvisioning, suppressHostCreateIntent } = options
+      const thread = buildThread(options, options.threadId || env.newId(), isoNow())
+      set((state) => insertNewThread(state, thread, options))
+      env.notices.threadWorkspaceSet.send(thread, thread.workspaceId)
+      env.notices.threadCreated.send({
+        id: thread.id,
+        ...(thread.remoteServerId && { remoteServerId: thread.remoteServerId }),
+        ...(worktreeProvisioning !== undefined && { worktreeProvisioning }),
+        ...(suppressHostCreateIntent !== undefined && { suppressHostCreateIntent }),
+      })
+      return thread
+    },
+
+    applyProviderSwitch: (threadId, target) => {
+      const thread = findThread(threadId)
+      if (!thread) return
+      if (isOtherAgent(thread, target)) settlePendingLaunch(threadId)
+      const { runtimeItemsByIdByThread, runtimeStructuralVersionByThread: versions } = get()
+      const items = runtimeItemsByIdByThread[threadId]
+      const settled = items && env.settleStaleSubAgents(threadId, items, { force: true })
+      set((state) => ({
+        ...switchProvider(state, thread, target, isoNow()),
+        ...(settled && {
+          runtimeItemsByIdByThread: { ...runtimeItemsByIdByThread, [threadId]: settled },
+          runtimeStructuralVersionByThread: { ...versions, [threadId]: (versions[threadId] ?? 0) + 1 },
+        }),
+      }))
+    },
+
+    deleteThread: (threadId) => {
+      env.composerDrafts()?.remove('thread', threadId, true)
+      forgetLaunchTracking(threadId)
+      env.notices.threadForgotten.send(threadId)
+      env.notices.threadPutAway.send(threadId)
+      if (findThread(threadId)) {
+        env.setFollowUpQueue(threadId, null)
+        set((state) => removeThread(state, threadId))
+      } else {
+        set((state) => ({ chatPromptAnchorIds: dropKey(state.chatPromptAnchorIds, threadId) }))
+      }
+    },
+
+    renameThread: (threadId, title) => {
+      const thread = findThread(threadId)
+      if (thread && thread.title !== title) replaceThread({ ...thread, title })
+    },
+    setThreadWorkspace: (threadId, workspaceId) => {
+      const thread = findThread(threadId)
+      if (!thread || thread.workspaceId === workspaceId) return
+      const moved = withFields(thread, { workspaceId, updatedAt: isoNow() })
+      replaceThread(moved)
+      env.notices.threadWorkspaceSet.send(moved, workspaceId)
+    },
+    setThreadWorktree: (threadId, worktreePath, branch, { preserveProvisioning = false } = {}) => {
+      const updatedAt = isoNow()
+      set(({ threads, provisioningWorktreeThreadIds: provisioning }) => ({
+        threads: threads.some(({ id }) => id === threadId)
+          ? threads.map((thread) =>
+              thread.id === threadId
+                ? withFields(thread, {
+                    worktreePath,
+                    worktreeBranch: branch || thread.worktreeBranch,
+                    updatedAt,
+                  })
+                : thread,
+            )
+          : threads,
+        provisioningWorktreeThreadIds: preserveProvisioning ? provisioning : dropKey(provisioning, threadId),
+      }))
+    },
+    finishWorktreeProvisioning: (threadId) => {
+      set((state) => ({
+        provisioningWorktreeThreadIds: dropKey(state.provisioningWorktreeThreadIds, threadId),
+      }))
+    },
+
+    archiveThread: (threadId) => {
+      const thread = findThread(threadId)
+      if (!thread || thread.archived) return
+      const now = isoNow()
+      const archived: Thread = { ...thread, archived: true, archivedAt: now, updatedAt: now }
+      set((state) => ({
+        threads: state.threads.map((held) => (held === thread ? archived : held)),
+        ...hideThreads(state, [threadId]),
+      }))
+      env.notices.threadPutAway.send(threadId)
+    },
+    unarchiveThread: (threadId) => {
+      const thread = findThread(threadId)
+      if (!thread?.archived) return
+      replaceThread(withFields(thread, { archived: false, archivedAt: undefined, updatedAt: isoNow() }))
+    },
+    markThreadDone: (threadId) => {
+      const thread = findThread(threadId)
+      if (!thread || thread.done) return
+      const done: Thread = { ...thread, done: true, doneAt: isoNow(), starred: false }
+      set((state) => ({
+        threads: state.threads.map((held) => (held === thread ? done : held)),
+        ...hideThreads(state, [threadId]),
+      }))
+    },
+    unmarkThreadDone: (threadId) => {
+      const thread = findThread(threadId)
+      if (thread?.done) replaceThread(withFields(thread, { done: false, doneAt: undefined }))
+    },
+    starThread: (threadId) => {
+      const thread = findThread(threadId)
+      if (thread && !thread.starred) replaceThread({ ...thread, starred: true })
+    },
+    unstarThread: (threadId) => {
+      const thread = findThread(threadId)
+      if (thread?.starred) replaceThread({ ...thread, starred: false })
+    },
+
+    purgeStaleArchivedThreads: (days) => {
+      const cutOff = env.now() - days * DAY_MS
+      const isStale = (thread: Thread) =>
+        thread.archived && !(Date.parse(thread.archivedAt ?? thread.updatedAt) > cutOff)
+      const stale = get().threads.filter(isStale)
+      if (stale.length === 0) return
+      for (const { id } of stale) {
+        forgetLaunchTracking(id)
+        env.notices.threadForgotten.send(id)
+      }
+      set(({ threads, chatPromptAnchorIds }) => {
+        const kept = threads.filter((thread) => !isStale(thread))
+        const keptIds = new Set(kept.map(({ id }) => id))
+        const anchors = Object.entries(chatPromptAnchorIds).filter(([id]) => keptIds.has(id))
+        return { threads: kept, chatPromptAnchorIds: Object.fromEntries(anchors) }
+      })
+    },
+    archiveOldDoneThreads: (days) => {
+      if (days <= 0) return
+      const now = env.now()
+      const isDue = (thread: Thread) =>
+        thread.done &&
+        !thread.archived &&
+        !thread.starred &&
+        Date.parse(thread.doneAt ?? thread.updatedAt) <= now - days * DAY_MS
+      const dueIds = get().threads.flatMap((thread) => (isDue(thread) ? thread.id : []))
+      if (dueIds.length === 0) return
+      const archivedAt = new Date(now).toISOString()
+      set((state) => ({
+        threads: state.threads.map((thread) =>
+          isDue(thread) ? { ...thread, archived: true, archivedAt } : thread,
+        ),
+        view: hideThreads(state, dueIds).view,
+      }))
+    },
+
+    touchThread: (threadId, at = isoNow()) => {
+      const thread = findThread(threadId)
+      if (thread && at > thread.updatedAt) replaceThread({ ...thread, updatedAt: at })
+    },
+    markThreadViewed: (threadId) => get().markThreadsViewed([threadId]),
+    markThreadsViewed: (threadIds) => {
+      const now = env.now()
+      set((state) => {
+        let viewedAt = state.lastViewedAtByThreadId
+        for (const id of threadIds) viewedAt = setKey(viewedAt, id, now)
+        return { lastViewedAtByThreadId: viewedAt }
+      })
+    },
+    setThreadMcpLaunchCustomServerNames: (threadId, names) => {
+      set((state) => ({
+        mcpLaunchCustomServerNamesByThreadId: setKey(
+          state.mcpLaunchCustomServerNamesByThreadId,
+          threadId,
+          names,
+        ),
+      }))
+    },
+
+    reorderThreads: (movedId, targetId, placement) => {
+      set(({ threads }) => ({ threads: reorderThreadsWithinProject(threads, movedId, targetId, placement) }))
+    },
+    reorderThreadsAcrossProjects: (movedId, targetId, placement) => {
+      set(({ threads }) => ({
+        threads: reorderThreadsAcrossProjectsList(threads, movedId, targetId, placement),
+      }))
+    },
+    reorderThreadBlock: (threadIds, targetId, placement) => {
+      set(({ threads }) => ({
+        threads: reorderThreadBlockWithinProject(threads, threadIds, targetId, placement),
+      }))
+    },
+  }
+}

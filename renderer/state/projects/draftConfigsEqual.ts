@@ -1,0 +1,26 @@
+import type { DraftSelection } from '../../contracts/records/threadConfig.ts'
+import { crewBindingsEqual, selectionBindingsEqual } from '../../contracts/records/threadConfigEquality.ts'
+
+/** Compares what a new thread's draft lets the user choose; tool switches and the like belong to the thread. */
+export function draftConfigsEqual(held: DraftSelection | undefined, next: DraftSelection): boolean {
+  return (
+    held !== undefined &&
+    comparedFields.every((field) => held[field] === next[field]) &&
+    crewBindingsEqual(held.crew, next.crew) &&
+    selectionBindingsEqual(held.selectionBinding, next.selectionBinding)
+  )
+}
+
+const comparedFields = [
+  'agentKind',
+  'model',
+  'effort',
+  'contextSize',
+  'fast',
+  'thinking',
+  'mode',
+  'approvalPolicy',
+  'approvalsReviewer',
+  'sandboxMode',
+  'worktreeMode',
+] as const satisfies (keyof DraftSelection)[]

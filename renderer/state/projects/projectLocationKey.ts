@@ -1,0 +1,44 @@
+import { projectLocationPath, type ProjectLocation } from '../../contracts/records/location.ts'
+import { isHomeProjectId } from '../../contracts/records/project.ts'
+import type { PathCaseOptions } from '../app/env.ts'
+
+type Located = { id?: string; location: ProjectLocation; remoteServerId?: string | undefined }
+
+/**
+ * Equal for projects in the same folder of the same machine. A home project stands for work outside any folder, so
+ * it never shares a place with the project of the user's home folder.
+ */
+export function projectLocationKey(project: Located, { caseInsensitivePosix }: PathCaseOptions): string {
+  if (isHomeProjectId(project.id)) return JSON.stringify(['home', project.id])
+  const { location } = project
+  const machine = project.remoteServerId ?? location.remoteServerId ?? ''
+  if (location.kind === 'wsl') {
+    return JSON.stringify([machine, 'wsl', location.distro, location.linuxPath, location.uncPath])
+  }
+  const ignoresCase = location.kind === 'posix' && caseInsensitivePosix
+  return JSON.stringify([machine, location.kind, ignoresCase ? location.path.toLowerCase() : location.path])
+}
+
+export function isSameLocation(a: ProjectLocation, b: ProjectLocation): boolean {
+  return projectLocationKey({ location: a }, exactPaths) === projectLocationKey({ location: b }, exactPaths)
+}
+
+const exactPaths: PathCaseOptions = { caseInsensitivePosix: false }
+
+/** Whether another project has the folder already. */
+export function projectLocationConflicts(
+  projects: readonly (Located & { id: string })[],
+  projectId: string,
+  location: ProjectLocation,
+  options: PathCaseOptions,
+): boolean {
+  const moved = projects.find(({ id }) => id === projectId)
+  const key = projectLocationKey({ ...moved, location }, options)
+  return projects.some((project) => project.id !== projectId && projectLocationKey(project, options) === key)
+}
+
+/** The folder's own name. */
+export function defaultProjectName(location: ProjectLocation): string {
+  const path = projectLocationPath(location)
+  return path.split(/[\\/]/).findLast((segment) => segment !== '') ?? path
+}

@@ -1,0 +1,150 @@
+import { slashCommandListsEqual } from '../../contracts/records/agentStatus.ts'
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
+import type { SessionRef, Thread, ThreadStatus } from '../../contracts/records/thread.ts'
+import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
+import { isSideChatThread } from '../app/sideChats.ts'
+import type { AppState } from '../app/types.ts'
+import { prunePendingThreadConfigs } from './pendingConfig.ts'
+import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
+import { configAfterReport } from './reportedConfig.ts'
+
+/** Takes a host's report of one thread's live state into its record. Unchanged records and maps stay the same. */
+export function applyRuntimeUpdate(
+  state: AppState,
+  threadId: string,
+  update: ThreadRuntimeUpdate,
+  now: string,
+): Partial<AppState> {
+  const { config, threadMentionToolsAvailable } = update
+  const lastConfig = state.lastRuntimeConfigByThreadId[threadId]
+  const hasNewConfig = config !== undefined && !threadConfigsEqual(lastConfig, config)
+  const thread = state.threads.find(({ id }) => id === threadId)
+  const row = thread && updateRow(state, thread, update, hasNewConfig, now)
+  const threads = row?.threads ?? state.threads
+  return {
+    ...row,
+    pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
+    runtimeLaunchConfigByThreadId: withLaunchConfig(
+      state.runtimeLaunchConfigByThreadId,
+      threadId,
+      update.launchConfig,
+    ),
+    ...(hasNewConfig && {
+      lastRuntimeConfigByThreadId: setKey(state.lastRuntimeConfigByThreadId, threadId, config),
+    }),
+    ...(threadMentionToolsAvailable !== undefined && {
+      threadMentionToolsAvailableByThreadId: setKey(
+        state.threadMentionToolsAvailableByThreadId,
+        threadId,
+        threadMentionToolsAvailable,
+      ),
+    }),
+  }
+}
+
+function updateRow(
+  state: AppState,
+  thread: Thread,
+  update: ThreadRuntimeUpdate,
+  hasNewConfig: boolean,
+  now: string,
+): Partial<AppState> {
+  const { status, attention } = reportedStatus(state, thread, update)
+  const times = turnTimesForStatus(thread, status, { enteredLiveAt: now, nowIso: now })
+  const startsWorking = update.status === 'working' && thread.status !== 'working'
+  const next = withFields(thread, {
+    status,
+    attention,
+    ...times,
+    config: configAfterReport(thread, update, hasNewConfig, state.pendingThreadConfigByThreadId[thread.id]),
+    canResumeWithConfig: update.canResumeWithConfig,
+    updatedAt: activityTime(thread, update, startsWorking, now),
+    errorMessage: status === 'error' ? (update.errorMessage ?? thread.errorMessage) : undefined,
+    ...(startsWorking && thread.done && { done: false, doneAt: undefined }),
+    ...(update.sessionRef &&
+      isOtherSession(thread.sessionRef, update.sessionRef) && { sessionRef: update.sessionRef }),
+    ...(update.threadStatusSource && { threadStatusSource: update.threadStatusSource }),
+    ...reportedOptions(thread, update),
+    ...((update.interruptedTurn !== undefined || startsWorking) && {
+      interruptedTurn: update.interruptedTurn
+        ? sameJson(thread.interruptedTurn, update.interruptedTurn)
+        : undefined,
+    }),
+  })
+  if (next === thread) return {}
+  return {
+    ...recordTurnFromThreadRow(state, thread.id, thread, times),
+    threads: state.threads.map((held) => (held === thread ? next : held)),
+  }
+}
+
+/** A thread that comes to rest out of sight is `finished` until somebody looks at it. */
+function reportedStatus(
+  state: AppState,
+  thread: Thread,
+  update: ThreadRuntimeUpdate,
+): Pick<Thread, 'status' | 'attention'> {
+  if (update.status !== 'idle') return update
+  const { status, attention } = update.forceCloseActiveTurn
+    ? update
+    : reconcileSnapshotThread(thread, { ...thread, status: update.status, attention: update.attention })
+  if (status !== 'idle' && status !== 'finished') return { status, attention }
+  const isNews = (thread.status === 'working' || thread.status === 'finished') && !isVisible(state, thread.id)
+  const atRest: ThreadStatus = isNews ? 'finished' : 'idle'
+  return { status: atRest, attention }
+}
+
+function isVisible({ view }: AppState, threadId: string): boolean {
+  return (view.kind === 'thread' && view.panes.includes(threadId)) || isSideChatThread(threadId)
+}
+
+function activityTime(
+  thread: Thread,
+  update: ThreadRuntimeUpdate,
+  startsWorking: boolean,
+  now: string,
+): string {
+  if (update.updatedAt && update.status === 'working') return update.updatedAt
+  return startsWorking && now > thread.updatedAt ? now : thread.updatedAt
+}
+
+/** Lists that a report repeats keep their identity, or every report would redraw the composer. */
+export function reportedOptions(
+  thread: Thread,
+  report: Pick<ThreadRuntimeUpdate, 'slashCommands' | 'sessionConfigOptions'>,
+): Pick<Partial<Thread>, 'slashCommands' | 'sessionConfigOptions'> {
+  const { slashCommands, sessionConfigOptions } = report
+  return {
+    ...(slashCommands && !slashCommandListsEqual(thread.slashCommands, slashCommands) && { slashCommands }),
+    ...(sessionConfigOptions !== undefined && {
+      sessionConfigOptions: sameJson(thread.sessionConfigOptions, sessionConfigOptions),
+    }),
+  }
+}
+
+function isOtherSession(held: SessionRef | undefined, reported: SessionRef): boolean {
+  return (
+    held?.providerSessionId !== reported.providerSessionId ||
+    held.executionIdentity !== reported.executionIdentity
+  )
+}
+
+/** The held value when both say the same; null and absent do not. */
+function sameJson<T>(held: T | undefined, reported: T): T {
+  return held !== undefined && JSON.stringify(held) === JSON.stringify(reported) ? held : reported
+}
+
+function withLaunchConfig(
+  configs: Record<string, ThreadConfig>,
+  threadId: string,
+  launchConfig: ThreadConfig | null | undefined,
+): Record<string, ThreadConfig> {
+  if (launchConfig === undefined) return configs
+  if (launchConfig === null) return dropKey(configs, threadId)
+  return threadConfigsEqual(configs[threadId], launchConfig)
+    ? configs
+    : setKey(configs, threadId, launchConfig)
+}

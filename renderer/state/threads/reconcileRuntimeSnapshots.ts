@@ -1,0 +1,141 @@
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
+import type { SessionRef, Thread } from '../../contracts/records/thread.ts'
+import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { setKey, withFields } from '../app/recordKeys.ts'
+import type { AppState } from '../app/types.ts'
+import { reportedOptions } from './applyRuntimeUpdate.ts'
+import { prunePendingThreadConfigs } from './pendingConfig.ts'
+import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
+import { configAfterReport } from './reportedConfig.ts'
+import { type HostOwnedOptions, withoutSession } from './sessionEnds.ts'
+
+export type ThreadRuntimeSnapshot = ThreadRuntimeUpdate & { threadId: string }
+
+/**
+ * Brings the threads in line with the list of those that the host runs. `knownThreadIds` are the threads that the
+ * read covers: all of them when it is left out.
+ */
+export function reconcileRuntimeSnapshots(
+  state: AppState,
+  snapshots: readonly ThreadRuntimeSnapshot[],
+  knownThreadIds: ReadonlySet<string> | undefined,
+  options: HostOwnedOptions = {},
+  now: string,
+): Partial<AppState> {
+  const byId = new Map(snapshots.map((snapshot) => [snapshot.threadId, snapshot]))
+  let { lastRuntimeConfigByThreadId: lastConfigs, runtimeCompletedTurnsByThread } = state
+  const launchConfigs = { ...state.runtimeLaunchConfigByThreadId }
+  const mentionTools = { ...state.threadMentionToolsAvailableByThreadId }
+  const threadsById = new Map(state.threads.map((thread) => [thread.id, thread]))
+  const isStale = ({ threadId, agentKind }: ThreadRuntimeSnapshot) => {
+    const thread = threadsById.get(threadId)
+    return thread !== undefined && agentKind !== undefined && agentKind !== thread.agentKind
+  }
+
+  for (const id of new Set([...Object.keys(launchConfigs), ...Object.keys(mentionTools)])) {
+    const snapshot = byId.get(id)
+    if ((knownThreadIds && !knownThreadIds.has(id) && !snapshot) || (snapshot && isStale(snapshot))) continue
+    delete launchConfigs[id]
+    delete mentionTools[id]
+  }
+  for (const snapshot of snapshots) {
+    if (isStale(snapshot)) continue
+    const { threadId, launchConfig, threadMentionToolsAvailable } = snapshot
+    if (launchConfig) launchConfigs[threadId] = launchConfig
+    if (threadMentionToolsAvailable !== undefined) mentionTools[threadId] = threadMentionToolsAvailable
+  }
+
+  const threads = state.threads.map((thread) => {
+    const snapshot = byId.get(thread.id)
+    if (snapshot && isStale(snapshot)) return thread
+    if (!snapshot) return keepsState(thread, knownThreadIds, options) ? thread : rowWithoutSnapshot(thread)
+    const { config } = snapshot
+    const lastConfig = lastConfigs[thread.id]
+    const hasNewConfig = config !== undefined && !threadConfigsEqual(lastConfig ?? thread.config, config)
+    if (config && !threadConfigsEqual(lastConfig, config)) {
+      lastConfigs = setKey(lastConfigs, thread.id, config)
+    }
+    const next = rowFromSnapshot(state, thread, snapshot, hasNewConfig, now)
+    if (next !== thread) {
+      const recorded = recordTurnFromThreadRow(
+        { ...state, runtimeCompletedTurnsByThread },
+        thread.id,
+        thread,
+        next,
+      )
+      runtimeCompletedTurnsByThread = recorded.runtimeCompletedTurnsByThread ?? runtimeCompletedTurnsByThread
+    }
+    return next
+  })
+
+  return {
+    threads: threads.some((thread, index) => thread !== state.threads[index]) ? threads : state.threads,
+    pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
+    runtimeCompletedTurnsByThread,
+    lastRuntimeConfigByThreadId: lastConfigs,
+    runtimeLaunchConfigByThreadId: launchConfigs,
+    threadMentionToolsAvailableByThreadId: mentionTools,
+  }
+}
+
+function rowFromSnapshot(
+  state: AppState,
+  thread: Thread,
+  snapshot: ThreadRuntimeSnapshot,
+  hasNewConfig: boolean,
+  now: string,
+): Thread {
+  const { canResumeWithConfig, sessionRef, threadStatusSource } = snapshot
+  const { status, attention } = reconcileSnapshotThread(
+    thread,
+    withFields(thread, {
+      status: snapshot.status,
+      attention: snapshot.attention,
+      canResumeWithConfig,
+      ...(sessionRef && { sessionRef }),
+    }),
+  )
+  const enteredLiveAt = thread.activeTurnStartedAt || thread.updatedAt || now
+  return withFields(thread, {
+    status,
+    attention,
+    ...turnTimesForStatus(thread, status, { enteredLiveAt, nowIso: now }),
+    config: configAfterReport(thread, snapshot, hasNewConfig, state.pendingThreadConfigByThreadId[thread.id]),
+    canResumeWithConfig,
+    errorMessage: status === 'error' ? (snapshot.errorMessage ?? thread.errorMessage) : undefined,
+    ...(sessionRef && !isSameSessionRef(thread.sessionRef, sessionRef) && { sessionRef }),
+    ...(threadStatusSource && { threadStatusSource }),
+    ...reportedOptions(thread, snapshot),
+  })
+}
+
+function isSameSessionRef(held: SessionRef | undefined, reported: SessionRef): boolean {
+  return (
+    held?.providerSessionId === reported.providerSessionId &&
+    (held.discoveredAt ?? '') === (reported.discoveredAt ?? '') &&
+    held.executionIdentity === reported.executionIdentity
+  )
+}
+
+/** Whether a missing snapshot says nothing about the thread. */
+function keepsState(
+  thread: Thread,
+  knownThreadIds: ReadonlySet<string> | undefined,
+  { preserveHostOwnedRootRows = false }: HostOwnedOptions,
+): boolean {
+  return (
+    thread.remoteServerId !== undefined ||
+    thread.threadStatusSource === 'server' ||
+    preserveHostOwnedRootRows ||
+    (knownThreadIds !== undefined && !knownThreadIds.has(thread.id)) ||
+    thread.status === 'launching'
+  )
+}
+
+function rowWithoutSnapshot(thread: Thread): Thread {
+  if (thread.status === 'inactive' || thread.status === 'error') {
+    return thread.sessionConfigOptions ? { ...thread, sessionConfigOptions: null } : thread
+  }
+  return reconcileSnapshotThread(thread, { ...thread, ...withoutSession })
+}

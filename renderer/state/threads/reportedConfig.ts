@@ -1,0 +1,38 @@
+import type { SessionConfigOption, Thread } from '../../contracts/records/thread.ts'
+import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import { withFields } from '../app/recordKeys.ts'
+import { applyPendingThreadConfig, type PendingThreadConfig } from './pendingConfig.ts'
+import { storedThreadConfig } from './storedThreadConfig.ts'
+
+/** What a host says about a thread's configuration, in an event or a snapshot. */
+type Report = {
+  config?: ThreadConfig | undefined
+  sessionConfigOptions?: SessionConfigOption[] | null | undefined
+}
+
+/**
+ * The configuration to store after a host's report. A structured session reports what it runs with, under the user's
+ * changes that it doesn't have yet. A terminal session repeats what it was started with: only news counts.
+ */
+export function configAfterReport(
+  thread: Thread,
+  report: Report,
+  hasNewConfig: boolean,
+  pending: PendingThreadConfig | undefined,
+): ThreadConfig {
+  const takesReport = report.config !== undefined && (thread.presentationMode === 'gui' || hasNewConfig)
+  const base = takesReport && report.config ? report.config : thread.config
+  const { sessionConfigOptions } = report
+  const next =
+    thread.presentationMode === 'gui'
+      ? applyPendingThreadConfig(
+          withFields(thread, {
+            config: base,
+            ...(sessionConfigOptions !== undefined && { sessionConfigOptions }),
+          }),
+          pending,
+        ).config
+      : storedThreadConfig(thread, base)
+  return threadConfigsEqual(next, thread.config) ? thread.config : next
+}

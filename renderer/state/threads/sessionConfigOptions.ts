@@ -1,0 +1,30 @@
+import type { SessionConfigOption, Thread } from '../../contracts/records/thread.ts'
+
+/*
+ * What the live session itself offers to choose. It belongs to that session alone: it is never stored, and a newer
+ * record of the thread takes it over only while the session is the same.
+ */
+
+export function stripSessionConfigOptions(thread: Thread): Thread {
+  if (!('sessionConfigOptions' in thread)) return thread
+  const { sessionConfigOptions: _options, ...rest } = thread
+  return rest as Thread
+}
+
+export function preserveSessionConfigOptions(previous: Thread, next: Thread): Thread {
+  if (next.sessionConfigOptions !== undefined || !previous.sessionConfigOptions) return next
+  const isSameSession =
+    next.status !== 'inactive' &&
+    !next.archived &&
+    next.agentKind === previous.agentKind &&
+    previous.sessionRef !== undefined &&
+    next.sessionRef !== undefined &&
+    next.sessionRef.providerSessionId === previous.sessionRef.providerSessionId &&
+    next.sessionRef.executionIdentity === previous.sessionRef.executionIdentity
+  return isSameSession ? { ...next, sessionConfigOptions: previous.sessionConfigOptions } : next
+}
+
+/** The choice that plays a part such as `model` or `effort`. */
+export function selectOptionOfRole(thread: Thread, role: string): SessionConfigOption | undefined {
+  return thread.sessionConfigOptions?.find((option) => option.type === 'select' && option.role === role)
+}

@@ -1,0 +1,63 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
+import { dropKey, withFields } from '../app/recordKeys.ts'
+import type { AppState } from '../app/types.ts'
+
+export type HostOwnedOptions = {
+  /** The threads of this machine are rows of a host's catalogue, which alone may change their state. */
+  preserveHostOwnedRootRows?: boolean
+}
+
+export function exitThread(state: AppState, threadId: string, now: string): Partial<AppState> {
+  const thread = state.threads.find(({ id }) => id === threadId)
+  return {
+    ...(thread && exitRow(state, thread, now)),
+    runtimeLaunchConfigByThreadId: dropKey(state.runtimeLaunchConfigByThreadId, threadId),
+    threadMentionToolsAvailableByThreadId: dropKey(state.threadMentionToolsAvailableByThreadId, threadId),
+    runtimeBackgroundTasksByThread: dropKey(state.runtimeBackgroundTasksByThread, threadId),
+  }
+}
+
+function exitRow(state: AppState, thread: Thread, now: string): Partial<AppState> {
+  const times = turnTimesForStatus(thread, 'inactive', { enteredLiveAt: now, nowIso: now })
+  const hasExited =
+    thread.status === 'inactive' && thread.attention === 'none' && !thread.sessionConfigOptions
+  if (hasExited && withFields(thread, times) === thread) return {}
+  const exited = withFields(thread, { ...withoutSession, threadStatusSource: undefined, ...times })
+  return {
+    ...recordTurnFromThreadRow(state, thread.id, thread, times),
+    threads: state.threads.map((held) => (held === thread ? exited : held)),
+  }
+}
+
+export const withoutSession = {
+  status: 'inactive',
+  attention: 'none',
+  sessionConfigOptions: null,
+} satisfies Partial<Thread>
+
+/** Live states from before a restart mean nothing until the host has told what still runs. */
+export function markInactiveOnLaunch(
+  state: AppState,
+  { preserveHostOwnedRootRows = false }: HostOwnedOptions = {},
+): Partial<AppState> {
+  const isStale = (thread: Thread) =>
+    !preserveHostOwnedRootRows &&
+    !thread.remoteServerId &&
+    thread.threadStatusSource !== 'server' &&
+    thread.status !== 'inactive' &&
+    thread.status !== 'error'
+  return {
+    threads: state.threads.some(isStale)
+      ? state.threads.map((thread) =>
+          isStale(thread) ? { ...thread, status: 'inactive', attention: 'none' } : thread,
+        )
+      : state.threads,
+    runtimeLaunchConfigByThreadId: emptied(state.runtimeLaunchConfigByThreadId),
+    threadMentionToolsAvailableByThreadId: emptied(state.threadMentionToolsAvailableByThreadId),
+  }
+}
+
+function emptied<T>(record: Record<string, T>): Record<string, T> {
+  return Object.keys(record).length === 0 ? record : {}
+}

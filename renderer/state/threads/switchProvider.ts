@@ -1,0 +1,67 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { PresentationMode, ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
+import type { AppState } from '../app/types.ts'
+
+export type ProviderSwitch = {
+  agentKind: string
+  agentInstanceId?: string | undefined
+  config: ThreadConfig
+  presentationMode: PresentationMode
+}
+
+/** The thread goes on with another agent: what belonged to the old session goes, the conversation stays. */
+export function switchProvider(
+  state: AppState,
+  thread: Thread,
+  target: ProviderSwitch,
+  now: string,
+): Partial<AppState> {
+  const switched = withFields(thread, {
+    sessionRef: undefined,
+    slashCommands: undefined,
+    sessionConfigOptions: undefined,
+    errorMessage: undefined,
+    doneAt: undefined,
+    agentKind: target.agentKind,
+    agentInstanceId: target.agentInstanceId || undefined,
+    config: target.config,
+    presentationMode: target.presentationMode,
+    threadStatusSource: target.presentationMode === 'terminal' ? undefined : 'server',
+    status: 'launching',
+    attention: 'none',
+    canResumeWithConfig: false,
+    done: false,
+    updatedAt: now,
+    activeTurnStartedAt: now,
+  })
+  const patch: Partial<AppState> = {
+    threads: state.threads.map((held) => (held === thread ? switched : held)),
+    lastRuntimeConfigByThreadId: setKey(state.lastRuntimeConfigByThreadId, thread.id, target.config),
+  }
+  for (const field of ofTheSession) {
+    Object.assign(patch, { [field]: dropKey<unknown>(state[field], thread.id) })
+  }
+  return patch
+}
+
+export function isOtherAgent(thread: Thread, target: ProviderSwitch): boolean {
+  return (
+    thread.agentKind !== target.agentKind ||
+    (thread.agentInstanceId || '') !== (target.agentInstanceId || '') ||
+    thread.presentationMode !== target.presentationMode
+  )
+}
+
+const ofTheSession = [
+  'pendingThreadConfigByThreadId',
+  'runtimeLaunchConfigByThreadId',
+  'threadMentionToolsAvailableByThreadId',
+  'runtimeRequestsByThread',
+  'runtimeContextByThread',
+  'runtimeBackgroundTasksByThread',
+  'pendingSteerByThreadId',
+  'openSubAgentByThread',
+  'runtimeOpenTurnByThread',
+  'mcpLaunchCustomServerNamesByThreadId',
+] as const satisfies (keyof AppState)[]

@@ -1,0 +1,36 @@
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
+import type { Slice } from '../app/slice.ts'
+import { applyRuntimeUpdate } from './applyRuntimeUpdate.ts'
+import { noteInterruptedTurnStatement } from './launchTracking.ts'
+import { reconcileRuntimeSnapshots, type ThreadRuntimeSnapshot } from './reconcileRuntimeSnapshots.ts'
+import { exitThread, type HostOwnedOptions, markInactiveOnLaunch } from './sessionEnds.ts'
+
+export type ThreadRuntimeActions = {
+  updateThreadRuntime: (threadId: string, update: ThreadRuntimeUpdate) => void
+  markThreadExited: (threadId: string) => void
+  markThreadsInactiveOnLaunch: (options?: HostOwnedOptions) => void
+  /** Threads that are missing from the snapshots have no session, unless they appeared after the read began. */
+  reconcileRuntimeSnapshots: (
+    snapshots: readonly ThreadRuntimeSnapshot[],
+    knownThreadIds?: ReadonlySet<string>,
+    options?: HostOwnedOptions,
+  ) => void
+}
+
+export const createThreadRuntimeActions: Slice<ThreadRuntimeActions> = (set, get, env) => {
+  const isoNow = () => new Date(env.now()).toISOString()
+  return {
+    updateThreadRuntime: (threadId, update) => {
+      const thread = get().threads.find(({ id }) => id === threadId)
+      // The report of an agent that the thread has left.
+      if (thread && update.agentKind && update.agentKind !== thread.agentKind) return
+      if (thread && update.interruptedTurn !== undefined) noteInterruptedTurnStatement(threadId)
+      set((state) => applyRuntimeUpdate(state, threadId, update, isoNow()))
+    },
+    markThreadExited: (threadId) => set((state) => exitThread(state, threadId, isoNow())),
+    markThreadsInactiveOnLaunch: (options) => set((state) => markInactiveOnLaunch(state, options)),
+    reconcileRuntimeSnapshots: (snapshots, knownThreadIds, options) => {
+      set((state) => reconcileRuntimeSnapshots(state, snapshots, knownThreadIds, options, isoNow()))
+    },
+  }
+}

@@ -1,0 +1,60 @@
+import type { ThreadTitleCommand } from '../../contracts/records/capabilities.ts'
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import { pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { threadMentionLabel } from '../../runtime/values/segments.ts'
+
+const MAX_TITLE_LENGTH = 60
+
+/** A short title from the first words of a prompt; empty when it has none. */
+export function makeThreadTitle(prompt: string): string {
+  const firstLine = prompt.split('\n').find((line) => /[\p{L}\p{N}]/u.test(line)) ?? ''
+  const text = firstLine
+    .replace(/^[\s#>*+-]+/, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  if (text.length <= MAX_TITLE_LENGTH) return text
+  const cut = text.slice(0, MAX_TITLE_LENGTH)
+  const lastSpace = cut.lastIndexOf(' ')
+  const words =
+    lastSpace > MAX_TITLE_LENGTH / 2 ? cut.slice(0, lastSpace) : cut.replace(/[\uD800-\uDBFF]$/, '')
+  return `${words.replace(/[\s,;:.]+$/, '')}…`
+}
+
+/** What a prompt says in words: mentions by their names, attachments and quoted text left out. */
+export function promptTitleText(prompt: string, segments?: readonly PromptSegment[]): string {
+  if (!segments?.length) return prompt.trim()
+  return segments.map(segmentWords).join('').trim()
+}
+
+function segmentWords(segment: PromptSegment): string {
+  switch (segment.kind) {
+    case 'text':
+      return segment.selection ? '' : segment.content
+    case 'file':
+      return pathBaseName(segment.path)
+    case 'skill':
+      return segment.invocation
+    case 'mcp':
+      return segment.name
+    case 'thread':
+      return threadMentionLabel(segment)
+    case 'diff_comment':
+      return `${segment.body}\n`
+    case 'attachment':
+      return ''
+  }
+}
+
+/**
+ * The part of a prompt that names its subject. For some commands that is their argument; an argument that only
+ * steers the command names nothing.
+ */
+export function titlePromptFor(text: string, commands: readonly ThreadTitleCommand[] = []): string {
+  const [, name, argument = ''] = /^\/?(\S+)\s*([\s\S]*)$/.exec(text.trim()) ?? []
+  const command =
+    text.trim().startsWith('/') && commands.find((each) => each.command.replace(/^\//, '') === name)
+  if (!command) return text.trim()
+  if (command.controlArguments?.includes(argument.trim())) return ''
+  const [, first = '', rest = ''] = /^(\S*)\s*([\s\S]*)$/.exec(argument) ?? []
+  return (command.argumentSubcommands?.includes(first) ? rest : argument).trim()
+}

@@ -1,0 +1,33 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { AppState } from '../app/types.ts'
+
+/* What the store does whenever threads come on screen. */
+
+/** A finished turn that the user now sees is no news any more. None when no thread changes. */
+export function markShownThreadsSeen(threads: Thread[], shownIds: readonly string[]): Thread[] | null {
+  const isUnseen = (thread: Thread) => thread.status === 'finished' && shownIds.includes(thread.id)
+  if (!threads.some(isUnseen)) return null
+  return threads.map((thread) => (isUnseen(thread) ? { ...thread, status: 'idle' } : thread))
+}
+
+/** Enough to switch between a few terminals without redrawing them, few enough to keep in memory. */
+const MAX_KEPT_PANES = 8
+
+/** Puts the shown terminals first among the panes that stay mounted, and lets go of those that no longer may. */
+export function keepShownPanesAlive(
+  { threads, keepAlivePaneIds }: Pick<AppState, 'threads' | 'keepAlivePaneIds'>,
+  shownIds: readonly string[],
+): Partial<AppState> {
+  if (shownIds.length === 0 && keepAlivePaneIds.length === 0) return {}
+  const terminals = new Set(threads.filter(mayStayMounted).map(({ id }) => id))
+  const kept = [...new Set([...shownIds, ...keepAlivePaneIds])]
+    .filter((id) => terminals.has(id))
+    .slice(0, MAX_KEPT_PANES)
+  const isSame =
+    kept.length === keepAlivePaneIds.length && kept.every((id, index) => id === keepAlivePaneIds[index])
+  return isSame ? {} : { keepAlivePaneIds: kept }
+}
+
+function mayStayMounted(thread: Thread): boolean {
+  return !thread.archived && !thread.done && thread.presentationMode !== 'gui'
+}
