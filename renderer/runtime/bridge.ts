@@ -5,9 +5,9 @@ import {
   type ProcedureResult,
 } from '../contracts/procedures/catalogue.ts'
 import { getClientRuntime, type ClientRuntime } from './clientRuntime.ts'
+import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from './nativeHost.ts'
-import { text } from './ports.ts'
 import { isRoutableProcedure } from './routing/entries.ts'
 import { routeProcedureCall } from './routing/route.ts'
 
@@ -51,17 +51,6 @@ export async function callHost<Name extends HostFunctionName>(
   const member: unknown = readBridge()?.[name]
   if (typeof member !== 'function') throw new HostCallUnavailableError(name)
   return (await member(...args)) as HostResult<Name>
-}
-
-export class HostCallUnavailableError extends Error {
-  override name = 'HostCallUnavailableError'
-  readonly code = 'host_call_unavailable'
-  readonly member: string
-
-  constructor(member: string) {
-    super(text('9RrHh7'))
-    this.member = member
-  }
 }
 
 export function isWindowsPlatform(): boolean {

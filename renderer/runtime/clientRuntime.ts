@@ -3,6 +3,7 @@ import {
   HostCapabilitiesSchema,
   type HostCapabilities,
 } from '../contracts/records/hostCapabilities.ts'
+import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import { hasHostBridge, type HostObject } from './hostObjects.ts'
 import { InvokeHostTransport, installHostTransport } from './hostTransport.ts'
 import { isCompactLayout } from './values/viewport.ts'
@@ -71,8 +72,9 @@ export function isCompactBrowserClient(): boolean {
 export function installBrowserClientRuntime(bridge: HostObject): void {
   installHostTransport(
     new InvokeHostTransport(async (procedure, args) => {
-      const member = bridge[procedure] as (...args: readonly unknown[]) => unknown
-      return member.apply(bridge, [...args])
+      const member = bridge[procedure]
+      if (typeof member !== 'function') throw new HostCallUnavailableError(procedure)
+      return (await member.apply(bridge, args)) as unknown
     }, DEFAULT_HOST_CAPABILITIES),
   )
   installClientRuntime(

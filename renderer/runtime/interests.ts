@@ -1,4 +1,3 @@
-import { create } from 'zustand'
 import { markRuntimeHistoryCoverageLost } from './history/historyScans.ts'
 import { ports } from './ports.ts'
 import { isRemoteEntityId } from './values/remoteIds.ts'
@@ -60,7 +59,7 @@ export function retainRendererEventInterest(
 
   let isReleased = false
   return {
-    ready: ready,
+    ready,
     get continuous() {
       return existed && (kind === 'terminal' || isRendererRuntimeInterestWireCovered(threadId))
     },
@@ -119,31 +118,6 @@ export function isRendererRuntimeInterestWireCovered(threadId: string): boolean 
 /** Whether the window's own back end serves the thread, rather than a paired host. */
 export function isManagedHostEventInterest(threadId: string): boolean {
   return !isRemoteEntityId(threadId, 'thread')
-}
-
-interface DroppedRuntimeInterests {
-  droppedRuntimeThreadsByWire: Readonly<Record<string, number>>
-  droppedRuntimeThreadCount: number
-  setDroppedRuntimeThreadCount(count: number, wire: string): void
-}
-
-/** Watched threads that a wire had to leave out, because a host takes a limited list. The user is told. */
-export const useDroppedRuntimeInterestsStore = create<DroppedRuntimeInterests>()((set, get) => ({
-  droppedRuntimeThreadsByWire: {},
-  droppedRuntimeThreadCount: 0,
-  setDroppedRuntimeThreadCount(count, wire) {
-    const { [wire]: current = 0, ...others } = get().droppedRuntimeThreadsByWire
-    if (current === count) return
-    const byWire = count > 0 ? { ...others, [wire]: count } : others
-    set({
-      droppedRuntimeThreadsByWire: byWire,
-      droppedRuntimeThreadCount: Object.values(byWire).reduce((sum, each) => sum + each, 0),
-    })
-  },
-}))
-
-export function resetDroppedRuntimeInterests(): void {
-  useDroppedRuntimeInterestsStore.setState({ droppedRuntimeThreadsByWire: {}, droppedRuntimeThreadCount: 0 })
 }
 
 function release(kind: EventInterestKind, threadId: string): void {

@@ -22,6 +22,8 @@ export interface RuntimePorts {
   transportPolicy: RemoteTransportPolicy | null
   /** The connection of the host that holds a row. */
   hostAdapterOfRecord: (record: Project | Thread) => RecordHost | undefined
+  /** Whether a host's lists are read as a whole, rather than page by page and by notices. */
+  isCatalogSyncRetired: (connectionKey: string) => boolean
   /** Files for a host on another machine, kept by the browser until they are sent. */
   browserFiles: BrowserFiles | null
 }
@@ -57,6 +59,7 @@ export const ports: RuntimePorts = {
   routeHost: null,
   transportPolicy: null,
   hostAdapterOfRecord: () => undefined,
+  isCatalogSyncRetired: () => true,
   browserFiles: null,
 }
 

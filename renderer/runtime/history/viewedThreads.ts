@@ -40,6 +40,13 @@ export function forgetViewedThread(viewThreadId: string): void {
   turnPages.delete(viewThreadId)
 }
 
+/** The host was paired anew: it does not know the pages it promised before. */
+export function forgetViewedThreadsOfHost(connectionKey: string): void {
+  for (const [threadId, { session }] of viewed) {
+    if (session.connectionKey === connectionKey) forgetViewedThread(threadId)
+  }
+}
+
 export function viewedThread(viewThreadId: string): ViewedThread | undefined {
   return viewed.get(viewThreadId)
 }

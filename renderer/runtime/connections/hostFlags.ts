@@ -1,0 +1,80 @@
+import {
+  declaresCapability,
+  type HostEnvironmentDescriptor,
+} from '../../contracts/records/hostEnvironment.ts'
+import { CATALOG_CHANGES_VERSION, SOCKET_NOTICES_VERSION, SOCKET_QUERY } from '../../contracts/wire/names.ts'
+import { hasCatalogSyncOwnerFor } from '../catalogSync/owners.ts'
+import { ports } from '../ports.ts'
+
+/*
+ * What each connected host said it can do, for code that cannot wait for its description. Set when the host
+ * was described, cleared when it is removed.
+ */
+
+type Described = Pick<HostEnvironmentDescriptor, 'capabilities'>
+
+/** Changes of a host's lists come as notices, and the rows are read in bounded pages. */
+export const supportsBoundedCatalogChanges = (host: Described) =>
+  declaresCapability(host, 'boundedCatalogChanges')
+/** The host tells of holes in a thread's history. */
+export const supportsRuntimeHistoryNotices = (host: Described) =>
+  declaresCapability(host, 'runtimeHistoryNotices')
+/** One command removes many threads. */
+export const supportsBulkThreadRemoval = (host: Described) => declaresCapability(host, 'bulkThreadRemoval')
+
+const boundedCatalogChanges = new Map<string, boolean>()
+const runtimeHistoryNotices = new Map<string, boolean>()
+const bulkThreadRemoval = new Map<string, boolean>()
+
+export function setBoundedCatalogChanges(connectionKey: string, isSupported: boolean): void {
+  boundedCatalogChanges.set(connectionKey, isSupported)
+}
+export function clearBoundedCatalogChanges(connectionKey: string): void {
+  boundedCatalogChanges.delete(connectionKey)
+}
+export function usesBoundedCatalogChanges(connectionKey: string): boolean {
+  return (
+    boundedCatalogChanges.get(connectionKey) === true &&
+    hasCatalogSyncOwnerFor(connectionKey) &&
+    !ports.isCatalogSyncRetired(connectionKey)
+  )
+}
+
+/** `authority`: who answers for a history; for a paired host its connection key. */
+export function setRuntimeHistoryNoticesSupport(authority: string, isSupported: boolean): void {
+  runtimeHistoryNotices.set(authority, isSupported)
+}
+export function clearRuntimeHistoryNoticesSupport(authority: string): void {
+  runtimeHistoryNotices.delete(authority)
+}
+export function hasRuntimeHistoryNoticesSupport(authority: string): boolean {
+  return runtimeHistoryNotices.get(authority) === true
+}
+export function acceptsRuntimeHistoryNotices(session: { authority?: string }): boolean {
+  return session.authority !== undefined && hasRuntimeHistoryNoticesSupport(session.authority)
+}
+
+export function setBulkThreadRemovalSupport(connectionKey: string, isSupported: boolean): void {
+  bulkThreadRemoval.set(connectionKey, isSupported)
+}
+export function clearBulkThreadRemovalSupport(connectionKey: string): void {
+  bulkThreadRemoval.delete(connectionKey)
+}
+export function hasBulkThreadRemovalSupport(connectionKey: string): boolean {
+  return bulkThreadRemoval.get(connectionKey) === true
+}
+
+/** Adds to an event socket's address what this window understands, and where it left off. */
+export function buildHostEventSocketUrl(
+  url: string,
+  options: { boundedCatalogChanges?: boolean; resume?: { lastSeenEpoch?: string } } = {},
+): string {
+  const built = new URL(url)
+  built.searchParams.set(SOCKET_QUERY.notices, SOCKET_NOTICES_VERSION)
+  if (options.boundedCatalogChanges) {
+    built.searchParams.set(SOCKET_QUERY.catalogChanges, CATALOG_CHANGES_VERSION)
+  }
+  const epoch = options.resume?.lastSeenEpoch
+  if (epoch) built.searchParams.set(SOCKET_QUERY.resumeEpoch, epoch)
+  return built.href
+}
