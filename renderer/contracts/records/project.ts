@@ -53,7 +53,12 @@ export const ProjectSchema = z.looseObject({
 })
 export type Project = z.infer<typeof ProjectSchema>
 
-export const WorkspaceSchema = z.looseObject({ id: nonEmpty, name: text })
+export const WorkspaceSchema = z.looseObject({
+  id: nonEmpty,
+  name: text,
+  createdAt: text.optional(),
+  icon: text.optional(),
+})
 export type Workspace = z.infer<typeof WorkspaceSchema>
 
 /** The project for work outside any folder. Its id is part of stored data, so it never changes. */

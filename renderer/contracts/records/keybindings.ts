@@ -1,0 +1,120 @@
+import * as z from 'zod'
+import { nonEmpty } from '../kit.ts'
+
+/** One shortcut. Chords are written like "Ctrl+Shift+P"; `key` holds where the platform has none of its own. */
+export const KeybindingEntrySchema = z.object({
+  command: nonEmpty,
+  key: nonEmpty.optional(),
+  mac: nonEmpty.optional(),
+  windows: nonEmpty.optional(),
+  linux: nonEmpty.optional(),
+  /** The shortcut works only while this holds: context names with !, &&, || and parentheses. */
+  when: nonEmpty.optional(),
+  args: z.unknown().optional(),
+})
+export type KeybindingEntry = z.infer<typeof KeybindingEntrySchema>
+
+export const KeybindingsFileSchema = z.object({
+  version: z.literal(1).default(1),
+  keybindings: z.array(KeybindingEntrySchema).default([]),
+})
+export type KeybindingsFile = z.infer<typeof KeybindingsFileSchema>
+
+export const QUICK_COMPOSER_TOGGLE_COMMAND = 'quick-composer.toggle'
+/** Part of the host's message when the system refuses the quick composer's shortcut, which works system-wide. */
+export const QUICK_COMPOSER_SHORTCUT_UNAVAILABLE = 'quick-composer-shortcut-unavailable'
+export const TOGGLE_MARKDOWN_PREVIEW_COMMAND = 'editor.toggle-markdown-preview'
+
+/** An entry without a chord for the platform binds nothing there. */
+export function keybindingChordForPlatform(entry: KeybindingEntry, platform: string): string | undefined {
+  if (platform === 'darwin') return entry.mac ?? entry.key
+  if (platform === 'win32') return entry.windows ?? entry.key
+  return entry.linux ?? entry.key
+}
+
+const RENAMED_COMMANDS: Readonly<Record<string, string>> = { 'thread.search.open': 'palette.open' }
+
+/** Returns the very file it was given when it is up to date, so that callers know whether to write it back. */
+export function migrateKeybindingsFile(file: KeybindingsFile): KeybindingsFile {
+  const isOld = (entry: KeybindingEntry) => Object.hasOwn(RENAMED_COMMANDS, entry.command)
+  if (!file.keybindings.some(isOld)) return file
+  return {
+    ...file,
+    keybindings: file.keybindings.map((entry) =>
+      isOld(entry) ? { ...entry, command: RENAMED_COMMANDS[entry.command] ?? entry.command } : entry,
+    ),
+  }
+}
+
+const NO_INPUT = '!inputFocus && !editorFocus && !terminalFocus && !composerFocus'
+const LISTED_THREAD = 'hasThread && (sidebarFocus || panelFocus)'
+
+export const NO_TEXT_FOCUS_WHEN = `${NO_INPUT} && !panelFocus && !browserFocus`
+export const MARKDOWN_PREVIEW_WHEN =
+  'editorSurfaceOpen && markdownActive && (editorFocus || (!inputFocus && !terminalFocus && !composerFocus && !browserFocus))'
+
+const PROJECT = 'hasProject'
+const EDITOR = 'editorFocus'
+const BROWSER = 'browserFocus'
+const COMPOSER = 'composerFocus'
+const THREAD = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
+const TABS = 'editorFocus || terminalFocus'
+
+/** Ctrl on Windows and Linux. On a Mac Command, except where that chord is the system's own. */
+function bind(command: string, chord: string, when?: string, macModifier = 'Meta'): KeybindingEntry {
+  return { command, key: `Ctrl+${chord}`, mac: `${macModifier}+${chord}`, ...(when && { when }) }
+}
+
+export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
+  version: 1,
+  keybindings: [
+    {
+      command: QUICK_COMPOSER_TOGGLE_COMMAND,
+      key: 'Ctrl+Shift+Space',
+      mac: 'Meta+Shift+Space',
+      windows: 'Ctrl+Alt+Space',
+      linux: 'Ctrl+Shift+Space',
+    },
+    bind('palette.open', 'Shift+P'),
+    bind('palette.open', 'K'),
+    bind('settings.open', ','),
+    bind('find.open', 'F'),
+    bind('sidebar.toggle', 'B', NO_TEXT_FOCUS_WHEN),
+    bind('files.open', 'P', NO_TEXT_FOCUS_WHEN),
+    bind('files.toggle', 'Shift+E', PROJECT),
+    bind('palette.open', 'G', NO_TEXT_FOCUS_WHEN),
+    bind('git.open', 'Shift+G', PROJECT),
+    bind('project.add', 'O'),
+    { command: 'terminal.toggle', key: 'Ctrl+`', when: PROJECT },
+    bind('pane.close', 'W', `threadView && ${NO_TEXT_FOCUS_WHEN}`),
+    bind('editor.save', 'S', EDITOR),
+    { command: TOGGLE_MARKDOWN_PREVIEW_COMMAND, key: 'Ctrl+Shift+V', when: MARKDOWN_PREVIEW_WHEN },
+    bind('thread.archive', 'Shift+A', LISTED_THREAD),
+    bind('thread.new', 'N', PROJECT),
+    bind('thread.new', 'Shift+O', PROJECT),
+    bind('thread.new.panel', 'Alt+N', PROJECT),
+    bind('browser.focus-address-bar', 'L', BROWSER),
+    bind('browser.toggle', 'Shift+B', NO_TEXT_FOCUS_WHEN),
+    bind('browser.tab.new', 'T', BROWSER),
+    bind('thread.star', 'Alt+P', `((${LISTED_THREAD}) || draftView) && ${NO_INPUT} && !browserFocus`),
+    bind('thread.rename', 'Alt+R', LISTED_THREAD),
+    bind('thread.next', 'Shift+]', THREAD),
+    bind('thread.next', 'PageDown', THREAD),
+    bind('thread.previous', 'Shift+[', THREAD),
+    bind('thread.previous', 'PageUp', THREAD),
+    bind('thread.recent.next', 'Tab', THREAD, 'Ctrl'),
+    bind('thread.recent.previous', 'Shift+Tab', THREAD, 'Ctrl'),
+    bind('tab.next', 'Tab', TABS, 'Ctrl'),
+    bind('tab.next', 'Shift+]', TABS),
+    bind('tab.next', 'PageDown', TABS),
+    bind('tab.previous', 'Shift+Tab', TABS, 'Ctrl'),
+    bind('tab.previous', 'Shift+[', TABS),
+    bind('tab.previous', 'PageUp', TABS),
+    { command: 'composer.toggle-work-plan', key: 'Shift+Tab', when: COMPOSER },
+    bind('composer.cycle-effort', 'T', COMPOSER),
+    bind('composer.toggle-fast', 'Shift+F', COMPOSER),
+    bind('composer.cycle-permission', 'P', COMPOSER),
+    bind('composer.open-model-picker', 'M', COMPOSER),
+    bind('composer.start-dictation', 'Shift+D', COMPOSER),
+  ],
+}

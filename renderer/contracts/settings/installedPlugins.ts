@@ -1,0 +1,159 @@
+import * as z from 'zod'
+import { flag, text } from '../kit.ts'
+import type { ProjectLocation } from '../records/location.ts'
+import type { OverrideMap } from '../records/threadConfig.ts'
+
+/** What the user decided about a plugin. Skills and servers are on unless listed. */
+export const InstalledPluginSchema = z.looseObject({
+  version: text.default(''),
+  enabled: flag.default(true),
+  disabledSkillIds: z.array(text).default([]),
+  disabledMcpServers: z.array(text).default([]),
+})
+export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>
+
+/** Plugin name to what the user decided about it. */
+export type InstalledPlugins = Record<string, InstalledPlugin>
+
+/** A plugin as a host reports it, as far as the rules here need to know it. */
+export interface PluginSummary {
+  name: string
+  source?: string | undefined
+  manifest?: { version?: unknown } | undefined
+  quorvane?: { builtInMcpServerIds?: readonly string[] | undefined; platforms?: unknown } | undefined
+  skills: readonly { folder: string }[]
+  mcpServers: readonly { name: string }[]
+}
+
+/** The plugin's state as a project sees it: the project may switch it on or off for itself. */
+export function findInstalledPlugin(
+  plugin: Pick<PluginSummary, 'name'>,
+  installed: InstalledPlugins,
+  projectOverrides?: OverrideMap,
+): InstalledPlugin | undefined {
+  const state = Object.hasOwn(installed, plugin.name) ? installed[plugin.name] : undefined
+  const enabled = projectOverrides?.[plugin.name]
+  return state && enabled !== undefined && enabled !== state.enabled ? { ...state, enabled } : state
+}
+export { findInstalledPlugin as resolvePluginState }
+
+/** The parts of Windows that built-in servers control are out of reach from inside WSL. */
+const SERVERS_OUTSIDE_WSL = ['chrome', 'computer-use']
+
+export function isPluginAvailableOn(
+  plugin: Pick<PluginSummary, 'quorvane'>,
+  platform: string,
+  location?: ProjectLocation,
+): boolean {
+  const platforms = plugin.quorvane?.platforms
+  if (Array.isArray(platforms) && !platforms.includes(platform)) return false
+  return (
+    location?.kind !== 'wsl' ||
+    !plugin.quorvane?.builtInMcpServerIds?.some((id) => SERVERS_OUTSIDE_WSL.includes(id))
+  )
+}
+
+/** A project's own plugin is the project's to keep or delete, and one without contents has nothing to switch. */
+export function isPluginOutsideProjectOverrides(
+  plugin: Pick<PluginSummary, 'source' | 'skills' | 'mcpServers'>,
+): boolean {
+  return plugin.source === 'project' || (plugin.skills.length === 0 && plugin.mcpServers.length === 0)
+}
+
+/** The skill that stands for the whole plugin: the one of the same name, or the only one. */
+export function pluginCoreSkill<Skill extends { folder: string }>(plugin: {
+  name: string
+  skills: readonly Skill[]
+}): Skill | undefined {
+  return (
+    plugin.skills.find((skill) => skill.folder === plugin.name) ??
+    (plugin.skills.length === 1 ? plugin.skills[0] : undefined)
+  )
+}
+
+export function isPluginSkillEnabled(
+  plugin: Pick<PluginSummary, 'skills'>,
+  state: InstalledPlugin,
+  folder: string,
+): boolean {
+  return (
+    state.enabled &&
+    !state.disabledSkillIds.includes(folder) &&
+    plugin.skills.some((skill) => skill.folder === folder)
+  )
+}
+
+export function isPluginMcpServerEnabled(
+  plugin: Pick<PluginSummary, 'mcpServers'>,
+  state: InstalledPlugin,
+  serverName: string,
+): boolean {
+  return (
+    state.enabled &&
+    !state.disabledMcpServers.includes(serverName) &&
+    plugin.mcpServers.some((server) => server.name === serverName)
+  )
+}
+
+/*
+ * Changes. Each returns the very record it was given when there is nothing to change, so that nothing is sent to a
+ * host for it.
+ */
+
+export function withPluginInstalled(
+  installed: InstalledPlugins,
+  plugin: Pick<PluginSummary, 'name' | 'manifest'>,
+): InstalledPlugins {
+  const version = typeof plugin.manifest?.version === 'string' ? plugin.manifest.version : ''
+  const state = findInstalledPlugin(plugin, installed)
+  if (state?.version === version) return installed
+  return { ...installed, [plugin.name]: { ...InstalledPluginSchema.parse({}), ...state, version } }
+}
+
+export function withoutPlugin(installed: InstalledPlugins, name: string): InstalledPlugins {
+  if (!Object.hasOwn(installed, name)) return installed
+  const { [name]: _removed, ...others } = installed
+  return others
+}
+
+export function withPluginEnabled(
+  installed: InstalledPlugins,
+  plugin: Pick<PluginSummary, 'name'>,
+  enabled: boolean,
+): InstalledPlugins {
+  const state = findInstalledPlugin(plugin, installed)
+  return !state || state.enabled === enabled
+    ? installed
+    : { ...installed, [plugin.name]: { ...state, enabled } }
+}
+
+export function withPluginSkillEnabled(
+  installed: InstalledPlugins,
+  plugin: Pick<PluginSummary, 'name'>,
+  folder: string,
+  enabled: boolean,
+): InstalledPlugins {
+  return withListed(installed, plugin.name, 'disabledSkillIds', folder, !enabled)
+}
+
+export function withPluginMcpServerEnabled(
+  installed: InstalledPlugins,
+  plugin: Pick<PluginSummary, 'name'>,
+  serverName: string,
+  enabled: boolean,
+): InstalledPlugins {
+  return withListed(installed, plugin.name, 'disabledMcpServers', serverName, !enabled)
+}
+
+function withListed(
+  installed: InstalledPlugins,
+  name: string,
+  list: 'disabledSkillIds' | 'disabledMcpServers',
+  item: string,
+  listed: boolean,
+): InstalledPlugins {
+  const state = findInstalledPlugin({ name }, installed)
+  if (!state || state[list].includes(item) === listed) return installed
+  const items = listed ? [...state[list], item] : state[list].filter((other) => other !== item)
+  return { ...installed, [name]: { ...state, [list]: items } }
+}

@@ -1,0 +1,75 @@
+import { normalizeThreadDocksOrder } from '../helpers/threadDocksOrder.ts'
+import { migrateAntigravityAcpAlias } from './antigravityAlias.ts'
+import { normalizeDisabledBuiltInMcpServers, normalizeDisabledBuiltInMcpTools } from './builtInMcpSwitches.ts'
+import { migrateOpencodeAlias } from './opencodeAlias.ts'
+import { isPlainObject } from './parseSettingsKeyByKey.ts'
+import { migrateRenamedModelIds } from './renamedModelIds.ts'
+import { SETTINGS } from './settingsTable.ts'
+import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from './sharedSettings.ts'
+import { completeSidebarShortcutOrder } from './sidebarShortcuts.ts'
+
+export interface MigratedSettings {
+  settings: SharedSettings
+  /** The document was written while Antigravity still ran as a generic agent. */
+  acpAliasMigrated: boolean
+}
+
+type StoredObject = Readonly<Record<string, unknown>>
+
+/**
+ * Brings what earlier builds stored to today's form. It runs on every read and keeps no version, so each step must
+ * leave an up-to-date document as it is. `stored` has the keys that the document no longer knows.
+ */
+export function migrateSharedSettings(settings: SharedSettings, stored: StoredObject): MigratedSettings {
+  const current = {
+    ...settings,
+    privacy: {
+      ...settings.privacy,
+      nativeCrashDumps: settings.privacy.crashReports && settings.privacy.nativeCrashDumps,
+    },
+    sidebarShortcutOrder: completeSidebarShortcutOrder(settings.sidebarShortcutOrder),
+    threadDocksOrder: normalizeThreadDocksOrder(settings.threadDocksOrder),
+    disabledBuiltInMcpServers: normalizeDisabledBuiltInMcpServers(settings.disabledBuiltInMcpServers),
+    disabledBuiltInMcpTools: normalizeDisabledBuiltInMcpTools(settings.disabledBuiltInMcpTools),
+    prAutomationDefault: migratePrAutomation(settings, stored),
+    preventSleepWhen: migratePreventSleepSetting(settings, stored),
+    usage: { ...settings.usage, disabledProviders: storedDisabledProviders(stored) },
+    enabledMcpServers: { ...DEFAULT_SHARED_SETTINGS.enabledMcpServers, ...settings.enabledMcpServers },
+  }
+  const { settings: migrated, acpAliasMigrated } = migrateAntigravityAcpAlias(migrateRenamedModelIds(current))
+  return { settings: migrateOpencodeAlias(migrated), acpAliasMigrated }
+}
+
+const isValid = (key: 'prAutomationDefault' | 'preventSleepWhen', stored: StoredObject) =>
+  SETTINGS[key].schema.safeParse(stored[key]).success
+
+/** There were two switches before there were levels. */
+function migratePrAutomation(
+  settings: SharedSettings,
+  stored: StoredObject,
+): SharedSettings['prAutomationDefault'] {
+  if (isValid('prAutomationDefault', stored)) return settings.prAutomationDefault
+  if (stored.prAutoMergeDefault === true) return 'merge'
+  return stored.prWatchDefault === true ? 'fix' : 'off'
+}
+
+/** The list was one choice before, and two switches before that. */
+export function migratePreventSleepSetting(
+  settings: SharedSettings,
+  stored: StoredObject,
+): SharedSettings['preventSleepWhen'] {
+  if (isValid('preventSleepWhen', stored)) return settings.preventSleepWhen
+  if (stored.preventSleep === 'while-working') return ['working']
+  if (stored.preventSleep === 'while-remote-access') return ['working', 'remote-access']
+  if (stored.preventSleep === 'always') return ['always']
+  if ('preventSleepWhileWorking' in stored || 'remoteAccessPreventSleep' in stored) {
+    return stored.remoteAccessPreventSleep === true ? ['working', 'remote-access'] : ['working']
+  }
+  return settings.preventSleepWhen
+}
+
+/** Hosts that stored settings before meters could be switched off had all of them on, so none is off without a list. */
+function storedDisabledProviders(stored: StoredObject): string[] {
+  const disabled = isPlainObject(stored.usage) ? stored.usage.disabledProviders : undefined
+  return Array.isArray(disabled) && disabled.every((id) => typeof id === 'string') ? disabled : []
+}

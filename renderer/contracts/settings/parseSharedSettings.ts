@@ -1,0 +1,70 @@
+import { parseMachineKey } from '../helpers/machineKey.ts'
+import { parseUrl } from '../helpers/parseUrl.ts'
+import { AgentProfileSchema } from '../records/agentProfile.ts'
+import { McpServerConfigSchema } from '../records/mcpServer.ts'
+import { WorkspaceSchema } from '../records/project.ts'
+import { parseCrewList } from './crewList.ts'
+import { mapValues } from './agentKindReferences.ts'
+import { MachineOverridesSchema } from './machineSettings.ts'
+import { migrateSharedSettings, type MigratedSettings } from './migrateSharedSettings.ts'
+import { isPlainObject, parseSettingsKeyByKey, validEntries, validItems } from './parseSettingsKeyByKey.ts'
+import { MemorySettingsSchema } from './settingsGroups.ts'
+import { DEFAULT_SHARED_SETTINGS, SharedSettingsSchema, type SharedSettings } from './sharedSettings.ts'
+
+/**
+ * A complete settings document from whatever was stored: by an older build, by hand, or cut short. It never fails
+ * and keeps every part that is sound.
+ */
+export function parseSharedSettings(stored: unknown): SharedSettings {
+  return parseSharedSettingsWithFlags(stored).settings
+}
+
+export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSettings {
+  const stored = stripMcpServerUrlCredentials(storedValue)
+  const settings = parseSettingsKeyByKey<SharedSettings>(
+    SharedSettingsSchema.shape,
+    DEFAULT_SHARED_SETTINGS,
+    stored,
+  )
+  if (!isPlainObject(stored)) return { settings, acpAliasMigrated: false }
+  return migrateSharedSettings(
+    {
+      ...settings,
+      // Made by hand and hard to make again: a broken entry must not take the others with it.
+      agentInstances: validEntries(AgentProfileSchema, stored.agentInstances),
+      mcpServers: validItems(McpServerConfigSchema, stored.mcpServers),
+      workspaces: validItems(WorkspaceSchema, stored.workspaces),
+      machineSettings: validEntries(
+        MachineOverridesSchema,
+        stored.machineSettings,
+        (key) => parseMachineKey(key) !== undefined,
+      ),
+      crews: parseCrewList(stored.crews),
+      wslCrews: mapValues(settings.wslCrews, parseCrewList),
+      memory: parseSettingsKeyByKey(
+        MemorySettingsSchema.shape,
+        DEFAULT_SHARED_SETTINGS.memory,
+        stored.memory,
+      ),
+    },
+    stored,
+  )
+}
+
+/** Credentials once written into a server's URL would show up wherever the URL does. */
+export function stripMcpServerUrlCredentials(stored: unknown): unknown {
+  if (!isPlainObject(stored) || !Array.isArray(stored.mcpServers)) return stored
+  return { ...stored, mcpServers: stored.mcpServers.map(stripServerUrl) }
+}
+
+function stripServerUrl(server: unknown): unknown {
+  if (!isPlainObject(server) || !isPlainObject(server.transport)) return server
+  const { type, url: address } = server.transport
+  const url =
+    (type === 'http' || type === 'sse') && typeof address === 'string' ? parseUrl(address) : undefined
+  if (!url) return server
+  url.username = ''
+  url.password = ''
+  url.hash = ''
+  return { ...server, transport: { ...server.transport, url: url.href } }
+}

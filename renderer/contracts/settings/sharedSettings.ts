@@ -1,0 +1,23 @@
+import * as z from 'zod'
+import { SETTINGS } from './settingsTable.ts'
+
+export type SharedSettingsKey = keyof typeof SETTINGS
+
+/** The keys in the document's order. */
+export const SHARED_SETTINGS_KEYS = Object.keys(SETTINGS) as readonly SharedSettingsKey[]
+
+type Shape = { [Key in SharedSettingsKey]: (typeof SETTINGS)[Key]['schema'] }
+
+/** The settings document of one host, which the host keeps and every client of it reads and edits. */
+export const SharedSettingsSchema = z.object(
+  Object.fromEntries(SHARED_SETTINGS_KEYS.map((key) => [key, SETTINGS[key].schema])) as Shape,
+)
+export type SharedSettings = z.infer<typeof SharedSettingsSchema>
+
+/** What holds on a host that has stored nothing. Settings without a default are absent. */
+export const DEFAULT_SHARED_SETTINGS = Object.fromEntries(
+  SHARED_SETTINGS_KEYS.filter((key) => SETTINGS[key].default !== undefined).map((key) => [
+    key,
+    SETTINGS[key].default,
+  ]),
+) as SharedSettings
