@@ -11,6 +11,12 @@ export const flag = z.boolean()
 export const count = z.int().nonnegative()
 export const isoTime = z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time')
 
+/** The content of a file. Pages and workers have realms of their own, so the tag decides and not the class. */
+export const bytes = z.custom<Uint8Array>(
+  (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',
+  'must be bytes',
+)
+
 /** Ids made by others may lack version bits, so this accepts any GUID form. */
 export const uuid = z.guid()
 
