@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import { readDevinProfileConfig } from './devinProfile.ts'
+
+const auth = { kind: 'native-default' }
+
+it('reads a record without a format as the current one, and keeps what it does not know', () => {
+  expect(readDevinProfileConfig({ auth, cloudDefaults: { platform: 'linux', size: 2 }, later: 1 })).toEqual({
+    status: 'ok',
+    config: { format: 2, auth, cloudDefaults: { platform: 'linux', size: 2 }, later: 1 },
+  })
+})
+
+it.each<[string, unknown, object]>([
+  ['a later format', { format: 3, auth }, { status: 'unsupported-format', formatVersion: 3 }],
+  ['a format in words', { format: 'x' }, { reason: expect.stringContaining('config format x;') }],
+  [
+    'cloud choices in format 1',
+    { format: 1, cloudDefaults: null },
+    { status: 'invalid', reason: expect.stringMatching(/^cloudDefaults requires/) },
+  ],
+  [
+    'no record',
+    undefined,
+    { status: 'invalid', reason: expect.stringMatching(/^Invalid Devin profile config at "auth": /) },
+  ],
+  [
+    'a sign-in of nobody',
+    { auth: { kind: 'owner-reference' } },
+    { reason: expect.stringContaining('"auth.ownerId"') },
+  ],
+  ['text', 'x', { status: 'invalid' }],
+])('does not use %s', (_name, stored, result) => {
+  expect(readDevinProfileConfig(stored)).toMatchObject(result)
+})
