@@ -2,7 +2,9 @@ import type * as z from 'zod'
 import type { ProcedureDescriptor } from './define.ts'
 import { agentCredentialProcedures } from './groups/agentCredentials.ts'
 import { agentProcedures } from './groups/agents.ts'
+import { browserProcedures } from './groups/browser.ts'
 import { clientDatabaseProcedures } from './groups/clientDatabase.ts'
+import { desktopProcedures } from './groups/desktop.ts'
 import { experimentProcedures } from './groups/experiments.ts'
 import { forgeProcedures } from './groups/forge.ts'
 import { forgeCommandLineProcedures } from './groups/forgeCommandLine.ts'
@@ -23,6 +25,8 @@ export const ProcedureCatalogue = {
   ...gitProcedures,
   ...forgeCommandLineProcedures,
   ...forgeProcedures,
+  ...desktopProcedures,
+  ...browserProcedures,
   ...clientDatabaseProcedures,
   ...experimentProcedures,
 }

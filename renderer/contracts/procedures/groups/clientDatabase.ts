@@ -3,6 +3,11 @@ import { count, nonEmpty, text } from '../../kit.ts'
 import { MemoryCommandSchema } from '../../records/memory.ts'
 import { type Project, ProjectSchema } from '../../records/project.ts'
 import {
+  type ProjectNotes,
+  ProjectNotesSaveSchema,
+  type ProjectNotesSaveResult,
+} from '../../records/projectNotes.ts'
+import {
   ContextUsageSchema,
   HostCompletedTurnSchema,
   type HostRuntimeItem,
@@ -140,6 +145,13 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     payload: onThread,
     result: () => TokenUsageReportSchema().nullable(),
   },
+
+  dbGetProjectNotes: {
+    args: projectArgument,
+    payload: () => z.object({ projectId: nonEmpty }),
+    result: unchecked<ProjectNotes | null>(),
+  },
+  dbSetProjectNotes: { payload: ProjectNotesSaveSchema, result: unchecked<ProjectNotesSaveResult>() },
 
   /** The answer depends on the action. */
   memoryCommand: { payload: MemoryCommandSchema },

@@ -1,0 +1,149 @@
+import * as z from 'zod'
+import { bytes, count, flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import { ManagedLoopbackBootstrapSchema } from '../../records/attach.ts'
+import { GitSummarySchema } from '../../records/gitStatus.ts'
+import { type KeybindingsFile, KeybindingsFileSchema } from '../../records/keybindings.ts'
+import { type ProjectLocation, ProjectLocationSchema } from '../../records/location.ts'
+import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/remoteAccess.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+const inProject = z.object({ projectLocation: ProjectLocationSchema })
+const localFile = () => z.object({ url: nonEmpty })
+const switchedOn = () => z.object({ enabled: flag })
+
+const FilePickerOptionsSchema = z.object({
+  title: text.optional(),
+  defaultPath: text.optional(),
+  filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
+  /** Picks files to attach to this thread; a client without the thread's disk uploads them. */
+  attachmentThreadId: nonEmpty.optional(),
+})
+export type FilePickerOptions = z.infer<typeof FilePickerOptionsSchema>
+
+const PairingRoleSchema = z.object({ preset: z.enum(['operator', 'viewer']).optional() })
+
+export type LocalListeningPort = {
+  port: number
+  address: string
+  pid?: number
+  /** Tells a process from a later one with the same id. */
+  processStartedAt?: string
+  processName?: string
+  url?: string
+  canClose: boolean
+}
+
+export type StoredKeybindings = { path: string; file: KeybindingsFile }
+
+/** The helper that lets agents use the computer while its screen is locked. */
+export type LockedComputerUseStatus = {
+  installed: boolean
+  signed: boolean
+  paused?: boolean
+  needsRepair?: boolean
+}
+export type LockedComputerUseOutcome = {
+  ok: boolean
+  status: LockedComputerUseStatus
+  /** Such as `cancelled` or `unsigned_build`. */
+  error?: string
+}
+
+const address = (url: string) => url
+
+/** What the desktop shell does for its window: dialogs, files, the machine around it, access from other devices. */
+export const desktopProcedures = defineProcedureGroup('main-local', {
+  pickFolder: {
+    args: (defaultFolder?: string) => defaultFolder || undefined,
+    payload: () => text.optional(),
+    result: unchecked<string | null | undefined>(),
+  },
+  pickFiles: {
+    args: (options: FilePickerOptions) => options,
+    payload: FilePickerOptionsSchema,
+    result: unchecked<string[] | null | undefined>(),
+  },
+  createProjectDirectory: {
+    payload: () => z.object({ parent: nonEmpty, name: nonEmpty, kind: z.enum(['posix', 'windows', 'wsl']) }),
+    result: unchecked<{ path: string }>(),
+  },
+  detectProjectIcon: { payload: inProject, result: unchecked<string | null>() },
+  listProjectIconFiles: { payload: inProject, result: unchecked<string[]>() },
+
+  /** Both answer the path under which an agent finds the file. */
+  saveClipboardImage: {
+    payload: () => z.object({ threadId: nonEmpty, extension: textUnits(1, 16), data: bytes }),
+    result: unchecked<string>(),
+  },
+  saveHandoffContext: {
+    payload: () => z.object({ threadId: nonEmpty, content: text }),
+    result: unchecked<string>(),
+  },
+  saveImageFile: { payload: () => z.object({ data: bytes, suggestedName: nonEmpty }) },
+  copyImageToClipboard: { payload: () => z.object({ data: bytes }), result: unchecked<boolean>() },
+  readLocalImageFile: { payload: localFile, result: unchecked<Uint8Array>() },
+  readClientDraftFile: { payload: localFile, result: unchecked<Uint8Array>() },
+
+  openExternal: { args: address, payload: nonEmpty },
+  /** In the system's browser, also where the shell would show the page itself. */
+  openExternalNative: { args: address, payload: nonEmpty },
+  resolveLinkMetadata: {
+    transport: 'supervisor',
+    payload: () => z.object({ url: textUnits(1, 2048) }),
+    result: () => z.object({ title: text.nullable(), description: text.nullable() }),
+  },
+
+  focusWindow: {},
+  relaunchApp: {},
+  openMicrophoneSettings: {},
+  showNotification: {
+    payload: () => z.object({ title: text, body: text.optional(), threadId: nonEmpty.optional() }),
+  },
+  getKeybindings: { result: unchecked<StoredKeybindings>() },
+  setKeybindings: { payload: KeybindingsFileSchema, result: unchecked<StoredKeybindings>() },
+  /** While the user records a shortcut, the old ones must not act. */
+  setGlobalShortcutsSuspended: { payload: () => z.object({ suspended: flag }) },
+
+  getHomeScopeLocation: { result: unchecked<ProjectLocation>() },
+  listWslDistros: { transport: 'supervisor', result: unchecked<string[]>() },
+  listLocalPorts: { result: unchecked<{ ports: LocalListeningPort[] }>() },
+  closeLocalPort: {
+    payload: () =>
+      z.object({ port: z.int().min(1).max(65_535), address: nonEmpty, pid: count, processStartedAt: text }),
+    result: unchecked<{ closed: boolean }>(),
+  },
+  getLockedComputerUseStatus: { result: unchecked<LockedComputerUseStatus>() },
+  installLockedComputerUse: { result: unchecked<LockedComputerUseOutcome>() },
+  uninstallLockedComputerUse: { result: unchecked<LockedComputerUseOutcome>() },
+
+  getRemoteAccessPairing: { result: unchecked<RemoteAccessPairingInfo>() },
+  refreshRemoteAccessPairing: {
+    args: (role?: z.input<typeof PairingRoleSchema> | null) => role ?? {},
+    payload: PairingRoleSchema,
+    result: unchecked<RemoteAccessPairingInfo>(),
+  },
+  setRemoteAccessEnabled: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
+  setRemoteAccessLanEnabled: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
+  setRemoteAccessTailscaleHttps: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
+  /** The empty text clears it. */
+  setRemoteAccessAdvertisedUrl: {
+    payload: () => z.object({ url: text }),
+    result: unchecked<RemoteAccessPairingInfo>(),
+  },
+  revokeRemoteAccessSession: {
+    payload: () => z.object({ sessionId: nonEmpty }),
+    result: unchecked<{ revoked: boolean }>(),
+  },
+  getRemoteAccessTailscaleStatus: { result: unchecked<TailscaleStatus>() },
+  startTailscale: { result: unchecked<{ ok: boolean; message?: string }>() },
+  /** Null when the shell has no back end of its own to offer. */
+  getManagedLoopbackBootstrap: { result: () => ManagedLoopbackBootstrapSchema.nullable() },
+  probeTlsCertificateFingerprint: {
+    payload: () => z.object({ url: nonEmpty }),
+    result: unchecked<string | null>(),
+  },
+  /** What paired clients may see of the state of this desktop's projects, by thread. */
+  publishRemoteGitSummaries: {
+    payload: () => z.object({ summaries: z.record(nonEmpty, GitSummarySchema) }),
+  },
+})
