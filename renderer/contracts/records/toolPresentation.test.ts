@@ -1,0 +1,81 @@
+import { expect, it } from 'vitest'
+import { ToolHeaderRequestSchema, ToolHeaderResultSchema } from './toolHeader.ts'
+import { ToolPresentationManifestSchema, ToolPresentationSchema } from './toolPresentation.ts'
+
+const digest = 'a'.repeat(64)
+const requestOf = (count: number, itemId = 'i', inputDigest = digest) => ({
+  version: 1,
+  items: Array(count).fill({ itemId, inputDigest }),
+})
+const commandResult = (durationMs?: number, title: object = { kind: 'view', text: 'a.ts' }) => ({
+  version: 1,
+  items: [
+    {
+      status: 'ready',
+      itemId: 'i',
+      inputDigest: digest,
+      header: { command: { kind: 'view', title }, failed: false, durationMs },
+    },
+  ],
+})
+const source = (path: (string | number)[]) => ({ root: 'payload', path, format: 'value' })
+const limits = { maxInputBytes: 4_194_304, maxDepth: 64, maxNodes: 16_384, inputs: [] }
+
+it.each([
+  ['a full request', ToolHeaderRequestSchema, requestOf(32), true],
+  ['an empty request', ToolHeaderRequestSchema, requestOf(0), false],
+  ['a request for 33 items', ToolHeaderRequestSchema, requestOf(33), false],
+  ['an item id of 513 characters', ToolHeaderRequestSchema, requestOf(1, 'i'.repeat(513)), false],
+  ['a digest in capitals', ToolHeaderRequestSchema, requestOf(1, 'i', 'A'.repeat(64)), false],
+  ['a command header', ToolHeaderResultSchema, commandResult(), true],
+  ['a negative duration', ToolHeaderResultSchema, commandResult(-1), false],
+  ['an endless duration', ToolHeaderResultSchema, commandResult(Infinity), false],
+  [
+    'line numbers of 513 characters',
+    ToolHeaderResultSchema,
+    commandResult(1, { kind: 'view', text: '', lines: '1'.repeat(513) }),
+    false,
+  ],
+  ['a header of another version', ToolHeaderResultSchema, { ...commandResult(), version: 2 }, false],
+  [
+    'a path of 13 steps',
+    ToolPresentationSchema,
+    { sections: [], header: { source: source(Array(13).fill('a')) } },
+    false,
+  ],
+  [
+    'an index over a million',
+    ToolPresentationSchema,
+    { sections: [], header: { source: source([1_000_001]) } },
+    false,
+  ],
+  [
+    '9 sections',
+    ToolPresentationSchema,
+    { sections: Array(9).fill({ kind: 'code', source: source([]) }) },
+    false,
+  ],
+  [
+    'limits as agreed',
+    ToolPresentationSchema,
+    { sections: [], headerProjection: { version: 2, maxItems: 32, ...limits } },
+    true,
+  ],
+  [
+    'limits of its own',
+    ToolPresentationSchema,
+    { sections: [], headerProjection: { version: 2, maxItems: 31, ...limits } },
+    false,
+  ],
+  ['a list as manifest', ToolPresentationManifestSchema, [], false],
+])('%s', (_name, schema, value, valid) => {
+  expect(schema.safeParse(value).success).toBe(valid)
+})
+
+it('carries a manifest along that breaks a limit', () => {
+  const manifest = {
+    version: 1,
+    itemTypes: Array(17).fill({ itemType: 't', presentation: { sections: [] }, later: true }),
+  }
+  expect(ToolPresentationManifestSchema.parse(manifest)).toEqual(manifest)
+})
