@@ -125,6 +125,11 @@ export class HostRequests extends CertPinnedEndpoint {
     return readAnswer(record, answer, label, options.mutation)
   }
 
+  /** Sends an operation whose answer says nothing; a POST unless told otherwise. */
+  async tell({ path, ...options }: RemoteRequestOptions & { path: string }): Promise<void> {
+    await this.requestJson(path, { method: 'POST', ...options })
+  }
+
   async requestJson(
     path: string,
     options: RemoteRequestOptions = {},

@@ -1,0 +1,96 @@
+import {
+  procedureDescriptor,
+  type CallableName,
+  type ProcedureArgs,
+  type ProcedurePayload,
+  type ProcedureResult,
+} from '../../contracts/procedures/catalogue.ts'
+import { VOID_RESULT } from '../../contracts/procedures/define.ts'
+import { resultEnvelopeSchema, VoidResultEnvelopeSchema } from '../../contracts/procedures/envelopes.ts'
+import {
+  isAgentMaintenanceProcedure,
+  isFollowUpQueueProcedure,
+  isRemoteRoutedProcedure,
+  RemoteOwnerRouteTable,
+  type RoutedProcedureName,
+} from '../../contracts/procedures/routes.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
+import { text } from '../ports.ts'
+import { RemoteRequestError } from './errors.ts'
+import { HostThreads, startCommandId } from './threads.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
+
+/** Procedures known to the catalogue are typed; a name that is only known at run time takes and gives anything. */
+type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
+type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
+
+/** Calls the catalogue's procedures on a host. */
+export class HostProcedures extends HostThreads {
+  async callRemoteProcedure<Name extends string>(
+    name: Name,
+    payload: PayloadOf<Name>,
+  ): Promise<ResultOf<Name>> {
+    if (!isRemoteRoutedProcedure(name)) {
+      throw new RemoteRequestError(
+        `Procedure "${name}" is not available to remote clients.`,
+        403,
+        'git_procedure_not_allowed',
+      )
+    }
+    try {
+      return (await this.#call(name, payload)) as ResultOf<Name>
+    } catch (error) {
+      throw isFollowUpQueueProcedure(name) && isUnknownProcedure(error) ? noFollowUpQueue(error) : error
+    }
+  }
+
+  async #call(name: RoutedProcedureName, payload: unknown): Promise<unknown> {
+    const resultSchema = procedureDescriptor(name)?.resultSchema
+    // Looked at before the call: a command must not be carried out and then reported as failed.
+    if (!resultSchema) {
+      throw new RemoteRequestError(
+        `Procedure "${name}" is missing an authoritative result schema.`,
+        500,
+        'git_procedure_result_schema_missing',
+      )
+    }
+    const request = {
+      method: 'POST',
+      path: '/api/git/call',
+      body: { procedure: name, payload },
+      mutation: name === 'startThread' || RemoteOwnerRouteTable[name].mutation === true,
+      timeoutMs: timeLimitOf(name),
+      ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
+      label: `procedure ${name}`,
+    } as const
+    if (resultSchema === VOID_RESULT) {
+      await this.ask({ ...request, record: VoidResultEnvelopeSchema })
+      return undefined
+    }
+    const { result } = await this.ask({ ...request, record: resultEnvelopeSchema(resultSchema) })
+    return result
+  }
+}
+
+function timeLimitOf(name: RoutedProcedureName): number | undefined {
+  if (name === 'startThread' || name === 'ensureThreadRunning') return TIME_LIMITS.threadStart
+  if (name === 'gitAddWorktree') return TIME_LIMITS.worktree
+  if (isAgentMaintenanceProcedure(name)) return TIME_LIMITS.agentMaintenance
+  return RemoteOwnerRouteTable[name].timeout === 'long' ? TIME_LIMITS.long : undefined
+}
+
+function commandIdOf(startPayload: unknown): string {
+  const { userMessageItemId } = startPayload as { userMessageItemId?: string }
+  return startCommandId(userMessageItemId)
+}
+
+function isUnknownProcedure(error: unknown): boolean {
+  if (!(error instanceof RemoteRequestError)) return false
+  const { status, code } = error
+  return (status === 403 && code === 'git_procedure_not_allowed') || (status === 404 && code === 'not_found')
+}
+
+function noFollowUpQueue(cause: unknown): RemoteRequestError {
+  const message = text('supervisor.followUpQueue.unsupported')
+  return new RemoteRequestError(message, 501, 'follow_up_queue_unsupported', { cause })
+}

@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest'
+import type { ThreadInput } from '../../contracts/records/threadInput.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
+import { HostProjects } from './projects.ts'
+import { startTestHost, type TestAnswer, type TestRequest } from './testHost.ts'
+
+async function hostThatAnswers(answer: TestAnswer = { json: { threadId: 't1' } }) {
+  const host = await startTestHost(() => answer)
+  return { client: new HostProjects(host.endpoint, 'token'), requests: host.requests }
+}
+
+const commandIds = (requests: TestRequest[]) => requests.map(({ headers }) => headers[HEADERS.commandId])
+
+const start = {
+  projectLocation: { kind: 'posix', path: '/repo' },
+  agentKind: 'practice',
+  config: { model: 'm' },
+  prompt: 'Fix it',
+} as const
+const input: ThreadInput = { threadId: 't1', prompt: 'Go on', config: { model: 'm' } }
+
+test('the same start, sent again, carries the same command id', async () => {
+  const { client, requests } = await hostThatAnswers()
+  await client.startThread({ ...start, segments: [], userMessageItemId: 'user-1' })
+  await client.startThread({ ...start, userMessageItemId: 'user-1' })
+  await client.startThread({ ...start, userMessageItemId: 'user-1' }, { commandId: 'mine' })
+  await client.sendThreadCommand({ kind: 'start', threadId: 't2', projectId: 'p1', ...start })
+  await client
+    .callRemoteProcedure('startThread', {
+      ...start,
+      threadId: 't1',
+      initialSize: { cols: 80, rows: 24 },
+      userMessageItemId: 'user-1',
+    })
+    .catch(() => undefined)
+  expect(commandIds(requests)).toEqual([
+    'thread-start-item:user-1',
+    'thread-start-item:user-1',
+    'mine',
+    'thread-start:t2',
+    'thread-start-item:user-1',
+  ])
+  expect(requests[0]?.body).toEqual({
+    ...start,
+    initialSize: { cols: 120, rows: 30 },
+    userMessageItemId: 'user-1',
+  })
+})
+
+test('every message has a command id: its own, or one made for it', async () => {
+  const { client, requests } = await hostThatAnswers({})
+  await client.sendThreadInput({ ...input, userMessageItemId: 'user-1' })
+  await client.sendThreadInput(input)
+  expect(commandIds(requests)).toEqual(['user-1', expect.stringMatching(/^[0-9a-f-]{36}$/)])
+  expect(requests[1]).toMatchObject({
+    line: 'POST /api/threads/t1/send',
+    body: { prompt: 'Go on', config: { model: 'm' } },
+  })
+})
+
+test('a command that could be applied twice is not sent without an id', async () => {
+  const { client, requests } = await hostThatAnswers()
+  const rename = { kind: 'rename', threadId: 't1', title: 'New' } as const
+  await expect(client.sendThreadCommand(rename)).rejects.toThrow('explicit per-operation commandId')
+  await expect(client.startNewThread({ ...start, projectId: 'p1' }, { commandId: 'c1' })).rejects.toThrow(
+    'without an explicit threadId',
+  )
+  await expect(client.projectCommand({ kind: 'remove', projectId: 'p1' })).rejects.toThrow('commandId')
+  await expect(client.sendThreadInput({ ...input, threadId: '' })).rejects.toThrow()
+  expect(requests).toHaveLength(0)
+})
+
+test('a new thread gets an id here when it has none', async () => {
+  const { client, requests } = await hostThatAnswers({})
+  const { threadId } = await client.startNewThread({ ...start, projectId: 'p1', prNumber: 0 })
+  expect(requests[0]).toMatchObject({
+    line: `POST /api/threads/${threadId}/command`,
+    headers: { [HEADERS.commandId]: `thread-start:${threadId}` },
+    body: { kind: 'start', projectId: 'p1', prNumber: 0 },
+  })
+})
+
+test('a procedure answers its checked result, or nothing', async () => {
+  const value = await hostThatAnswers({ json: { result: 'scrollback', extra: 1 } })
+  expect(await value.client.callRemoteProcedure('readTerminalScrollback', { threadId: 't1' })).toBe(
+    'scrollback',
+  )
+  expect(value.requests[0]?.body).toEqual({
+    procedure: 'readTerminalScrollback',
+    payload: { threadId: 't1' },
+  })
+  const nothing = await hostThatAnswers({ json: {} })
+  expect(
+    await nothing.client.callRemoteProcedure('resumeThreadFollowUps', { threadId: 't1' }),
+  ).toBeUndefined()
+  const stray = await hostThatAnswers({ json: { result: null } })
+  await expect(
+    stray.client.callRemoteProcedure('resumeThreadFollowUps', { threadId: 't1' }),
+  ).rejects.toMatchObject({
+    code: 'invalid_response',
+  })
+})
+
+test('an unreadable answer to a change leaves its outcome open', async () => {
+  const { client } = await hostThatAnswers({ json: { result: 'no record' } })
+  const payload = { projectLocation: start.projectLocation }
+  await expect(client.callRemoteProcedure('forgeCreatePr' as string, payload)).rejects.toMatchObject({
+    code: 'invalid_response',
+    requestMayHaveCommitted: true,
+  })
+})
+
+test('a host without follow-up queues says so in words', async () => {
+  const { client } = await hostThatAnswers({
+    status: 404,
+    json: { error: { code: 'not_found', message: 'Unknown.' } },
+  })
+  await expect(
+    client.callRemoteProcedure('getThreadFollowUpQueue', { threadId: 't1' }),
+  ).rejects.toMatchObject({
+    message: 'This thread does not support queued follow-ups.',
+    status: 501,
+    code: 'follow_up_queue_unsupported',
+  })
+  await expect(client.callRemoteProcedure('readTerminalSize', { threadId: 't1' })).rejects.toMatchObject({
+    status: 404,
+  })
+})
+
+test.each(['getThreadSnapshots', 'constructor'])('%s never leaves this window', async (name) => {
+  const { client, requests } = await hostThatAnswers()
+  await expect(client.callRemoteProcedure(name, {})).rejects.toMatchObject({ status: 403 })
+  expect(requests).toHaveLength(0)
+})
+
+test('a host that ignores the bounded result mode is told apart', async () => {
+  const { client, requests } = await hostThatAnswers({ json: { projects: [] } })
+  const removal = client.projectCommand(
+    { kind: 'remove', projectId: 'p1' },
+    { commandId: 'c1', result: 'bounded' },
+  )
+  await expect(removal).rejects.toMatchObject({ code: 'invalid_response', requestMayHaveCommitted: true })
+  expect(requests[0]?.headers[HEADERS.boundedResult]).toBe('1')
+})

@@ -1,0 +1,214 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../contracts/kit.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import { threadProcedures } from '../../contracts/procedures/groups/threads.ts'
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import {
+  isCatalogThreadCommand,
+  type ThreadCommand,
+  type ThreadCommandOf,
+} from '../../contracts/records/threadCommand.ts'
+import {
+  ThreadInputSchema,
+  type SteerInput,
+  type ThreadInput,
+  type ThreadStart,
+} from '../../contracts/records/threadInput.ts'
+import { DEFAULT_TERMINAL_SIZE, HEADERS } from '../../contracts/wire/names.ts'
+import { apiPath, definedOnly } from './apiPath.ts'
+import { HostCatalog } from './catalog.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
+
+/** The same operation sent again must carry the same id: the host then answers what it answered before. */
+export type CommandOptions = { commandId?: string }
+
+type OptionalMembers<T, Keys extends keyof T> = Omit<T, Keys> & Partial<Pick<T, Keys>>
+
+export type StartThreadRequest = OptionalMembers<ThreadStart, 'threadId' | 'initialSize'> & {
+  /** Only wakes the agent; nothing is sent to it. */
+  ensureRunning?: boolean
+}
+export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'>, 'kind'>, 'threadId'>
+
+const StartedThreadSchema = z.looseObject({ threadId: nonEmpty })
+
+/** Starts threads, sends them input and acts on running ones. */
+export class HostThreads extends HostCatalog {
+  async startThread(
+    request: StartThreadRequest,
+    { commandId = startCommandId(request.userMessageItemId) }: CommandOptions = {},
+  ): Promise<{ threadId: string }> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/threads/start',
+      body: definedOnly({
+        threadId: request.threadId,
+        projectLocation: request.projectLocation,
+        agentKind: request.agentKind,
+        agentInstanceId: request.agentInstanceId,
+        config: request.config,
+        prompt: request.prompt,
+        segments: unlessEmpty(request.segments),
+        initialSize: request.initialSize ?? DEFAULT_TERMINAL_SIZE,
+        sessionRef: request.sessionRef,
+        presentationMode: request.presentationMode,
+        userMessageItemId: request.userMessageItemId,
+        previousTurnModel: request.previousTurnModel,
+        modelSwitchItemId: request.modelSwitchItemId,
+        questionAnswer: request.questionAnswer,
+        providerSwitch: request.providerSwitch,
+        clientContext: request.clientContext,
+        ensureRunning: request.ensureRunning || undefined,
+      }),
+      headers: { [HEADERS.commandId]: commandId },
+      mutation: true,
+      timeoutMs: TIME_LIMITS.threadStart,
+      record: StartedThreadSchema,
+      label: 'thread',
+    })
+  }
+
+  async sendThreadInput(request: ThreadInput): Promise<void> {
+    const { threadId, userMessageItemId, ...input } = ThreadInputSchema.parse(request)
+    await this.tell({
+      path: apiPath`/api/threads/${threadId}/send`,
+      body: definedOnly({ ...input, userMessageItemId }),
+      headers: { [HEADERS.commandId]: userMessageItemId ?? crypto.randomUUID() },
+      mutation: true,
+    })
+  }
+
+  async sendThreadCommand(command: ThreadCommand, options: CommandOptions = {}): Promise<void> {
+    const { threadId, ...body } = command
+    if (isCatalogThreadCommand(command) && !options.commandId) {
+      throw new Error(
+        'Catalog thread commands require an explicit per-operation commandId so a retry is replayed instead of re-applied.',
+      )
+    }
+    const commandId = options.commandId ?? (command.kind === 'start' ? `thread-start:${threadId}` : undefined)
+    await this.tell({
+      path: apiPath`/api/threads/${threadId}/command`,
+      body,
+      ...(commandId && { headers: { [HEADERS.commandId]: commandId } }),
+      mutation: true,
+      timeoutMs: commandTimeLimits[command.kind],
+    })
+  }
+
+  /** Lets the host create the thread's record and start it, in one command. */
+  async startNewThread(
+    request: StartNewThreadRequest,
+    options: CommandOptions = {},
+  ): Promise<{ threadId: string }> {
+    if (options.commandId && !request.threadId) {
+      throw new Error(
+        'startNewThread cannot retain one launch operation by commandId without an explicit threadId; a random per-call thread id would address a different thread on retry.',
+      )
+    }
+    const threadId = request.threadId ?? crypto.randomUUID()
+    const command = definedOnly({
+      kind: 'start' as const,
+      threadId,
+      projectId: request.projectId,
+      agentKind: request.agentKind,
+      agentInstanceId: request.agentInstanceId,
+      config: request.config,
+      prompt: request.prompt,
+      segments: unlessEmpty(request.segments),
+      presentationMode: request.presentationMode,
+      userMessageItemId: request.userMessageItemId,
+      worktreePath: request.worktreePath,
+      worktreeBranch: request.worktreeBranch,
+      isNewWorktree: request.isNewWorktree || undefined,
+      title: request.title,
+      groupId: request.groupId,
+      groupName: request.groupName,
+      parentThreadId: request.parentThreadId,
+      prNumber: request.prNumber,
+      workspaceId: request.workspaceId,
+      initialSize: request.initialSize,
+      clientContext: request.clientContext,
+    })
+    await this.sendThreadCommand(command, options)
+    return { threadId }
+  }
+
+  interruptThread(threadId: string): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/interrupt` })
+  }
+
+  async controlThreadGoal(request: ProcedurePayload<'controlThreadGoal'>): Promise<void> {
+    const { threadId, ...body } = threadProcedures.controlThreadGoal.payloadSchema.parse(request)
+    await this.tell({ path: apiPath`/api/threads/${threadId}/goal`, body })
+  }
+
+  closeThread(threadId: string): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/close` })
+  }
+
+  truncateThreadRuntimeAfter({ threadId, itemId }: { threadId: string; itemId: string }): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/runtime/truncate`, body: { itemId } })
+  }
+
+  /** Takes files and conversation back to a message. `ambiguous`: only the host's state tells how far it got. */
+  async checkpointRevert(
+    request: ProcedurePayload<'revertCheckpoint'>,
+  ): Promise<ProcedureResult<'revertCheckpoint'>> {
+    const { payloadSchema, resultSchema = z.never() } = threadProcedures.revertCheckpoint
+    const { threadId, checkpointItemId, operationKey } = payloadSchema.parse(request)
+    return this.ask({
+      method: 'POST',
+      path: apiPath`/api/threads/${threadId}/checkpoint-revert`,
+      body: { checkpointItemId, operationKey },
+      headers: { [HEADERS.commandId]: `checkpoint-revert:${operationKey}` },
+      mutation: true,
+      record: resultSchema,
+      label: 'checkpoint revert',
+    })
+  }
+
+  setPendingSteer({ threadId, prompt, segments, config, clientContext }: SteerInput): Promise<void> {
+    const body = definedOnly({ prompt, segments, config, clientContext })
+    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body })
+  }
+
+  clearPendingSteer(threadId: string): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/clear` })
+  }
+
+  resolveRequest({ threadId, ...body }: ProcedurePayload<'resolveThreadServerRequest'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/requests/resolve`, body })
+  }
+
+  /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
+
+  writeTerminal({ threadId, data }: ProcedurePayload<'writeTerminal'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/terminal/write`, body: { data } })
+  }
+
+  resizeTerminal({ threadId, ...size }: ProcedurePayload<'resizeTerminal'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/terminal/resize`, body: size })
+  }
+
+  startShell(request: ProcedurePayload<'startShell'>): Promise<void> {
+    return this.tell({ path: '/api/terminal/start', body: request })
+  }
+
+  closeShell({ threadId }: { threadId: string }): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/terminal/close`, body: {} })
+  }
+}
+
+/** The message that starts a turn names the start: sent again, it is the same one. */
+export function startCommandId(userMessageItemId: string | undefined): string {
+  return userMessageItemId ? `thread-start-item:${userMessageItemId}` : crypto.randomUUID()
+}
+
+const commandTimeLimits: Partial<Record<ThreadCommand['kind'], number>> = {
+  start: TIME_LIMITS.threadStart,
+  'remove-threads': TIME_LIMITS.long,
+}
+
+function unlessEmpty(segments: PromptSegment[] | undefined): PromptSegment[] | undefined {
+  return segments?.length ? segments : undefined
+}

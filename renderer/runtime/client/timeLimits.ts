@@ -1,0 +1,13 @@
+/** How long a client waits where the usual limit is too short. Everything else has the client's own limit. */
+export const TIME_LIMITS = {
+  /** An agent may have to be started first. */
+  threadStart: 3 * 60_000,
+  /** Networks, commits with hooks, generated texts. */
+  long: 10 * 60_000,
+  /** A large repository is checked out anew. */
+  worktree: 15 * 60_000,
+  /** Agents are downloaded, or a person signs in. */
+  agentMaintenance: 15 * 60_000,
+  /** Histories and repositories on their way to another host. */
+  transfer: 15 * 60_000,
+}
