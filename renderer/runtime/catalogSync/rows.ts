@@ -1,0 +1,74 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+
+/*
+ * Rows read again from a host are mostly what they were. Keeping the objects and lists of those spares every
+ * screen that shows them.
+ */
+
+interface Row {
+  id: string
+}
+
+/** The local object when nothing differs. */
+export function mergeCatalogRow<T extends Row>(local: T | undefined, incoming: T): T {
+  return local && isSameData(local, incoming) ? local : incoming
+}
+
+/** The incoming rows as a list; the existing list itself when it says the same. */
+export function reconcileRowList<T extends Row>(
+  existing: readonly T[],
+  incoming: readonly T[],
+): readonly T[] {
+  const known = rowsById(existing)
+  return orExisting(
+    existing,
+    incoming.map((row) => mergeCatalogRow(known.get(row.id), row)),
+  )
+}
+
+/** Puts updated rows in their places and new ones at the end. Nothing is removed. */
+export function mergeRowsById<T extends Row>(existing: readonly T[], updated: readonly T[]): readonly T[] {
+  const changes = rowsById(updated)
+  const merged = existing.map((row) => changes.get(row.id) ?? row)
+  for (const row of existing) changes.delete(row.id)
+  return orExisting(existing, [...merged, ...changes.values()])
+}
+
+/**
+ * Sets apart the threads of which this window already applied newer events than the page holds: their rows
+ * stay as they are.
+ */
+export function splitIncomingThreadRows<T extends Row>(
+  pageSequence: number,
+  incoming: readonly T[],
+  existing: readonly T[],
+  appliedThreadSeq: (threadId: string) => number | undefined,
+): { rows: T[]; staleThreadIds: Set<string> } {
+  const known = rowsById(existing)
+  const isStale = ({ id }: T) => known.has(id) && (appliedThreadSeq(id) ?? 0) > pageSequence
+  const staleThreadIds = new Set(incoming.filter(isStale).map((row) => row.id))
+  return { rows: incoming.filter((row) => !staleThreadIds.has(row.id)), staleThreadIds }
+}
+
+/** Rows that the list does not name follow in their present order. */
+export function reorderByManualIds<T extends Row>(
+  rows: readonly T[],
+  orderedIds: readonly string[],
+): readonly T[] {
+  const rest = rowsById(rows)
+  const picked: T[] = []
+  for (const id of orderedIds) {
+    const row = rest.get(id)
+    if (row && rest.delete(id)) picked.push(row)
+  }
+  return picked.length < 2 ? rows : orExisting(rows, [...picked, ...rest.values()])
+}
+
+function rowsById<T extends Row>(rows: readonly T[]): Map<string, T> {
+  return new Map(rows.map((row) => [row.id, row]))
+}
+
+function orExisting<T>(existing: readonly T[], list: readonly T[]): readonly T[] {
+  const isSame = list.length === existing.length && list.every((row, index) => row === existing[index])
+  return isSame ? existing : list
+}

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { estimateValueBytes } from './estimateValueBytes.ts'
+import { fitStateToBudget } from './fitStateToBudget.ts'
+
+const thread = (id: string, size: number) => ({ id, title: 'x'.repeat(size) })
+const stateOf = (threads: object[], rest: object = {}) => ({ state: { threads, ...rest }, version: 2 })
+
+it('estimates shared and cyclic values once', () => {
+  const node: Record<string, unknown> = {}
+  node.self = node
+  expect(estimateValueBytes('0123456789')).toBe(36)
+  expect(estimateValueBytes(node)).toBe(16 + 16 + 2 * 'self'.length + 8)
+})
+
+it.each([
+  ['the first threads, up to the first that is too big', {}, ['a']],
+  ['a thread in an open pane', { view: { kind: 'thread', panes: ['d'] } }, ['a', 'd']],
+  [
+    'a thread in the panes of another group',
+    { groupLayouts: { g: { paneLayout: { kind: 'split', children: [{ kind: 'leaf', paneId: 'd' }] } } } },
+    ['a', 'd'],
+  ],
+  ['a thread kept alive', { keepAlivePaneIds: ['c'] }, ['a', 'c']],
+])('keeps %s', (_case, rest, kept) => {
+  const threads = [thread('a', 100), thread('b', 5000), thread('c', 100), thread('d', 100)]
+  const result = fitStateToBudget(stateOf(threads, rest), 2000)
+  expect(result).toMatchObject({ kind: 'truncated', droppedThreadCount: 4 - kept.length })
+  const { value } = result as { value: ReturnType<typeof stateOf> }
+  expect(value.state.threads.map((each) => (each as { id: string }).id)).toEqual(kept)
+})
+
+it('drops nothing when only threads on screen are left to drop', () => {
+  const value = stateOf([thread('a', 5000)], { view: { kind: 'thread', panes: ['a'] } })
+  expect(fitStateToBudget(value, 2000)).toEqual({ kind: 'oversized', bytes: estimateValueBytes(value) })
+})

@@ -1,0 +1,31 @@
+import { callHost } from '../bridge.ts'
+import { projectRemoteRuntimeItems } from '../values/remoteIds.ts'
+import {
+  readViewedThreadHistoryPage,
+  type HistoryItemsPage,
+  type HistoryItemsRequest,
+} from './readViewedThreadHistoryPage.ts'
+import { viewedThread } from './viewedThreads.ts'
+
+/** Older items of any thread of this window, by its local id. `signal` also ends the request itself. */
+export async function readRuntimeHistoryPage(
+  request: HistoryItemsRequest,
+): Promise<HistoryItemsPage | undefined> {
+  const { signal, ...payload } = request
+  const viewed = viewedThread(request.threadId)
+  if (viewed) {
+    const { session } = viewed
+    const page = await session.withClient((client) =>
+      readViewedThreadHistoryPage(client, viewed, { ...request, threadId: session.hostId }),
+    )
+    if (page) return withLocalIds(page, session.connectionKey)
+  }
+  signal?.throwIfAborted()
+  const page = await callHost('dbGetThreadRuntimeItemsPage', payload)
+  signal?.throwIfAborted()
+  return page as HistoryItemsPage | undefined
+}
+
+function withLocalIds(page: HistoryItemsPage, connectionKey: string | undefined): HistoryItemsPage {
+  return connectionKey ? { ...page, items: projectRemoteRuntimeItems(connectionKey, page.items) } : page
+}

@@ -1,0 +1,39 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import {
+  forgetThreadRuntimeNotice,
+  readThreadRuntimeNotice,
+  recordThreadRuntimeGap,
+  recordThreadRuntimeNotice,
+  subscribeThreadRuntimeNotices,
+} from './runtimeNotices.ts'
+
+const suspect = { source: 'suspect', reason: 'unclean-epoch', refusedEvents: 0, refusedBytes: 0 }
+const gap = { token: 'g1', refusedEvents: 3, refusedBytes: 90 }
+
+afterEach(() => forgetThreadRuntimeNotice('t1'))
+
+it('drops a suspicion once the host no longer has it, and keeps a real loss', () => {
+  recordThreadRuntimeNotice('t1', 'mac', suspect)
+  recordThreadRuntimeNotice('t1', 'mac', undefined)
+  expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null })
+
+  const lost = { ...suspect, refusedEvents: 3 }
+  recordThreadRuntimeNotice('t1', 'mac', lost)
+  recordThreadRuntimeGap('t1', 'mac', gap)
+  recordThreadRuntimeNotice('t1', 'mac', undefined)
+  expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: lost, gap })
+  recordThreadRuntimeNotice('t1', 'mac', null)
+  expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null, gap: null })
+})
+
+it("wakes its readers for changes only, and takes another host's word instead", () => {
+  recordThreadRuntimeNotice('t1', 'mac', suspect)
+  const listener = vi.fn()
+  const unsubscribe = subscribeThreadRuntimeNotices(listener)
+  recordThreadRuntimeNotice('t1', 'mac', suspect)
+  expect(listener).not.toHaveBeenCalled()
+  recordThreadRuntimeNotice('t1', 'pc', undefined)
+  expect(listener).toHaveBeenCalledTimes(1)
+  expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null, authority: 'pc' })
+  unsubscribe()
+})

@@ -1,0 +1,69 @@
+import { expect, it } from 'vitest'
+import {
+  localizeThreadMentions,
+  parseRemoteEntityId,
+  projectRemoteThreadEvent,
+  remoteThreadId,
+} from './remoteIds.ts'
+
+it.each([
+  ['remote:d1:thread:t1', { desktopId: 'd1', remoteId: 't1' }],
+  ['remote:d1:thread:a:thread:b', { desktopId: 'd1', remoteId: 'a:thread:b' }],
+  ['remote::thread:t1', undefined],
+  ['remote:d1:thread:', undefined],
+  ['remote:d1:project:p1', undefined],
+  ['t1', undefined],
+])('reads the thread id %s', (id, owner) => {
+  expect(parseRemoteEntityId(id, 'thread')).toEqual(owner)
+})
+
+const mention = (threadId: string) => ({ kind: 'thread' as const, threadId, title: 'Fix' })
+const local = remoteThreadId('mac', 't1')
+
+it.each([
+  [
+    'batches',
+    {
+      type: 'thread-runtime-events-multi',
+      batches: [{ threadId: 't1', events: [{ threadId: 't1' }] }, null],
+    },
+    { batches: [{ threadId: local, events: [{ threadId: local }] }, null] },
+  ],
+  [
+    'a message with mentions',
+    {
+      type: 'thread-runtime-event',
+      threadId: 't1',
+      event: { threadId: 't1', payload: { content: [mention('t2'), mention(remoteThreadId('pc', 't3'))] } },
+    },
+    {
+      threadId: local,
+      event: {
+        threadId: local,
+        payload: { content: [mention(remoteThreadId('mac', 't2')), mention(remoteThreadId('pc', 't3'))] },
+      },
+    },
+  ],
+  [
+    'a queued prompt',
+    { type: 'thread-follow-up-queue', threadId: 't1', queue: { items: [{ segments: [mention('t2')] }, {}] } },
+    { threadId: local, queue: { items: [{ segments: [mention(remoteThreadId('mac', 't2'))] }, {}] } },
+  ],
+  ['a state', { type: 'thread-state', threadId: 't1', status: 'idle' }, { threadId: local, status: 'idle' }],
+  [
+    'a malformed event',
+    { type: 'thread-runtime-events', threadId: 't1', events: 7 },
+    { threadId: local, events: 7 },
+  ],
+])('gives %s of a paired host the ids of this window', (_case, event, projected) => {
+  expect(projectRemoteThreadEvent('mac', event)).toEqual({ type: event.type, ...projected })
+})
+
+it("mentions other hosts' threads to our own agents by name", () => {
+  const segments = [mention('t2'), mention(remoteThreadId('mac', 't3'))]
+  expect(localizeThreadMentions({ id: 't1' }, segments)).toEqual([
+    mention('t2'),
+    { kind: 'text', content: '@Fix' },
+  ])
+  expect(localizeThreadMentions({ id: local }, segments)).toBe(segments)
+})

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import { segmentPromptText, segmentsToMessageContent } from './segments.ts'
+
+it('words a review comment for the agent', () => {
+  const comment = {
+    kind: 'diff_comment',
+    path: 'src/a.rs',
+    side: 'old',
+    lineNumber: 12,
+    staged: true,
+  } as const
+  expect(segmentPromptText({ ...comment, body: '  fix\n' })).toBe(
+    'Review comment on src/a.rs:-12 (staged):\nfix',
+  )
+})
+
+it.each<[string, PromptSegment[], object[]]>([
+  ['only an empty text', [{ kind: 'text', content: '' }], [{ kind: 'text', text: 'hi' }]],
+  ['no segments', [], [{ kind: 'text', text: 'hi' }]],
+  [
+    'an image without a type',
+    [{ kind: 'attachment', path: '/tmp/shot.webp' }],
+    [{ kind: 'image', mimeType: 'image/webp', dataUrl: 'quorvane-local://local/tmp/shot.webp' }],
+  ],
+  [
+    'an attached and a mentioned file',
+    [
+      { kind: 'attachment', path: '/tmp/log.txt' },
+      { kind: 'file', path: 'src/log.ts' },
+    ],
+    [
+      { kind: 'file', name: 'log.txt', source: 'attachment' },
+      { kind: 'file', name: 'log.ts', source: 'mention' },
+    ],
+  ],
+])('makes a message of the prompt "hi" with %s', (_case, segments, content) => {
+  expect(segmentsToMessageContent('hi', segments)).toMatchObject(content)
+})
