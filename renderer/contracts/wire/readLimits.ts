@@ -6,6 +6,9 @@
 /** Bytes over the wire, and in memory once parsed. */
 export const NEGOTIATED_READ_LIMITS = { maxBytes: 8 * 1024 * 1024, maxDecodeBytes: 32 * 1024 * 1024 }
 
+/** For reads that can't go on in another page. */
+export const WHOLE_READ_MAX_DECODE_BYTES = 256 * 1024 * 1024
+
 /** Enough to learn whether a thread exists and how it stands. */
 export const HISTORY_PROBE_LIMITS = { maxBytes: 1024 * 1024, maxDecodeBytes: 4 * 1024 * 1024 }
 

@@ -73,6 +73,16 @@ export async function negotiateBounded<Schema extends z.ZodType>(
   return { negotiation: 'bounded', page: checkBoundedReadsEcho(answer, read.record, read.what) }
 }
 
+/** Goes on after a page of a host that kept to bounded reads, or begins with one that may not know them. */
+export async function continueBounded<Schema extends z.ZodType>(
+  client: HostRequests,
+  read: BoundedRead<Schema>,
+  after: BoundedReadProof | undefined,
+): Promise<BoundedReadResult<z.output<Schema>>> {
+  if (!after) return negotiateBounded(client, read)
+  return { negotiation: 'bounded', page: await readBounded(client, read) }
+}
+
 export function checkBoundedReadsEcho<Schema extends z.ZodType>(
   answer: unknown,
   record: Schema,

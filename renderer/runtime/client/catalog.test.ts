@@ -1,29 +1,13 @@
 import { expect, test } from 'vitest'
 import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
 import { encodeInventoryCursor, encodeThreadListCursor } from '../../contracts/wire/cursors.ts'
 import { isBoundedReadProtocolError } from './boundedReads.ts'
 import { HostCatalog } from './catalog.ts'
 import { startTestHost, routes, type TestAnswer, type TestHandler } from './testHost.ts'
+import { testThread as thread } from './testRecords.ts'
 
 const reads = 'bounded-v1'
 
-const thread = (id: string): Thread => ({
-  id,
-  projectId: 'p1',
-  title: id,
-  agentKind: 'practice',
-  config: { model: 'm' },
-  status: 'idle',
-  attention: 'none',
-  canResumeWithConfig: true,
-  archived: false,
-  done: false,
-  starred: false,
-  presentationMode: 'gui',
-  createdAt: '2026-01-01T00:00:00.000Z',
-  updatedAt: '2026-01-01T00:00:00.000Z',
-})
 const project: Project = {
   id: 'p1',
   name: 'repo',

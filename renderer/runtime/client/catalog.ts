@@ -26,6 +26,7 @@ import { LIST_PAGE_LIMIT, pageLimit } from '../../contracts/wire/readLimits.ts'
 import { withQuery } from './apiPath.ts'
 import {
   BoundedReadError,
+  continueBounded,
   negotiateBounded,
   readBounded,
   type BoundedReadProof,
@@ -175,9 +176,7 @@ export class HostCatalog extends HostSession {
       what: 'thread list page',
       signal,
     }
-    const result: BoundedReadResult<BoundedThreadListPage> = after
-      ? { negotiation: 'bounded', page: await readBounded(this, read) }
-      : await negotiateBounded(this, read)
+    const result = await continueBounded(this, read, after)
     if (result.negotiation === 'bounded' && mode === 'inventory' && cursor === undefined) {
       const { threads, nextCursor, inventoryFrontier } = result.page
       checkInventoryFrontier('thread', threads.length > 0, nextCursor, inventoryFrontier)
