@@ -1,6 +1,7 @@
 import type { ModelPick, RoutingOverride, RoutingTarget } from '../records/modelPicks.ts'
 import type { AgentSelection, Crew } from '../records/threadConfig.ts'
 import { GENERATORS } from './generatorSettings.ts'
+import { mapValues } from './collections.ts'
 import type { MachineOverrides } from './machineSettings.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
@@ -108,45 +109,6 @@ export function usesAgentKind(settings: SharedSettings, kind: string): boolean {
 
 function crewSelections(crew: Crew): AgentSelection[] {
   return [crew.lead, ...crew.roles.flatMap((role) => [role.selection, ...(role.fallbacks ?? [])])]
-}
-
-/** Renames a key. `merge` decides when the new name is taken: it gets the moved value, then the one in place. */
-export function moveKey<T>(
-  map: Record<string, T>,
-  from: string,
-  to: string,
-  merge: (moved: T, inPlace: T) => T,
-): Record<string, T> {
-  if (!Object.hasOwn(map, from)) return map
-  const { [from]: moved, ...others } = map
-  const value = moved as T
-  return { ...others, [to]: Object.hasOwn(others, to) ? merge(value, others[to] as T) : value }
-}
-
-/** Renames "kind" and "kind:variant" alike. */
-export function moveVariantKeys<T>(
-  map: Record<string, T>,
-  from: string,
-  to: string,
-  merge: (moved: T, inPlace: T) => T,
-): Record<string, T> {
-  const variants = Object.keys(map).filter((key) => key === from || key.startsWith(`${from}:`))
-  return variants.reduce((moved, key) => moveKey(moved, key, to + key.slice(from.length), merge), map)
-}
-
-export function renameInList(list: readonly string[], from: string, to: string): string[] {
-  return unique(list.map((item) => (item === from ? to : item)))
-}
-
-export function unique<T>(items: Iterable<T>): T[] {
-  return [...new Set(items)]
-}
-
-export function mapValues<T, R>(
-  map: Readonly<Record<string, T>>,
-  change: (value: T) => R,
-): Record<string, R> {
-  return Object.fromEntries(Object.entries(map).map(([key, value]) => [key, change(value)]))
 }
 
 export function modelPickKey(pick: Pick<ModelPick, 'agentKind' | 'modelId' | 'presentationMode'>): string {

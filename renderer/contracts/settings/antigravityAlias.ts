@@ -4,12 +4,9 @@ import {
   mapGenerators,
   mapMachines,
   mapRoutingTargets,
-  moveKey,
-  moveVariantKeys,
-  renameInList,
-  unique,
   usesAgentKind,
 } from './agentKindReferences.ts'
+import { moveKey, moveVariantKeys, renameInList, unique } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
 /*

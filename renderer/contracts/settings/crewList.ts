@@ -16,3 +16,22 @@ export function parseCrewList(value: unknown): Crew[] {
   }
   return [...crews.values()]
 }
+
+/** Replaces the crew of this id, which keeps what the new record doesn't say, or adds it while there is room. */
+export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
+  const [sound] = parseCrewList([crew])
+  if (!sound) return [...crews]
+  const current = crews.find((other) => other.id === crew.id)
+  const saved = { ...current, ...sound, updatedAt: now }
+  if (current) return crews.map((other) => (other === current ? saved : other))
+  return crews.length < MAX_CREWS_PER_HOST ? [...crews, saved] : [...crews]
+}
+
+/** Null forgets that the crew was ever used. */
+export function withCrewLastUsedAt(crews: readonly Crew[], id: string, time: number | null): Crew[] {
+  return crews.map((crew) => {
+    if (crew.id !== id) return crew
+    const { lastUsedAt: _before, ...others } = crew
+    return time === null ? others : { ...others, lastUsedAt: time }
+  })
+}

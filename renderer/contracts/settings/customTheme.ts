@@ -52,9 +52,22 @@ export function sanitizeCustomThemes(value: unknown): CustomTheme[] {
   return [...themes.values()]
 }
 
+/** The list with this theme in it, or nothing when the theme is broken or there is no room for another. */
+export function withCustomTheme(
+  themes: readonly CustomTheme[],
+  theme: CustomTheme,
+): CustomTheme[] | undefined {
+  const parsed = CustomThemeSchema.safeParse(theme)
+  if (!parsed.success) return undefined
+  if (themes.some((other) => other.id === theme.id)) {
+    return themes.map((other) => (other.id === theme.id ? parsed.data : other))
+  }
+  return themes.length < MAX_CUSTOM_THEMES ? [...themes, parsed.data] : undefined
+}
+
 export const MAX_THEME_FILE_LENGTH = 32768
 
-export function parseThemeFile(text: string): ThemeFile | null {
+export function parseCustomThemeFile(text: string): ThemeFile | null {
   if (text.length > MAX_THEME_FILE_LENGTH) return null
   try {
     return ThemeFileSchema.safeParse(JSON.parse(text)).data ?? null
@@ -63,7 +76,7 @@ export function parseThemeFile(text: string): ThemeFile | null {
   }
 }
 
-/** Throws for a record that `parseThemeFile` would refuse. */
-export function serializeThemeFile(theme: ThemeFile): string {
+/** Throws for a record that `parseCustomThemeFile` would refuse. */
+export function serializeCustomThemeFile(theme: ThemeFile): string {
   return JSON.stringify(ThemeFileSchema.parse(theme), null, 2)
 }

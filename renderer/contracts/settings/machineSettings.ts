@@ -46,4 +46,3 @@ export function providerOrderForMachine(
       : undefined
   return own ?? settings.providerOrder
 }
-export { providerOrderForMachine as resolveMachineProviderOrder }

@@ -4,6 +4,7 @@ import { normalizeDisabledBuiltInMcpServers, normalizeDisabledBuiltInMcpTools } 
 import { migrateOpencodeAlias } from './opencodeAlias.ts'
 import { isPlainObject } from './parseSettingsKeyByKey.ts'
 import { migrateRenamedModelIds } from './renamedModelIds.ts'
+import { normalizePrivacy } from './settingsGroups.ts'
 import { SETTINGS } from './settingsTable.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from './sharedSettings.ts'
 import { completeSidebarShortcutOrder } from './sidebarShortcuts.ts'
@@ -23,10 +24,7 @@ type StoredObject = Readonly<Record<string, unknown>>
 export function migrateSharedSettings(settings: SharedSettings, stored: StoredObject): MigratedSettings {
   const current = {
     ...settings,
-    privacy: {
-      ...settings.privacy,
-      nativeCrashDumps: settings.privacy.crashReports && settings.privacy.nativeCrashDumps,
-    },
+    privacy: normalizePrivacy(settings.privacy),
     sidebarShortcutOrder: completeSidebarShortcutOrder(settings.sidebarShortcutOrder),
     threadDocksOrder: normalizeThreadDocksOrder(settings.threadDocksOrder),
     disabledBuiltInMcpServers: normalizeDisabledBuiltInMcpServers(settings.disabledBuiltInMcpServers),

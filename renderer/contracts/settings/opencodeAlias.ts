@@ -5,14 +5,10 @@ import {
   mapGenerators,
   mapMachines,
   mapRoutingTargets,
-  mapValues,
   modelPickKey,
-  moveKey,
-  moveVariantKeys,
-  renameInList,
-  unique,
   usesAgentKind,
 } from './agentKindReferences.ts'
+import { mapValues, moveKey, moveVariantKeys, renameInList, unique } from './collections.ts'
 import { GENERATORS } from './generatorSettings.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 

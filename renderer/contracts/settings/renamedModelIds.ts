@@ -1,11 +1,5 @@
-import {
-  mapAllCrews,
-  mapGenerators,
-  mapRoutingTargets,
-  modelPickKey,
-  moveKey,
-  unique,
-} from './agentKindReferences.ts'
+import { mapAllCrews, mapGenerators, mapRoutingTargets, modelPickKey } from './agentKindReferences.ts'
+import { moveKey, unique } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
 /** Agent kind to retired model ids and what their makers call the models now. */

@@ -72,8 +72,13 @@ export const PrivacySettingsSchema = z.object({
 })
 export type PrivacySettings = z.infer<typeof PrivacySettingsSchema>
 
+/** A native dump is part of a crash report. */
+export function normalizePrivacy(privacy: PrivacySettings): PrivacySettings {
+  return { ...privacy, nativeCrashDumps: privacy.crashReports && privacy.nativeCrashDumps }
+}
+
 export const MemorySettingsSchema = z.object({
-  enabled: flag.default(true),
+  enabled: flag.default(false),
   /** Whether threads may add to memory. */
   learning: flag.default(true),
   /** Whether memory is shared with paired hosts. */

@@ -14,7 +14,7 @@ import {
 import { WorkspaceSchema } from '../records/project.ts'
 import { CrewSchema, PresentationModeSchema, ThreadConfigSchema } from '../records/threadConfig.ts'
 import { THREAD_DOCK_IDS } from '../helpers/threadDocksOrder.ts'
-import { AwakeConditionSchema } from './awakeConditions.ts'
+import { PreventSleepConditionSchema } from './preventSleepConditions.ts'
 import { DisabledBuiltInMcpServersSchema, DisabledBuiltInMcpToolsSchema } from './builtInMcpSwitches.ts'
 import { MAX_CREWS_PER_HOST } from './crewList.ts'
 import { CustomThemeSchema, MAX_CUSTOM_THEMES, sanitizeCustomThemes } from './customTheme.ts'
@@ -186,10 +186,12 @@ export const SETTINGS = {
   launchAtStartup: setting(flag, true, { anchor: 'general.launchAtStartup' }),
   startMinimized: setting(flag, true, { anchor: 'general.startMinimized' }),
   closeToTray: setting(flag, true, { anchor: 'general.closeToTray' }),
-  preventSleepWhen: setting(z.array(AwakeConditionSchema), ['working', 'remote-access'], {
+  preventSleepWhen: setting(z.array(PreventSleepConditionSchema), ['working', 'remote-access'], {
     anchor: 'general.preventSleep',
   }),
-  preventScreenLockWhen: setting(z.array(AwakeConditionSchema), [], { anchor: 'general.preventScreenLock' }),
+  preventScreenLockWhen: setting(z.array(PreventSleepConditionSchema), [], {
+    anchor: 'general.preventScreenLock',
+  }),
   computerUseLockedUse: setting(flag, false),
   computerUseLockedUseDimDisplay: setting(flag, false),
   remoteAccessEnabled: setting(flag, false),

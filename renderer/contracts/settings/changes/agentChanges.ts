@@ -1,0 +1,123 @@
+import { agentProfileKind, type AgentProfile } from '../../records/agentProfile.ts'
+import type { InstalledAcpAgent } from '../../records/acpRegistry.ts'
+import type { PresentationMode } from '../../records/threadConfig.ts'
+import { withMembership, withoutKey } from '../collections.ts'
+import type { Generator, GeneratorSelection } from '../generatorSettings.ts'
+import { providerOrderForMachine, type MachineScopeMode, type MachineScopeModes } from '../machineSettings.ts'
+import type { SharedSettings } from '../sharedSettings.ts'
+
+type Change = Partial<SharedSettings>
+
+/** How a generator was set up: its agent, and the selection as the model picker made it. */
+export interface GeneratorConfig {
+  provider: string
+  model: string
+  effort: string
+  fast: boolean
+  selection?: GeneratorSelection | undefined
+}
+type ConflictResolverConfig = GeneratorConfig & { presentationMode?: PresentationMode | undefined }
+
+export const agentChanges = {
+  setAgentSetting: (
+    settings: SharedSettings,
+    kind: string,
+    key: string,
+    value: boolean | string,
+  ): Change => ({
+    agentSettings: { ...settings.agentSettings, [kind]: { ...settings.agentSettings[kind], [key]: value } },
+  }),
+
+  setAgentDisabled: (settings: SharedSettings, kind: string, disabled: boolean): Change => ({
+    disabledAgents: withMembership(settings.disabledAgents, kind, disabled),
+  }),
+
+  setLastPresentationMode: (settings: SharedSettings, kind: string, mode: PresentationMode): Change => ({
+    lastPresentationModeByAgent: { ...settings.lastPresentationModeByAgent, [kind]: mode },
+  }),
+
+  setAgentInstance: (settings: SharedSettings, profile: AgentProfile): Change => ({
+    agentInstances: { ...settings.agentInstances, [profile.id]: profile },
+  }),
+
+  /** Takes along everything that was set for the agent kind that the profile was. */
+  removeAgentInstance(settings: SharedSettings, id: string): Change {
+    const profile = settings.agentInstances[id]
+    if (!profile) return {}
+    const kind = agentProfileKind(profile)
+    const isOther = (pick: { agentKind: string }) => pick.agentKind !== kind
+    return {
+      agentInstances: withoutKey(settings.agentInstances, id),
+      providerConfigs: withoutKey(settings.providerConfigs, kind),
+      providerModelPreferences: withoutKey(settings.providerModelPreferences, kind),
+      hiddenModels: withoutKey(settings.hiddenModels, kind),
+      agentSettings: withoutKey(settings.agentSettings, kind),
+      lastPresentationModeByAgent: withoutKey(settings.lastPresentationModeByAgent, kind),
+      disabledAgents: withMembership(settings.disabledAgents, kind, false),
+      favoriteModels: settings.favoriteModels.filter(isOther),
+      recentModels: settings.recentModels.filter(isOther),
+      providerOrder: withMembership(settings.providerOrder, kind, false),
+    }
+  },
+
+  /**
+   * Takes over the host's list of installed registry agents. Answers can overtake each other, so one that says which
+   * agents its operation changed only adds to the others.
+   */
+  syncAcpRegistryInstalledAgents(
+    settings: SharedSettings,
+    installed: readonly InstalledAcpAgent[],
+    changedIds?: readonly string[],
+  ): Change {
+    const listed = Object.fromEntries(installed.map((agent) => [agent.id, agent]))
+    if (!changedIds) return { acpRegistryInstalledAgents: listed }
+    const unchanged = Object.entries(settings.acpRegistryInstalledAgents).filter(
+      ([id]) => !changedIds.includes(id),
+    )
+    return { acpRegistryInstalledAgents: { ...listed, ...Object.fromEntries(unchanged) } }
+  },
+
+  setMachineProviderOrder: (settings: SharedSettings, machineKey: string, order: string[]): Change => ({
+    machineSettings: {
+      ...settings.machineSettings,
+      [machineKey]: { ...settings.machineSettings[machineKey], providerOrder: order },
+    },
+  }),
+
+  setMachineScopeMode: (
+    settings: SharedSettings,
+    list: keyof MachineScopeModes,
+    mode: MachineScopeMode,
+  ): Change => ({ machineScopeModes: { ...settings.machineScopeModes, [list]: mode } }),
+
+  /** One order for all machines again: the one that this machine showed. */
+  syncProviderOrderFromMachine: (settings: SharedSettings, machineKey: string): Change => ({
+    providerOrder: [...providerOrderForMachine(settings, machineKey)],
+    machineScopeModes: { ...settings.machineScopeModes, providerOrder: 'synced' },
+  }),
+
+  setCommitGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
+    generatorChange('commitGen', config),
+  setTitleGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
+    generatorChange('titleGen', config),
+  setConflictResolverConfig: (_settings: SharedSettings, config: ConflictResolverConfig) =>
+    generatorChange('conflictResolver', config),
+  setWslCommitGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
+    generatorChange('wslCommitGen', config),
+  setWslTitleGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
+    generatorChange('wslTitleGen', config),
+  setWslConflictResolverConfig: (_settings: SharedSettings, config: ConflictResolverConfig) =>
+    generatorChange('wslConflictResolver', config),
+}
+
+/** All of a generator's keys change together: a model without its agent means nothing. */
+function generatorChange(generator: Generator, config: ConflictResolverConfig): Change {
+  return {
+    [`${generator}Provider`]: config.provider,
+    [`${generator}Model`]: config.model,
+    [`${generator}Effort`]: config.effort,
+    [`${generator}Fast`]: config.fast,
+    [`${generator}Selection`]: config.selection,
+    ...(config.presentationMode && { [`${generator}PresentationMode`]: config.presentationMode }),
+  }
+}

@@ -1,0 +1,186 @@
+import { withoutAgentSecrets } from './agentSecrets.ts'
+import { parseSharedSettings } from './parseSharedSettings.ts'
+import type { SettingsHost } from './ports.ts'
+import { DEFAULT_SHARED_SETTINGS, SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
+
+/** From the settings as they are to those that change. */
+export type SettingsChange = (settings: SharedSettings) => Partial<SharedSettings>
+
+export interface FlushOptions {
+  /** Rejects when the host refuses; the caller then puts back what it changed. Else a refused change is undone here. */
+  requireSuccess?: boolean
+}
+
+/** The settings of this window. */
+export interface LocalSettings {
+  read: () => SharedSettings
+  /** Gets only what differs. `hydrated` comes with the host's document. */
+  write: (change: Partial<SharedSettings>, hydrated: boolean) => void
+}
+
+const FIRST_RETRY_MS = 1000
+const LONGEST_RETRY_MS = 30_000
+
+/**
+ * Keeps the settings of this window and the document of its host the same. Documents are written whole, so nothing
+ * is written before the host's was read: changes made until then are made again on top of it.
+ */
+export class SettingsSync {
+  #local: LocalSettings
+  #host: () => SettingsHost | undefined
+  /** What the host has, as far as we know. Where this window differs, there is something to write. */
+  #saved = DEFAULT_SHARED_SETTINGS
+  #hydrated = false
+  #earlyChanges: SettingsChange[] = []
+  #waiting: { resolve: () => void; reject: (reason: unknown) => void }[] = []
+  #reading: Promise<void> | undefined
+  #writing: { settings: SharedSettings; done: Promise<void> } | undefined
+  /** Counts what can make a document under way to us outdated. */
+  #revision = 0
+  #retryMs = FIRST_RETRY_MS
+  #retry: ReturnType<typeof setTimeout> | undefined
+
+  constructor(local: LocalSettings, host: () => SettingsHost | undefined) {
+    this.#local = local
+    this.#host = host
+  }
+
+  /** Reads the host's document, now and whenever the host says that it changed. */
+  start(): Promise<void> {
+    this.#host()?.onSharedSettingsChanged?.(() => {
+      this.#revision++
+      void this.#read()
+    })
+    return this.#read()
+  }
+
+  /** Rejects when the document could not be read. Asking again tries again. */
+  whenHydrated(): Promise<void> {
+    if (this.#hydrated) return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ resolve, reject })
+      if (this.#host()) void this.#read()
+    })
+  }
+
+  change(change: SettingsChange): void {
+    if (!this.#hydrated) this.#earlyChanges.push(change)
+    this.#apply(change(this.#local.read()))
+  }
+
+  /** Takes over settings that the host already has. */
+  applyHostValues(values: Partial<SharedSettings>): void {
+    if (!this.#hydrated) this.#earlyChanges.push(() => values)
+    this.#saved = { ...this.#saved, ...values }
+    this.#apply(values)
+  }
+
+  async flush({ requireSuccess = false }: FlushOptions = {}): Promise<void> {
+    try {
+      await this.whenHydrated()
+      await this.#writeUnsaved(requireSuccess)
+    } catch (error) {
+      if (requireSuccess) throw error
+    }
+  }
+
+  async #writeUnsaved(requireSuccess: boolean): Promise<void> {
+    for (;;) {
+      const settings = this.#local.read()
+      if (!this.#writing) {
+        return sameSettings(settings, this.#saved) ? undefined : this.#write(settings, requireSuccess)
+      }
+      // A write under way that carries the same settings answers for this call too.
+      if (sameSettings(settings, this.#writing.settings)) return this.#writing.done
+      await this.#writing.done.catch(() => undefined)
+    }
+  }
+
+  #write(settings: SharedSettings, requireSuccess: boolean): Promise<void> {
+    this.#revision++
+    const document = { ...settings, agentSettings: withoutAgentSecrets(settings.agentSettings) }
+    const done = Promise.resolve(document)
+      .then((written) => this.#host()?.setSharedSettings(written))
+      .then(
+        () => {
+          this.#writing = undefined
+          this.#saved = settings
+        },
+        (error: unknown) => {
+          this.#writing = undefined
+          if (!requireSuccess) this.#undo(settings)
+          throw error
+        },
+      )
+    this.#writing = { settings, done }
+    return done
+  }
+
+  /** What was changed again while the write was under way stays. */
+  #undo(refused: SharedSettings): void {
+    const current = this.#local.read()
+    this.#apply(pickSettings(this.#saved, (key) => current[key] === refused[key]))
+  }
+
+  #read(): Promise<void> {
+    this.#reading ??= this.#readDocument().finally(() => {
+      this.#reading = undefined
+    })
+    return this.#reading
+  }
+
+  async #readDocument(): Promise<void> {
+    clearTimeout(this.#retry)
+    try {
+      let revision: number
+      let document: unknown
+      do {
+        await this.#writing?.done.catch(() => undefined)
+        revision = this.#revision
+        document = await this.#host()?.getSharedSettings()
+      } while (revision !== this.#revision)
+      this.#receive(parseSharedSettings(document))
+      this.#retryMs = FIRST_RETRY_MS
+    } catch (error) {
+      for (const waiter of this.#waiting.splice(0)) waiter.reject(error)
+      this.#retry = setTimeout(() => void this.#read(), this.#retryMs)
+      this.#retryMs = Math.min(2 * this.#retryMs, LONGEST_RETRY_MS)
+    }
+  }
+
+  #receive(document: SharedSettings): void {
+    const local = this.#local.read()
+    const isFirst = !this.#hydrated
+    const settings = isFirst
+      ? this.#earlyChanges.reduce((changed, change) => ({ ...changed, ...change(changed) }), document)
+      : { ...document, ...pickSettings(local, (key) => !sameValue(local[key], this.#saved[key])) }
+    this.#saved = document
+    this.#earlyChanges = []
+    this.#hydrated = true
+    const change = pickSettings(settings, (key) => !sameValue(settings[key], local[key]))
+    if (isFirst || Object.keys(change).length > 0) this.#local.write(change, true)
+    for (const waiter of this.#waiting.splice(0)) waiter.resolve()
+  }
+
+  #apply(values: Partial<SharedSettings>): void {
+    const current = this.#local.read()
+    const change = pickSettings(values, (key) => key in values && !sameValue(values[key], current[key]))
+    if (Object.keys(change).length > 0) this.#local.write(change, this.#hydrated)
+  }
+}
+
+/** Absent settings are picked too, as undefined, so that one can be taken away. */
+export function pickSettings(
+  settings: Partial<SharedSettings>,
+  wanted: (key: keyof SharedSettings) => boolean,
+): Partial<SharedSettings> {
+  return Object.fromEntries(SHARED_SETTINGS_KEYS.filter(wanted).map((key) => [key, settings[key]]))
+}
+
+function sameSettings(a: SharedSettings, b: SharedSettings): boolean {
+  return SHARED_SETTINGS_KEYS.every((key) => sameValue(a[key], b[key]))
+}
+
+function sameValue(a: unknown, b: unknown): boolean {
+  return a === b || JSON.stringify(a) === JSON.stringify(b)
+}

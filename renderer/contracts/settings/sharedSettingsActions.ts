@@ -1,0 +1,123 @@
+import type { PresentationMode } from '../records/threadConfig.ts'
+import { agentChanges } from './changes/agentChanges.ts'
+import { extensionChanges, installPluginChange } from './changes/extensionChanges.ts'
+import { modelChanges, toggleFavoriteInAnyMode } from './changes/modelChanges.ts'
+import { windowChanges } from './changes/windowChanges.ts'
+import { withoutKey } from './collections.ts'
+import { withCustomTheme, type CustomTheme } from './customTheme.ts'
+import type { PluginSummary } from './installedPlugins.ts'
+import type { SettingsHost } from './ports.ts'
+import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
+import type { SettingsSync } from './settingsSync.ts'
+import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
+
+/** `setThemeMode(mode)` and so on: one for every setting, unless `changes` has one that takes more than the value. */
+type PlainSetters = {
+  [Key in SharedSettingsKey as `set${Capitalize<Key>}`]: (value: SharedSettings[Key]) => void
+}
+
+const changes = { ...agentChanges, ...modelChanges, ...extensionChanges, ...windowChanges }
+
+/** Each change as an action: without the settings, which the store adds. */
+type ChangeActions = {
+  [Name in keyof typeof changes]: (typeof changes)[Name] extends (
+    settings: SharedSettings,
+    ...args: infer Args
+  ) => unknown
+    ? (...args: Args) => void
+    : never
+}
+
+type Group = 'audio' | 'browser' | 'hostResourceAdmission' | 'privacy' | 'usage'
+type GroupSetter<Name extends Group> = <Member extends keyof SharedSettings[Name]>(
+  member: Member,
+  value: SharedSettings[Name][Member],
+) => void
+
+interface OtherActions {
+  setAudioSetting: GroupSetter<'audio'>
+  setBrowserSetting: GroupSetter<'browser'>
+  setHostResourceLimit: GroupSetter<'hostResourceAdmission'>
+  setPrivacySetting: GroupSetter<'privacy'>
+  setUsageSetting: GroupSetter<'usage'>
+  /** An empty text clears the secret. Rejects with the host's error, and then nothing changed. */
+  setAgentSecretSetting: (agentKind: string, key: string, value: string) => Promise<void>
+  /** Returns whether the model is a favourite now. */
+  toggleFavoriteModelAnyMode: (agentKind: string, modelId: string, mode: PresentationMode) => boolean
+  /** Returns whether the theme was stored: it must be sound, and there must be room. */
+  upsertCustomTheme: (theme: CustomTheme) => boolean
+  /** Resolves when the host has answered. */
+  installPlugin: (plugin: Pick<PluginSummary, 'name' | 'manifest'>) => Promise<void>
+}
+
+export type SharedSettingsActions = Omit<PlainSetters, keyof ChangeActions> & ChangeActions & OtherActions
+
+export function createSharedSettingsActions(
+  sync: SettingsSync,
+  readSettings: () => SharedSettings,
+  readHost: () => SettingsHost | undefined,
+): SharedSettingsActions {
+  const groupSetter =
+    <Name extends Group>(group: Name): GroupSetter<Name> =>
+    (member, value) =>
+      sync.change((settings) => ({ [group]: { ...settings[group], [member]: value } }))
+
+  const otherActions: OtherActions = {
+    setAudioSetting: groupSetter('audio'),
+    setBrowserSetting: groupSetter('browser'),
+    setHostResourceLimit: groupSetter('hostResourceAdmission'),
+    setPrivacySetting: (member: keyof PrivacySettings, value: boolean) =>
+      sync.change((settings) => ({ privacy: normalizePrivacy({ ...settings.privacy, [member]: value }) })),
+    setUsageSetting: groupSetter('usage'),
+
+    async setAgentSecretSetting(agentKind, key, value) {
+      const host = readHost()
+      if (!host) throw new Error('This window has no host that could keep the key.')
+      await host.setAgentSecretSetting({ agentKind, key, value })
+      const { agentSettings } = readSettings()
+      const others = withoutKey(agentSettings[agentKind] ?? {}, key)
+      sync.applyHostValues({
+        agentSettings: { ...agentSettings, [agentKind]: value ? { ...others, [key]: value } : others },
+      })
+    },
+
+    toggleFavoriteModelAnyMode(agentKind, modelId, mode) {
+      const toggle = (settings: SharedSettings) =>
+        toggleFavoriteInAnyMode(settings.favoriteModels, agentKind, modelId, mode)
+      const { isFavorite } = toggle(readSettings())
+      sync.change((settings) => ({ favoriteModels: toggle(settings).favoriteModels }))
+      return isFavorite
+    },
+
+    upsertCustomTheme(theme) {
+      const add = (settings: SharedSettings) => withCustomTheme(settings.customThemes, theme)
+      const hasRoom = add(readSettings()) !== undefined
+      sync.change((settings) => ({ customThemes: add(settings) ?? settings.customThemes }))
+      return hasRoom
+    },
+
+    installPlugin(plugin) {
+      sync.change((settings) => installPluginChange(settings, plugin))
+      return sync.flush()
+    },
+  }
+
+  return { ...plainSetters(sync), ...changeActions(sync), ...otherActions }
+}
+
+function plainSetters(sync: SettingsSync): PlainSetters {
+  const setters = SHARED_SETTINGS_KEYS.map((key) => [
+    `set${key.charAt(0).toUpperCase()}${key.slice(1)}`,
+    (value: unknown) => sync.change(() => ({ [key]: value })),
+  ])
+  return Object.fromEntries(setters) as PlainSetters
+}
+
+function changeActions(sync: SettingsSync): ChangeActions {
+  type Change = (settings: SharedSettings, ...args: unknown[]) => Partial<SharedSettings>
+  const actions = Object.entries(changes as unknown as Record<string, Change>).map(([name, change]) => [
+    name,
+    (...args: unknown[]) => sync.change((settings) => change(settings, ...args)),
+  ])
+  return Object.fromEntries(actions) as ChangeActions
+}
