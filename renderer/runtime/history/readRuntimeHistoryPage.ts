@@ -2,7 +2,7 @@ import { callHost } from '../bridge.ts'
 import { projectRemoteRuntimeItems } from '../values/remoteIds.ts'
 import {
   readViewedThreadHistoryPage,
-  type HistoryItemsPage,
+  type RuntimeItemsPage,
   type HistoryItemsRequest,
 } from './readViewedThreadHistoryPage.ts'
 import { viewedThread } from './viewedThreads.ts'
@@ -10,7 +10,7 @@ import { viewedThread } from './viewedThreads.ts'
 /** Older items of any thread of this window, by its local id. `signal` also ends the request itself. */
 export async function readRuntimeHistoryPage(
   request: HistoryItemsRequest,
-): Promise<HistoryItemsPage | undefined> {
+): Promise<RuntimeItemsPage | undefined> {
   const { signal, ...payload } = request
   const viewed = viewedThread(request.threadId)
   if (viewed) {
@@ -23,9 +23,9 @@ export async function readRuntimeHistoryPage(
   signal?.throwIfAborted()
   const page = await callHost('dbGetThreadRuntimeItemsPage', payload)
   signal?.throwIfAborted()
-  return page as HistoryItemsPage | undefined
+  return page as RuntimeItemsPage | undefined
 }
 
-function withLocalIds(page: HistoryItemsPage, connectionKey: string | undefined): HistoryItemsPage {
+function withLocalIds(page: RuntimeItemsPage, connectionKey: string | undefined): RuntimeItemsPage {
   return connectionKey ? { ...page, items: projectRemoteRuntimeItems(connectionKey, page.items) } : page
 }

@@ -1,7 +1,7 @@
-import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HistoryItemsPage } from '../../contracts/records/historyPages.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
-import { recordThreadRuntimeNotice, type RuntimeNotice } from './runtimeNotices.ts'
+import { recordThreadRuntimeNotice } from './runtimeNotices.ts'
 import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThreads.ts'
 
 export interface HistoryItemsRequest {
@@ -14,10 +14,7 @@ export interface HistoryItemsRequest {
   signal?: AbortSignal
 }
 
-export interface HistoryItemsPage {
-  items: HostRuntimeItem[]
-  nextCursor: number | null
-}
+export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 
 /**
  * Older items of a thread on screen, in the pieces its host promised. Nothing when the host does not keep to
@@ -27,7 +24,7 @@ export async function readViewedThreadHistoryPage(
   client: RemoteHostClient,
   viewed: ViewedThread,
   request: HistoryItemsRequest,
-): Promise<HistoryItemsPage | undefined> {
+): Promise<RuntimeItemsPage | undefined> {
   const { threadId, beforePosition, limit, targetTimelineEntryCount, signal } = request
   if (beforePosition === undefined) return undefined
   const { negotiation, page } = await client.boundedThreadHistoryItems({
@@ -45,7 +42,7 @@ export async function readViewedThreadHistoryPage(
   if (negotiation !== 'bounded' || viewedThread(viewed.viewThreadId) !== viewed) return undefined
   const { authority } = viewed.session
   if (authority) {
-    recordThreadRuntimeNotice(viewed.viewThreadId, authority, page.runtimeNotice as RuntimeNotice | undefined)
+    recordThreadRuntimeNotice(viewed.viewThreadId, authority, page.runtimeNotice)
   }
   return { items: page.items, nextCursor: page.nextCursor }
 }
@@ -55,7 +52,7 @@ export async function readBoundedHistoryItemsPage(
   client: RemoteHostClient,
   connectionKey: string | undefined,
   request: HistoryItemsRequest,
-): Promise<HistoryItemsPage | undefined> {
+): Promise<RuntimeItemsPage | undefined> {
   const viewed = viewedThreadOnHost(connectionKey, request.threadId)
   return viewed && readViewedThreadHistoryPage(client, viewed, request)
 }

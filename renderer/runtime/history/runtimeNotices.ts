@@ -1,20 +1,14 @@
+import type * as z from 'zod'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { RuntimeGapSchema, RuntimeNoticeSchema } from '../../contracts/records/historyPages.ts'
+
 /*
  * What a host said about holes in a thread's history: events it refused to store, or a part it could not read
  * back. The thread pane shows it until the user looked.
  */
 
-export interface RuntimeNotice {
-  source: string
-  reason: string
-  refusedEvents: number
-  refusedBytes: number
-}
-
-export interface RuntimeGap {
-  token: string
-  refusedEvents: number
-  refusedBytes: number
-}
+export type RuntimeNotice = z.infer<typeof RuntimeNoticeSchema>
+export type RuntimeGap = z.infer<typeof RuntimeGapSchema>
 
 export interface ThreadRuntimeNotice {
   readonly notice: RuntimeNotice | null
@@ -45,8 +39,8 @@ export function recordThreadRuntimeNotice(
   const entry = entryOf(threadId, authority)
   if (notice !== undefined) {
     const gap = notice ? (entry?.gap ?? null) : null
-    const isKnown = entry && entry.notice === notice && entry.gap === gap && !entry.needsReview
-    if (!isKnown) write(threadId, { notice, gap, needsReview: false, authority })
+    const next = { notice, gap, needsReview: false, authority }
+    if (!isSameData(entry, next)) write(threadId, next)
   } else if (!entry) {
     write(threadId, { notice: null, gap: null, needsReview: false, authority })
   } else if (entry.notice && isHarmless(entry.notice)) {
@@ -58,7 +52,7 @@ export function recordThreadRuntimeNotice(
 
 export function recordThreadRuntimeGap(threadId: string, authority: string, gap: RuntimeGap | null): void {
   const entry = entryOf(threadId, authority)
-  if (entry && entry.gap === gap) return
+  if (entry && isSameData(entry.gap, gap)) return
   write(threadId, { notice: null, needsReview: false, ...entry, gap, authority })
 }
 

@@ -1,3 +1,4 @@
+import type { CallableName, ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
 import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
@@ -77,21 +78,26 @@ async function runHandler(
       }
       return adaptRemoteProcedure(client, procedure as AdapterProcedureName, payload)
     }
-    case 'thread-clipboard-image':
+    case 'thread-clipboard-image': {
+      const { threadId, extension, data } = payloadOf<'saveClipboardImage'>(target)
       return client.uploadAttachment({
-        threadId: payload.threadId as string,
-        fileName: `clipboard-${crypto.randomUUID()}.${String(payload.extension)}`,
-        data: payload.data as Uint8Array<ArrayBuffer>,
+        threadId,
+        fileName: `clipboard-${crypto.randomUUID()}.${extension}`,
+        data,
       })
-    case 'thread-handoff-context':
+    }
+    case 'thread-handoff-context': {
+      const { threadId, content } = payloadOf<'saveHandoffContext'>(target)
       return client.uploadAttachment({
-        threadId: payload.threadId as string,
+        threadId,
         fileName: `handoff-context-${crypto.randomUUID()}.md`,
-        data: new TextEncoder().encode(payload.content as string),
+        data: new TextEncoder().encode(content),
       })
+    }
     case 'shell-start': {
+      const request = payloadOf<'startShell'>(target)
       const owner = shellOwnerFor(isOverLoopback ? 'managed-loopback' : 'paired', desktopId)
-      return shellOwners.start(payload.shellId as string, owner, () => client.startShell(payload))
+      return shellOwners.start(request.shellId, owner, () => client.startShell(request))
     }
     case 'shell-close': {
       const { terminalId, terminalKind } = target
@@ -101,6 +107,11 @@ async function runHandler(
       return closed.routed ? closed.result : undefined
     }
   }
+}
+
+/** The catalogue checked the payload before the call was routed; rewriting it changed ids only. */
+function payloadOf<Name extends CallableName>(target: RouteTarget): ProcedurePayload<Name> {
+  return target.payload as unknown as ProcedurePayload<Name>
 }
 
 /** Turns the ids in an answer into those of this window. */
