@@ -1,8 +1,12 @@
 import * as z from 'zod'
-import { withoutAgentSecrets } from '../settings/agentSecrets.ts'
+import { keepAgentSecrets, withoutAgentSecrets } from '../settings/agentSecrets.ts'
 import type { DesktopRole } from '../settings/setting.ts'
 import { SETTINGS } from '../settings/settingsTable.ts'
-import { SHARED_SETTINGS_KEYS, type SharedSettingsKey } from '../settings/sharedSettings.ts'
+import {
+  SHARED_SETTINGS_KEYS,
+  type SharedSettings,
+  type SharedSettingsKey,
+} from '../settings/sharedSettings.ts'
 
 /* The part of a host's settings that paired clients read and change. */
 
@@ -51,3 +55,14 @@ export const DESKTOP_SETTINGS_PATCH_KEYS = keysOf('shared', 'optional')
 
 /** Hosts of earlier builds lack these: they are sent only to a host whose settings have them. */
 export const DESKTOP_SETTINGS_KEYS_SENT_IF_PRESENT = keysOf('optional')
+
+/** The document that a host stores after a client changed its settings. */
+export function patchSharedSettings(settings: SharedSettings, patch: DesktopSettingsPatch): SharedSettings {
+  return {
+    ...settings,
+    ...patch,
+    agentSettings: patch.agentSettings
+      ? keepAgentSecrets(patch.agentSettings, settings.agentSettings)
+      : settings.agentSettings,
+  }
+}

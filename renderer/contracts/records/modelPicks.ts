@@ -13,6 +13,8 @@ export const ModelPickSchema = lazy(() =>
     agentKind: nonEmpty,
     modelId: nonEmpty,
     presentationMode: PresentationModeSchema.default('terminal'),
+    /** Only where an older model id named the effort too. */
+    effort: text.optional(),
     lastUsedAt: count.optional(),
   }),
 )

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { flag, text } from '../kit.ts'
 import type { ProjectLocation } from '../records/location.ts'
+import type { PluginEntry } from '../records/plugin.ts'
 import type { OverrideMap } from '../records/threadConfig.ts'
 
 /** What the user decided about a plugin. Skills and servers are on unless listed. */
@@ -15,19 +16,9 @@ export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>
 /** Plugin name to what the user decided about it. */
 export type InstalledPlugins = Record<string, InstalledPlugin>
 
-/** A plugin as a host reports it, as far as the rules here need to know it. */
-export interface PluginSummary {
-  name: string
-  source?: string | undefined
-  manifest?: { version?: unknown } | undefined
-  quorvane?: { builtInMcpServerIds?: readonly string[] | undefined; platforms?: unknown } | undefined
-  skills: readonly { folder: string }[]
-  mcpServers: readonly { name: string }[]
-}
-
 /** The plugin's state as a project sees it: the project may switch it on or off for itself. */
 export function findInstalledPlugin(
-  plugin: Pick<PluginSummary, 'name'>,
+  plugin: Pick<PluginEntry, 'name'>,
   installed: InstalledPlugins,
   projectOverrides?: OverrideMap,
 ): InstalledPlugin | undefined {
@@ -41,21 +32,19 @@ export { findInstalledPlugin as resolvePluginState }
 const SERVERS_OUTSIDE_WSL = ['chrome', 'computer-use']
 
 export function isPluginAvailableOn(
-  plugin: Pick<PluginSummary, 'quorvane'>,
+  plugin: Pick<PluginEntry, 'quorvane'>,
   platform: string,
   location?: ProjectLocation,
 ): boolean {
-  const platforms = plugin.quorvane?.platforms
-  if (Array.isArray(platforms) && !platforms.includes(platform)) return false
-  return (
-    location?.kind !== 'wsl' ||
-    !plugin.quorvane?.builtInMcpServerIds?.some((id) => SERVERS_OUTSIDE_WSL.includes(id))
-  )
+  const { platforms, builtInMcpServerIds = [] } = plugin.quorvane
+  const reachable =
+    location?.kind !== 'wsl' || !builtInMcpServerIds.some((id) => SERVERS_OUTSIDE_WSL.includes(id))
+  return reachable && (platforms?.includes(platform) ?? true)
 }
 
 /** A project's own plugin is the project's to keep or delete, and one without contents has nothing to switch. */
 export function isPluginOutsideProjectOverrides(
-  plugin: Pick<PluginSummary, 'source' | 'skills' | 'mcpServers'>,
+  plugin: Pick<PluginEntry, 'source' | 'skills' | 'mcpServers'>,
 ): boolean {
   return plugin.source === 'project' || (plugin.skills.length === 0 && plugin.mcpServers.length === 0)
 }
@@ -72,7 +61,7 @@ export function pluginCoreSkill<Skill extends { folder: string }>(plugin: {
 }
 
 export function isPluginSkillEnabled(
-  plugin: Pick<PluginSummary, 'skills'>,
+  plugin: Pick<PluginEntry, 'skills'>,
   state: InstalledPlugin,
   folder: string,
 ): boolean {
@@ -84,7 +73,7 @@ export function isPluginSkillEnabled(
 }
 
 export function isPluginMcpServerEnabled(
-  plugin: Pick<PluginSummary, 'mcpServers'>,
+  plugin: Pick<PluginEntry, 'mcpServers'>,
   state: InstalledPlugin,
   serverName: string,
 ): boolean {
@@ -102,9 +91,9 @@ export function isPluginMcpServerEnabled(
 
 export function withPluginInstalled(
   installed: InstalledPlugins,
-  plugin: Pick<PluginSummary, 'name' | 'manifest'>,
+  plugin: Pick<PluginEntry, 'name' | 'manifest'>,
 ): InstalledPlugins {
-  const version = typeof plugin.manifest?.version === 'string' ? plugin.manifest.version : ''
+  const version = plugin.manifest.version ?? ''
   const state = findInstalledPlugin(plugin, installed)
   if (state?.version === version) return installed
   return { ...installed, [plugin.name]: { ...InstalledPluginSchema.parse({}), ...state, version } }
@@ -118,7 +107,7 @@ export function withoutPlugin(installed: InstalledPlugins, name: string): Instal
 
 export function withPluginEnabled(
   installed: InstalledPlugins,
-  plugin: Pick<PluginSummary, 'name'>,
+  plugin: Pick<PluginEntry, 'name'>,
   enabled: boolean,
 ): InstalledPlugins {
   const state = findInstalledPlugin(plugin, installed)
@@ -129,7 +118,7 @@ export function withPluginEnabled(
 
 export function withPluginSkillEnabled(
   installed: InstalledPlugins,
-  plugin: Pick<PluginSummary, 'name'>,
+  plugin: Pick<PluginEntry, 'name'>,
   folder: string,
   enabled: boolean,
 ): InstalledPlugins {
@@ -138,7 +127,7 @@ export function withPluginSkillEnabled(
 
 export function withPluginMcpServerEnabled(
   installed: InstalledPlugins,
-  plugin: Pick<PluginSummary, 'name'>,
+  plugin: Pick<PluginEntry, 'name'>,
   serverName: string,
   enabled: boolean,
 ): InstalledPlugins {

@@ -1,3 +1,4 @@
+import type { PluginEntry } from '../records/plugin.ts'
 import type { PresentationMode } from '../records/threadConfig.ts'
 import { agentChanges } from './changes/agentChanges.ts'
 import { extensionChanges, installPluginChange } from './changes/extensionChanges.ts'
@@ -5,7 +6,6 @@ import { modelChanges, toggleFavoriteInAnyMode } from './changes/modelChanges.ts
 import { windowChanges } from './changes/windowChanges.ts'
 import { withoutKey } from './collections.ts'
 import { withCustomTheme, type CustomTheme } from './customTheme.ts'
-import type { PluginSummary } from './installedPlugins.ts'
 import type { SettingsHost } from './ports.ts'
 import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
@@ -47,7 +47,7 @@ interface OtherActions {
   /** Returns whether the theme was stored: it must be sound, and there must be room. */
   upsertCustomTheme: (theme: CustomTheme) => boolean
   /** Resolves when the host has answered. */
-  installPlugin: (plugin: Pick<PluginSummary, 'name' | 'manifest'>) => Promise<void>
+  installPlugin: (plugin: Pick<PluginEntry, 'name' | 'manifest'>) => Promise<void>
 }
 
 export type SharedSettingsActions = Omit<PlainSetters, keyof ChangeActions> & ChangeActions & OtherActions

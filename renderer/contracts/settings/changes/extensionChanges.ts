@@ -1,4 +1,5 @@
 import type { BuiltInMcpServerId } from '../../records/builtInMcp.ts'
+import type { PluginEntry } from '../../records/plugin.ts'
 import type { Crew } from '../../records/threadConfig.ts'
 import { normalizeDisabledBuiltInMcpServers, withBuiltInMcpToolEnabled } from '../builtInMcpSwitches.ts'
 import { withMembership } from '../collections.ts'
@@ -9,12 +10,11 @@ import {
   withPluginInstalled,
   withPluginMcpServerEnabled,
   withPluginSkillEnabled,
-  type PluginSummary,
 } from '../installedPlugins.ts'
 import type { SharedSettings } from '../sharedSettings.ts'
 
 type Change = Partial<SharedSettings>
-type NamedPlugin = Pick<PluginSummary, 'name'>
+type NamedPlugin = Pick<PluginEntry, 'name'>
 
 export const extensionChanges = {
   upsertCrew: (settings: SharedSettings, crew: Crew): Change => ({ crews: withCrew(settings.crews, crew) }),
@@ -88,7 +88,7 @@ export const extensionChanges = {
 
 export function installPluginChange(
   settings: SharedSettings,
-  plugin: Pick<PluginSummary, 'name' | 'manifest'>,
+  plugin: Pick<PluginEntry, 'name' | 'manifest'>,
 ): Change {
   return { installedPlugins: withPluginInstalled(settings.installedPlugins, plugin) }
 }

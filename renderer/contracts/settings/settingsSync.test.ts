@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { SettingsHost } from './ports.ts'
+import { SettingsSync } from './settingsSync.ts'
+import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from './sharedSettings.ts'
+
+/** A host that answers when the test says so, and a window whose settings follow it. */
+function setUp(stored: Partial<SharedSettings> = {}) {
+  let document: unknown = { ...DEFAULT_SHARED_SETTINGS, ...stored }
+  let local = DEFAULT_SHARED_SETTINGS
+  let tellChange = () => {}
+  const written: SharedSettings[] = []
+  const answers: { read?: () => Promise<unknown>; write?: () => Promise<unknown> } = {}
+  const host: SettingsHost = {
+    getSharedSettings: () => answers.read?.() ?? Promise.resolve(document),
+    async setSharedSettings(settings) {
+      written.push(settings)
+      await answers.write?.()
+      document = settings
+    },
+    setAgentSecretSetting: () => Promise.resolve(),
+    onSharedSettingsChanged(listener) {
+      tellChange = listener
+      return () => {}
+    },
+  }
+  const sync = new SettingsSync(
+    {
+      read: () => local,
+      write: (change) => {
+        local = { ...local, ...change }
+      },
+    },
+    () => host,
+  )
+  return {
+    sync,
+    written,
+    answers,
+    read: () => local,
+    storeElsewhere(change: Partial<SharedSettings>) {
+      document = { ...(document as SharedSettings), ...change }
+      tellChange()
+    },
+  }
+}
+
+const refuse = () => Promise.reject(new Error('Refused'))
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('makes early changes again on top of the stored document', async () => {
+  const { sync, written, read } = setUp({ dismissedPromotions: ['old'], locale: 'de' })
+  sync.change((settings) => ({ dismissedPromotions: [...settings.dismissedPromotions, 'new'] }))
+  const flushed = sync.flush()
+  expect(written).toEqual([])
+  await sync.start()
+  await flushed
+  expect(read()).toMatchObject({ dismissedPromotions: ['old', 'new'], locale: 'de' })
+  expect(written).toHaveLength(1)
+  expect(written[0]).toMatchObject({ dismissedPromotions: ['old', 'new'], locale: 'de' })
+})
+
+it('writes nothing while the stored document cannot be read, and reads it again later', async () => {
+  const { sync, written, answers, read } = setUp({ locale: 'de' })
+  answers.read = refuse
+  await sync.start()
+  sync.change(() => ({ themeMode: 'light' }))
+  await expect(sync.flush({ requireSuccess: true })).rejects.toThrow('Refused')
+  expect(written).toEqual([])
+
+  answers.read = undefined
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(read()).toMatchObject({ locale: 'de', themeMode: 'light' })
+})
+
+it('undoes a refused change, but not what was changed again meanwhile', async () => {
+  const { sync, answers, read } = setUp({ scrollSpeed: 3 })
+  await sync.start()
+  let refuseNow = () => {}
+  answers.write = () => new Promise((_resolve, reject) => (refuseNow = () => reject(new Error('Refused'))))
+  sync.change(() => ({ scrollSpeed: 8, themeMode: 'light' }))
+  const flushed = sync.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  sync.change(() => ({ themeMode: 'system' }))
+  refuseNow()
+  await flushed
+  expect(read()).toMatchObject({ scrollSpeed: 3, themeMode: 'system' })
+})
+
+it('leaves a refused change to a caller who asked for success', async () => {
+  const { sync, answers, written, read } = setUp()
+  await sync.start()
+  answers.write = refuse
+  sync.change(() => ({ scrollSpeed: 8 }))
+  const flushed = sync.flush({ requireSuccess: true })
+  const joined = sync.flush()
+  await expect(flushed).rejects.toThrow('Refused')
+  await joined
+  expect(read().scrollSpeed).toBe(8)
+  expect(written).toHaveLength(1)
+})
+
+it('writes one document after the other', async () => {
+  const { sync, answers, written } = setUp()
+  await sync.start()
+  const finish: (() => void)[] = []
+  answers.write = () => new Promise<void>((resolve) => finish.push(resolve))
+  sync.change(() => ({ scrollSpeed: 8 }))
+  const first = sync.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  sync.change(() => ({ scrollSpeed: 9 }))
+  const second = Promise.all([sync.flush(), sync.flush()])
+  await vi.advanceTimersByTimeAsync(0)
+  expect(written.map((settings) => settings.scrollSpeed)).toEqual([8])
+  finish[0]?.()
+  await first
+  await vi.advanceTimersByTimeAsync(0)
+  finish[1]?.()
+  await second
+  expect(written.map((settings) => settings.scrollSpeed)).toEqual([8, 9])
+})
+
+it('takes over changes made elsewhere without losing its own', async () => {
+  const { sync, answers, read, storeElsewhere } = setUp()
+  await sync.start()
+  // An answer from before our write must not bring the old value back.
+  let answerLate = (_document: unknown) => {}
+  answers.read = () => new Promise((resolve) => (answerLate = resolve))
+  storeElsewhere({ locale: 'fr' })
+  await vi.advanceTimersByTimeAsync(0)
+  sync.change(() => ({ scrollSpeed: 9 }))
+  await sync.flush()
+  answers.read = undefined
+  answerLate({ ...DEFAULT_SHARED_SETTINGS, scrollSpeed: 2 })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(read().scrollSpeed).toBe(9)
+
+  storeElsewhere({ locale: 'ja' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(read()).toMatchObject({ scrollSpeed: 9, locale: 'ja' })
+})
+
+it('sends no credentials of agents, and the host keeps its own', async () => {
+  const { sync, written } = setUp({ agentSettings: { cursor: { sdkApiKey: 'secret', runtime: 'sdk' } } })
+  await sync.start()
+  sync.change(() => ({ scrollSpeed: 9 }))
+  await sync.flush()
+  expect(written[0]?.agentSettings).toEqual({ cursor: { runtime: 'sdk' } })
+})
