@@ -65,3 +65,31 @@ export const GitSummarySchema = z.object({
   totalDeletions: count,
 })
 export type GitSummary = z.infer<typeof GitSummarySchema>
+
+/** The remote that a branch tracks. A status tells it only for the branch that is checked out. */
+export function trackedRemoteOfBranch(
+  status: Pick<GitStatusEntry, 'branch' | 'tracking'>,
+  branch: string,
+): string | undefined {
+  if (status.branch !== branch) return undefined
+  // Both the remote and the tracked branch may contain slashes; the branch mostly has the same name.
+  const end = status.tracking.endsWith(`/${branch}`)
+    ? status.tracking.length - branch.length - 1
+    : status.tracking.indexOf('/')
+  return status.tracking.slice(0, Math.max(end, 0)) || undefined
+}
+
+export type WorktreeAddOptions = {
+  startPoint?: string | undefined
+  createBranch: boolean
+  /** Takes uncommitted changes along. */
+  transferUncommitted: boolean
+  keepChangesInSource: boolean
+}
+
+/** Changes that go along leave the folder they came from, unless the caller says otherwise. */
+export function worktreeAddOptions(
+  options: Omit<WorktreeAddOptions, 'keepChangesInSource'>,
+): WorktreeAddOptions {
+  return { ...options, keepChangesInSource: false }
+}

@@ -21,3 +21,14 @@ export type ProjectLocation = z.infer<typeof ProjectLocationSchema>
 export function projectLocationPath(location: ProjectLocation): string {
   return location.kind === 'wsl' ? location.linuxPath : location.path
 }
+
+/** The path by which the host's own file system reaches the folder. */
+export function locationHostPath(location: ProjectLocation): string {
+  return location.kind === 'wsl' ? location.uncPath : location.path
+}
+
+/** The location as the host that owns it knows it. */
+export function hostProjectLocation(location: ProjectLocation): ProjectLocation {
+  const { remoteServerId: _machine, ...own } = location
+  return own
+}

@@ -140,3 +140,18 @@ export const DraftSelectionSchema = z.object({
   worktreeMode: flag.optional(),
 })
 export type DraftSelection = z.infer<typeof DraftSelectionSchema>
+
+/**
+ * The configuration with which a thread goes on at another machine. Its distribution, MCP servers and plugins are
+ * those of the machine it leaves.
+ */
+export function transferDestinationConfig(config: ThreadConfig): ThreadConfig {
+  const {
+    executionEnvironment: _environment,
+    mcpServerOverrides: _servers,
+    pluginOverrides: _plugins,
+    importedFrom: _origin,
+    ...portable
+  } = config
+  return portable
+}

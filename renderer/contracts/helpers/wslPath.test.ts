@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { parseWslUncPath, wslUncPath } from './wslPath.ts'
+
+it.each([
+  ['/home/me', String.raw`\\wsl.localhost\Ubuntu\home\me`],
+  ['/', String.raw`\\wsl.localhost\Ubuntu`],
+])('%s is %s to Windows', (linuxPath, uncPath) => {
+  expect(wslUncPath('Ubuntu', linuxPath)).toBe(uncPath)
+  expect(parseWslUncPath(uncPath)).toEqual({ distro: 'Ubuntu', linuxPath })
+})
+
+it.each([
+  [String.raw`\\wsl$\Debian\srv\a b`, { distro: 'Debian', linuxPath: '/srv/a b' }],
+  ['//WSL.localhost/Debian/srv/', { distro: 'Debian', linuxPath: '/srv' }],
+  [String.raw`\\wsl.localhost`, undefined],
+  [String.raw`\\server\wsl.localhost\a`, undefined],
+  [String.raw`C:\wsl.localhost\a`, undefined],
+  ['/home/me', undefined],
+])('reads %s', (path, parsed) => {
+  expect(parseWslUncPath(path)).toEqual(parsed)
+})

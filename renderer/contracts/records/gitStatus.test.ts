@@ -1,0 +1,13 @@
+import { expect, it } from 'vitest'
+import { trackedRemoteOfBranch } from './gitStatus.ts'
+
+it.each([
+  ['main', 'origin/main', 'origin'],
+  ['feature/x', 'team/fork/feature/x', 'team/fork'],
+  ['work', 'origin/main', 'origin'],
+  ['main', '', undefined],
+  ['main', 'main', undefined],
+])('%s that tracks "%s" belongs to %s', (branch, tracking, remote) => {
+  expect(trackedRemoteOfBranch({ branch, tracking }, branch)).toBe(remote)
+  expect(trackedRemoteOfBranch({ branch, tracking }, 'other')).toBeUndefined()
+})
