@@ -3,6 +3,7 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { messageCatalogs } from './bin/messageCatalogs.ts'
+import { pageScripts } from './bin/pageScripts.ts'
 
 const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as {
   version: string
@@ -20,7 +21,7 @@ const toHost = {
 export default defineConfig({
   root: 'renderer',
   publicDir: 'public',
-  plugins: [messageCatalogs(), react(), tailwindcss()],
+  plugins: [messageCatalogs(), pageScripts(), react(), tailwindcss()],
   define: { __APP_VERSION__: JSON.stringify(version) },
   build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
   server: {

@@ -1,0 +1,14 @@
+/** Carries over what was stored under the product's former name. The old keys stay for older versions. */
+export function renameStoredKeys() {
+  try {
+    const former = 'embervale'
+    const oldKeys = Object.keys(localStorage).filter((key) => key.startsWith(former))
+    for (const oldKey of oldKeys) {
+      const newKey = `quorvane${oldKey.slice(former.length)}`
+      const value = localStorage.getItem(oldKey)
+      if (value !== null && localStorage.getItem(newKey) === null) localStorage.setItem(newKey, value)
+    }
+  } catch {
+    // Without storage the client starts with its defaults.
+  }
+}

@@ -1,0 +1,58 @@
+import { AlertDialog } from '@heroui/react/alert-dialog'
+import type { ComponentProps, ReactNode } from 'react'
+import { useText } from '../text/t.ts'
+import { Button, type ButtonProps } from './Button.tsx'
+
+export interface ConfirmDialogProps {
+  isOpen: boolean
+  title: string
+  body: ReactNode
+  confirmLabel: string
+  cancelLabel?: string
+  confirmVariant?: ButtonProps['variant']
+  status?: ComponentProps<typeof AlertDialog.Icon>['status']
+  isPending?: boolean
+  onConfirm: () => void
+  onClose: () => void
+}
+
+/** Asks before something is lost. The owner closes it once the confirmed work is done. */
+export function ConfirmDialog({
+  isOpen,
+  title,
+  body,
+  confirmLabel,
+  cancelLabel,
+  confirmVariant = 'danger',
+  status = 'danger',
+  isPending = false,
+  onConfirm,
+  onClose,
+}: ConfirmDialogProps) {
+  const text = useText()
+  return (
+    <AlertDialog.Backdrop
+      isOpen={isOpen}
+      onOpenChange={(open) => !open && onClose()}
+      isKeyboardDismissDisabled={false}
+    >
+      <AlertDialog.Container size="sm" placement="center">
+        <AlertDialog.Dialog>
+          <AlertDialog.Header data-direct-alert-icon="">
+            <AlertDialog.Icon status={status} />
+            <AlertDialog.Heading>{title}</AlertDialog.Heading>
+          </AlertDialog.Header>
+          <AlertDialog.Body>{body}</AlertDialog.Body>
+          <AlertDialog.Footer>
+            <Button slot="close" variant="ghost" className="text-muted">
+              {cancelLabel ?? text('dEgA5A') /* Cancel */}
+            </Button>
+            <Button variant={confirmVariant} isPending={isPending} isDisabled={isPending} onPress={onConfirm}>
+              {confirmLabel}
+            </Button>
+          </AlertDialog.Footer>
+        </AlertDialog.Dialog>
+      </AlertDialog.Container>
+    </AlertDialog.Backdrop>
+  )
+}

@@ -1,0 +1,54 @@
+import { Modal as KitModal } from '@heroui/react/modal'
+import type { ComponentProps, ReactNode } from 'react'
+import { useText } from '../text/t.ts'
+
+export interface ModalProps {
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+  title?: ReactNode
+  /** Names the dialog where it has no visible title. */
+  'aria-label'?: string
+  footer?: ReactNode
+  size?: ComponentProps<typeof KitModal.Container>['size']
+  /** Whether a press outside closes the dialog. */
+  isDismissable?: boolean
+  isKeyboardDismissDisabled?: boolean
+  className?: string
+  children?: ReactNode
+}
+
+export function Modal({
+  isOpen,
+  onOpenChange,
+  title,
+  'aria-label': label,
+  footer,
+  size = 'md',
+  isDismissable = true,
+  isKeyboardDismissDisabled = false,
+  className,
+  children,
+}: ModalProps) {
+  const text = useText()
+  return (
+    <KitModal.Backdrop
+      isOpen={isOpen}
+      onOpenChange={onOpenChange}
+      isDismissable={isDismissable}
+      isKeyboardDismissDisabled={isKeyboardDismissDisabled}
+    >
+      <KitModal.Container size={size} placement="center" scroll="inside">
+        <KitModal.Dialog aria-label={label} className={className}>
+          {title !== undefined && (
+            <KitModal.Header>
+              <KitModal.Heading>{title}</KitModal.Heading>
+            </KitModal.Header>
+          )}
+          <KitModal.Body>{children}</KitModal.Body>
+          {footer !== undefined && <KitModal.Footer>{footer}</KitModal.Footer>}
+          <KitModal.CloseTrigger aria-label={text('yz7wBu') /* Close */} />
+        </KitModal.Dialog>
+      </KitModal.Container>
+    </KitModal.Backdrop>
+  )
+}

@@ -1,0 +1,84 @@
+import { Popover } from '@heroui/react/popover'
+import type { ComponentProps, ReactNode } from 'react'
+import { MobileSheet } from './sheet/MobileSheet.tsx'
+import { useResponsiveMenuMode } from './useResponsiveMenuMode.ts'
+
+export interface ResponsiveMenuSurfaceProps {
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+  label: string
+  /** Opens the popover by itself; where the surface is a sheet, its own press handler must open it. */
+  trigger: ReactNode
+  triggerClassName?: string
+  placement?: ComponentProps<typeof Popover.Content>['placement']
+  contentClassName?: string
+  dialogClassName?: string
+  sheetClassName?: string
+  hideSheetHeader?: boolean
+  children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
+}
+
+/** A popover beside its trigger for a pointer, a bottom sheet for a finger. */
+export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
+  const { mobile, stackSubmenus } = useResponsiveMenuMode()
+  return mobile ? <MenuSheet {...props} /> : <MenuPopover {...props} isNarrow={stackSubmenus} />
+}
+
+function MenuPopover({
+  isOpen,
+  onOpenChange,
+  label,
+  trigger,
+  triggerClassName,
+  placement = 'top start',
+  contentClassName = '',
+  dialogClassName,
+  isNarrow,
+  children,
+}: ResponsiveMenuSurfaceProps & { isNarrow: boolean }) {
+  return (
+    <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
+      {triggerClassName ? <div className={triggerClassName}>{trigger}</div> : trigger}
+      <Popover.Content
+        placement={placement}
+        className={`${contentClassName}${isNarrow ? ' max-w-[calc(100vw-2rem)]' : ''}`}
+      >
+        <Popover.Dialog aria-label={label} className={dialogClassName}>
+          {typeof children === 'function' ? children({ expanded: false }) : children}
+        </Popover.Dialog>
+      </Popover.Content>
+    </Popover>
+  )
+}
+
+function MenuSheet({
+  isOpen,
+  onOpenChange,
+  label,
+  trigger,
+  triggerClassName,
+  sheetClassName,
+  hideSheetHeader = false,
+  children,
+}: ResponsiveMenuSurfaceProps) {
+  return (
+    <>
+      {triggerClassName ? <div className={triggerClassName}>{trigger}</div> : trigger}
+      <MobileSheet
+        isOpen={isOpen}
+        onClose={() => onOpenChange(false)}
+        label={label}
+        sheetClassName={sheetClassName}
+      >
+        {(state) => (
+          <>
+            {!hideSheetHeader && <div className="m-sheet-head">{label}</div>}
+            <div className="flex min-h-0 flex-1 flex-col">
+              {typeof children === 'function' ? children(state) : children}
+            </div>
+          </>
+        )}
+      </MobileSheet>
+    </>
+  )
+}

@@ -1,0 +1,102 @@
+import { Menu } from '@heroui/react/menu'
+import { type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { Popover } from 'react-aria-components/Popover'
+import { useText } from '../../text/t.ts'
+import { type ContextMenuEntry, disabledMenuIds, type MenuPosition } from './contextMenuEntry.ts'
+import { ContextMenuRows } from './ContextMenuRows.tsx'
+import { MENU_BACKDROP_ATTRIBUTE, registerOpenMenu } from './openMenus.ts'
+
+export interface ContextMenuProps {
+  /** Where the menu opens, in window coordinates. It is on screen exactly while there is one. */
+  position: MenuPosition | undefined
+  items: readonly ContextMenuEntry[]
+  /** Called with the chosen id, after `onClose`. */
+  onAction: (id: string) => void
+  onClose: () => void
+  shouldCloseOnInteractOutside?: (element: Element) => boolean
+  withBackdrop?: boolean
+}
+
+export function ContextMenu({ position, ...props }: ContextMenuProps) {
+  return position && <OpenContextMenu position={position} {...props} />
+}
+
+function OpenContextMenu({
+  position,
+  items,
+  onAction,
+  onClose,
+  shouldCloseOnInteractOutside,
+  withBackdrop = false,
+}: ContextMenuProps & { position: MenuPosition }) {
+  const text = useText()
+  const anchor = useRef<HTMLDivElement>(null)
+  const [draggedId, setDraggedId] = useState<string>()
+  const close = useEffectEvent(onClose)
+  useEffect(() => registerOpenMenu(() => close()), [])
+
+  const choose = (id: string) => {
+    onClose()
+    onAction(id)
+  }
+  const handleDragChange = (id: string, isDragging: boolean) => {
+    if (isDragging) {
+      setDraggedId(id)
+    } else if (id === draggedId) {
+      setDraggedId(undefined)
+      onClose()
+    }
+  }
+
+  // Drop targets below the menu must receive what is dragged out of it.
+  const hiddenWhileDragging = draggedId === undefined ? '' : ' pointer-events-none opacity-0'
+  return createPortal(
+    // React hands events of the menu on to the row it belongs to, as if it stood inside that row.
+    <div className="contents" onContextMenu={keepContextMenu} onPointerDown={keep} onClick={keep}>
+      {withBackdrop && (
+        <div
+          {...{ [MENU_BACKDROP_ATTRIBUTE]: '' }}
+          className={`quorvane-menu-backdrop fixed inset-0 z-(--z-index-overlay)${hiddenWhileDragging}`}
+          onPointerDown={(event) => {
+            event.preventDefault()
+            event.stopPropagation()
+            onClose()
+          }}
+          onContextMenu={(event) => {
+            event.preventDefault()
+            onClose()
+          }}
+        />
+      )}
+      <div ref={anchor} aria-hidden className="fixed size-0" style={{ left: position.x, top: position.y }} />
+      <Popover
+        isOpen
+        isNonModal
+        triggerRef={anchor}
+        placement="bottom start"
+        offset={0}
+        className={`menu-popover${hiddenWhileDragging}`}
+        onOpenChange={(isOpen) => !isOpen && onClose()}
+        shouldCloseOnInteractOutside={shouldCloseOnInteractOutside}
+      >
+        <Menu
+          aria-label={text('7L01XJ') /* Actions */}
+          autoFocus="first"
+          disabledKeys={disabledMenuIds(items)}
+          onAction={(key) => choose(String(key))}
+        >
+          <ContextMenuRows entries={items} onChoose={choose} onDragChange={handleDragChange} />
+        </Menu>
+      </Popover>
+    </div>,
+    document.body,
+  )
+}
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+function keepContextMenu(event: SyntheticEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+}

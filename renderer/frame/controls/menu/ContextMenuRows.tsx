@@ -1,0 +1,119 @@
+import { useDraggable } from '@dnd-kit/react'
+import { Button } from '@heroui/react/button'
+import { Menu } from '@heroui/react/menu'
+import { MenuItem } from '@heroui/react/menu-item'
+import { MenuSection } from '@heroui/react/menu-section'
+import { Separator } from '@heroui/react/separator'
+import { Fragment, type ReactNode, useEffect, useEffectEvent } from 'react'
+import { Popover, SubmenuTrigger } from 'react-aria-components/Menu'
+import {
+  type ContextMenuDragSource,
+  type ContextMenuEntry,
+  type ContextMenuItem,
+  type ContextMenuSubmenu,
+  disabledMenuIds,
+  menuSections,
+} from './contextMenuEntry.ts'
+
+interface RowHandlers {
+  onChoose: (id: string) => void
+  /** Absent in a submenu, where dragging neither hides nor closes the menu. */
+  onDragChange?: (id: string, isDragging: boolean) => void
+}
+
+export function ContextMenuRows({
+  entries,
+  ...handlers
+}: { entries: readonly ContextMenuEntry[] } & RowHandlers) {
+  const sections = menuSections(entries)
+  const [firstSection] = sections
+  if (!firstSection) return null
+  if (sections.length === 1) return firstSection.map((row) => menuRow(row, handlers))
+  return sections.map((section, index) => (
+    <Fragment key={section[0]!.id}>
+      {index > 0 && <Separator />}
+      <MenuSection>{section.map((row) => menuRow(row, handlers))}</MenuSection>
+    </Fragment>
+  ))
+}
+
+function menuRow(row: ContextMenuItem | ContextMenuSubmenu, handlers: RowHandlers) {
+  if (row.type === 'submenu') return <SubmenuRow key={row.id} submenu={row} {...handlers} />
+  return <ItemRow key={row.id} item={row} {...handlers} />
+}
+
+function SubmenuRow({ submenu, onChoose }: { submenu: ContextMenuSubmenu } & RowHandlers) {
+  return (
+    <SubmenuTrigger>
+      <MenuItem id={submenu.id} textValue={submenu.label}>
+        <RowIcon>{submenu.icon}</RowIcon>
+        <span className="menu-row__label">{submenu.label}</span>
+        <MenuItem.SubmenuIndicator />
+      </MenuItem>
+      <Popover className="menu-popover" offset={2} crossOffset={-5}>
+        <Menu disabledKeys={disabledMenuIds(submenu.items)} onAction={(key) => onChoose(String(key))}>
+          {submenu.items.map((item) => menuRow(item, { onChoose }))}
+        </Menu>
+      </Popover>
+    </SubmenuTrigger>
+  )
+}
+
+function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & RowHandlers) {
+  const { endAction } = item
+  const description = (item.isDisabled && item.disabledReason) || item.description
+  return (
+    <MenuItem
+      id={item.id}
+      textValue={item.label}
+      aria-label={item.label}
+      variant={item.variant === 'danger' ? 'danger' : 'default'}
+      data-variant={item.variant}
+      data-draggable={item.dragSource ? '' : undefined}
+    >
+      {item.dragSource && (
+        <RowDrag source={item.dragSource} onChange={(isDragging) => onDragChange?.(item.id, isDragging)} />
+      )}
+      <RowIcon>{item.icon}</RowIcon>
+      <span className="menu-row__text">
+        <span className="menu-row__label">{item.label}</span>
+        {description && <span className="menu-row__description">{description}</span>}
+      </span>
+      {item.trailingContent}
+      {item.shortcut && (
+        <span aria-hidden className="menu-row__shortcut">
+          {item.shortcut}
+        </span>
+      )}
+      {endAction && (
+        <Button
+          isIconOnly
+          variant="ghost"
+          className="menu-row__end-action"
+          aria-label={endAction.label}
+          isDisabled={endAction.isDisabled}
+          onPress={() => onChoose(endAction.id)}
+        >
+          {endAction.icon}
+        </Button>
+      )}
+    </MenuItem>
+  )
+}
+
+const RowIcon = ({ children }: { children: ReactNode }) =>
+  children ? <span className="menu-row__icon">{children}</span> : null
+
+/** Makes the row it stands in draggable. */
+function RowDrag({
+  source: { id, type, data },
+  onChange,
+}: {
+  source: ContextMenuDragSource
+  onChange: (isDragging: boolean) => void
+}) {
+  const { ref, isDragging } = useDraggable({ id, type, data })
+  const report = useEffectEvent(onChange)
+  useEffect(() => report(isDragging), [isDragging])
+  return <span ref={(element) => ref(element?.closest('[role="menuitem"]') ?? null)} hidden />
+}

@@ -1,0 +1,65 @@
+import {
+  cloneElement,
+  Fragment,
+  isValidElement,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useState,
+} from 'react'
+import { ContextMenu } from './ContextMenu.tsx'
+import type { ContextMenuEntry, MenuPosition } from './contextMenuEntry.ts'
+import { closeAllContextMenus } from './openMenus.ts'
+
+export interface ContextMenuTriggerProps {
+  items: readonly ContextMenuEntry[]
+  /** Also told where the menu opened, and on which element. */
+  onAction: (id: string, position: MenuPosition, target: HTMLElement | undefined) => void
+  children: ReactNode
+}
+
+interface Opening {
+  position: MenuPosition
+  target: HTMLElement | undefined
+}
+
+type WithContextMenu = ReactElement<{ onContextMenu?: (event: MouseEvent) => void }>
+
+/** Opens a menu at the pointer when its content is right-clicked. */
+export function ContextMenuTrigger({ items, onAction, children }: ContextMenuTriggerProps) {
+  const [opening, setOpening] = useState<Opening>()
+
+  const open = (event: MouseEvent) => {
+    // A trigger inside this one, or the content itself, has already answered.
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    closeAllContextMenus()
+    const { clientX: x, clientY: y, currentTarget } = event
+    const target = currentTarget instanceof HTMLElement ? currentTarget : undefined
+    setOpening({ position: { x, y }, target })
+  }
+
+  return (
+    <>
+      {isSingleElement(children) ? (
+        cloneElement(children, {
+          onContextMenu(event) {
+            children.props.onContextMenu?.(event)
+            open(event)
+          },
+        })
+      ) : (
+        <div onContextMenu={open}>{children}</div>
+      )}
+      <ContextMenu
+        position={opening?.position}
+        items={items}
+        onAction={(id) => opening && onAction(id, opening.position, opening.target)}
+        onClose={() => setOpening(undefined)}
+      />
+    </>
+  )
+}
+
+const isSingleElement = (children: ReactNode): children is WithContextMenu =>
+  isValidElement(children) && children.type !== Fragment

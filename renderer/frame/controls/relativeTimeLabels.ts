@@ -1,0 +1,57 @@
+import { formatRelativeTime } from './formatRelativeTime.ts'
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 3_600_000
+
+interface RelativeTimeLabel {
+  element: Element
+  iso: string
+  text: string
+}
+
+/* All labels of a page share one timer: each minute while one of them is young, else each hour. */
+const labels = new Set<RelativeTimeLabel>()
+let timer: ReturnType<typeof setInterval> | undefined
+let period = 0
+
+/** Fills a label with its relative time and keeps it current. Returns its removal. */
+export function registerRelativeTime(element: Element, iso: string): () => void {
+  const label = { element, iso, text: formatRelativeTime(iso) }
+  element.textContent = label.text
+  labels.add(label)
+  if (period === 0) startTimer(MINUTE_MS)
+  else reschedule()
+  return () => {
+    labels.delete(label)
+    if (labels.size > 0) return reschedule()
+    clearInterval(timer)
+    period = 0
+  }
+}
+
+function startTimer(next: number) {
+  clearInterval(timer)
+  period = next
+  timer = setInterval(refreshLabels, next)
+}
+
+function reschedule() {
+  const now = Date.now()
+  let next = HOUR_MS
+  for (const { iso } of labels) {
+    if (now - Date.parse(iso) >= HOUR_MS || Number.isNaN(Date.parse(iso))) continue
+    next = MINUTE_MS
+    break
+  }
+  if (next !== period) startTimer(next)
+}
+
+function refreshLabels() {
+  for (const label of labels) {
+    const text = formatRelativeTime(label.iso)
+    if (text === label.text) continue
+    label.text = text
+    label.element.textContent = text
+  }
+  reschedule()
+}

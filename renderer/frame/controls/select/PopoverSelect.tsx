@@ -1,0 +1,58 @@
+import { Label } from '@heroui/react/label'
+import { ListBox } from '@heroui/react/list-box'
+import { ListBoxItem } from '@heroui/react/list-box-item'
+import { Select as KitSelect } from '@heroui/react/select'
+import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
+import { useText } from '../../text/t.ts'
+import { findSelected, type SelectOption, type SelectProps } from './selectOption.ts'
+import { OptionText, SelectedText } from './SelectTexts.tsx'
+
+/** Longer lists draw only the rows in view. */
+const LONGEST_PLAIN_LIST = 200
+
+export function PopoverSelect({
+  label,
+  options,
+  value,
+  onChange,
+  triggerClassName,
+  popoverProps,
+  placeholder,
+  ...props
+}: SelectProps) {
+  const text = useText()
+  const selected = findSelected(options, value)
+  return (
+    <KitSelect
+      {...props}
+      value={selected?.id ?? null}
+      onChange={(key) => onChange(key === null ? '' : String(key))}
+    >
+      {label && <Label>{label}</Label>}
+      <KitSelect.Trigger className={triggerClassName}>
+        <KitSelect.Value>
+          {selected ? <SelectedText option={selected} /> : (placeholder ?? text('v5FyiB')) /* Choose… */}
+        </KitSelect.Value>
+        <KitSelect.Indicator />
+      </KitSelect.Trigger>
+      <KitSelect.Popover placement="bottom start" {...popoverProps}>
+        {options.length > LONGEST_PLAIN_LIST ? (
+          <Virtualizer layout={ListLayout} layoutOptions={{ rowHeight: 48 }}>
+            <ListBox className="max-h-60 overflow-y-auto">{options.map(optionRow)}</ListBox>
+          </Virtualizer>
+        ) : (
+          <ListBox>{options.map(optionRow)}</ListBox>
+        )}
+      </KitSelect.Popover>
+    </KitSelect>
+  )
+}
+
+function optionRow(option: SelectOption) {
+  return (
+    <ListBoxItem key={option.id} id={option.id} textValue={option.label} isDisabled={option.isDisabled}>
+      <OptionText option={option} />
+      <ListBoxItem.Indicator />
+    </ListBoxItem>
+  )
+}

@@ -1,0 +1,24 @@
+import type { SelectOption } from './selectOption.ts'
+
+/** The choice as the closed field shows it: one line. */
+export function SelectedText({ option }: { option: SelectOption }) {
+  return (
+    <span className="flex min-w-0 items-center gap-2">
+      {option.icon}
+      <span className="truncate">{option.label}</span>
+    </span>
+  )
+}
+
+/** An option as the open list shows it. */
+export function OptionText({ option }: { option: SelectOption }) {
+  return (
+    <>
+      {option.icon}
+      <span className="flex min-w-0 flex-1 flex-col">
+        <span className="truncate">{option.label}</span>
+        {option.detail && <span className="truncate font-mono text-2xs text-muted">{option.detail}</span>}
+      </span>
+    </>
+  )
+}

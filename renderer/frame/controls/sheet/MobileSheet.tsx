@@ -1,0 +1,144 @@
+import {
+  type CSSProperties,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { Dialog } from 'react-aria-components/Dialog'
+import { ModalOverlay, Modal } from 'react-aria-components/Modal'
+import { useText } from '../../text/t.ts'
+import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
+import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
+import { useSheetFocus } from './useSheetFocus.ts'
+import { useSheetPresence } from './useSheetPresence.ts'
+
+export interface MobileSheetProps {
+  /** Controls the sheet; without it the sheet shows itself until it is closed. */
+  isOpen?: boolean
+  onClose: () => void
+  /** For owners that animate and remove the sheet themselves. */
+  closing?: boolean
+  fullScreen?: boolean
+  /** Each change to true returns the sheet to its collapsed height. */
+  resetOnOpen?: boolean
+  label: string
+  closeLabel?: string
+  sheetClassName?: string
+  children?: ReactNode | ((state: { expanded: boolean }) => ReactNode)
+}
+
+const mark = (isSet: boolean) => (isSet ? '' : undefined)
+
+/** A panel that rises from the bottom of a phone and can be dragged up, or down to close it. */
+export function MobileSheet({
+  isOpen,
+  onClose,
+  closing,
+  fullScreen = false,
+  resetOnOpen = isOpen,
+  label,
+  closeLabel,
+  sheetClassName = '',
+  children,
+}: MobileSheetProps) {
+  const text = useText()
+  const id = useId()
+  const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
+  const { isCovered, isNested } = useSheetLevel(id)
+  const drag = useGrabber({ isClosing, fullScreen, requestClose })
+
+  useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
+  useSheetFocus(isShown)
+  const { reset } = drag
+  useEffect(() => {
+    if (resetOnOpen) reset()
+  }, [resetOnOpen, reset])
+
+  if (!isShown) return null
+  return (
+    <ModalOverlay
+      isOpen
+      isDismissable
+      onOpenChange={(open) => !open && requestClose()}
+      className="m-sheet-backdrop"
+      data-entered=""
+      data-closing={mark(isClosing)}
+      data-covered={mark(isCovered)}
+      data-nested={mark(isNested)}
+    >
+      <Modal className="contents">
+        <Dialog aria-label={label} className="contents">
+          <div
+            className={`m-sheet ${sheetClassName}`}
+            data-expanded={mark(drag.isExpanded)}
+            data-full-screen={mark(fullScreen)}
+            data-dragging={mark(drag.isDragging)}
+            style={drag.style}
+          >
+            <button type="button" className="sr-only" onClick={requestClose}>
+              {closeLabel ?? text('yz7wBu') /* Close */}
+            </button>
+            <div className="m-sheet-grabber" aria-hidden {...drag.handlers}>
+              <div />
+            </div>
+            {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
+          </div>
+        </Dialog>
+      </Modal>
+    </ModalOverlay>
+  )
+}
+
+interface GrabberOptions {
+  isClosing: boolean
+  fullScreen: boolean
+  requestClose: () => void
+}
+
+function useGrabber({ isClosing, fullScreen, requestClose }: GrabberOptions) {
+  const [isExpanded, setExpanded] = useState(false)
+  const [isDragging, setDragging] = useState(false)
+  const [offset, setOffset] = useState<number>()
+  const drag = useRef<SheetDrag>(undefined)
+  const [reset] = useState(() => () => {
+    drag.current = undefined
+    setExpanded(false)
+    setDragging(false)
+    setOffset(undefined)
+  })
+
+  const release = (event: PointerEvent) => {
+    const ended = drag.current
+    if (ended?.pointerId !== event.pointerId) return
+    drag.current = undefined
+    setDragging(false)
+    const end = endOfDrag(ended, fullScreen)
+    setOffset(end === 'close' ? Math.max(0, ended.lastY - ended.startY) : undefined)
+    if (end === 'close') requestClose()
+    if (end === 'expand') setExpanded(true)
+    if (end === 'collapse') setExpanded(false)
+  }
+
+  const handlers = {
+    onPointerDown(event: PointerEvent) {
+      if (isClosing || drag.current) return
+      const { pointerId, clientY } = event
+      drag.current = { pointerId, startY: clientY, lastY: clientY, wasExpanded: isExpanded }
+      setDragging(true)
+      event.currentTarget.setPointerCapture(pointerId)
+    },
+    onPointerMove(event: PointerEvent) {
+      if (drag.current?.pointerId !== event.pointerId) return
+      drag.current.lastY = event.clientY
+      setOffset(dragOffset(event.clientY - drag.current.startY))
+    },
+    onPointerUp: release,
+    onPointerCancel: release,
+  }
+  const style = offset === undefined ? undefined : ({ '--m-sheet-drag-y': `${offset}px` } as CSSProperties)
+  return { isExpanded, isDragging, style, handlers, reset }
+}

@@ -1,0 +1,37 @@
+/* When the keyboard closes, phones scroll the page once more, late and in steps. */
+const LATE_RESTORES_MS = [0, 16, 50, 150, 300, 500]
+
+let latestPin = 0
+
+/** Keeps the page behind a sheet where it is, whatever the on-screen keyboard does. Returns the release. */
+export function pinPageScroll(): () => void {
+  const pin = ++latestPin
+  const top = document.scrollingElement?.scrollTop ?? 0
+  const restore = () => restoreScroll(top)
+  const viewport = window.visualViewport
+
+  restore()
+  window.addEventListener('scroll', restore, { passive: true })
+  viewport?.addEventListener('resize', restore)
+  viewport?.addEventListener('scroll', restore)
+
+  let isReleased = false
+  return () => {
+    if (isReleased) return
+    isReleased = true
+    window.removeEventListener('scroll', restore)
+    viewport?.removeEventListener('resize', restore)
+    viewport?.removeEventListener('scroll', restore)
+    for (const delay of LATE_RESTORES_MS) {
+      // A sheet opened meanwhile has remembered a place of its own.
+      setTimeout(() => pin === latestPin && restore(), delay)
+    }
+  }
+}
+
+function restoreScroll(top: number) {
+  for (const element of [document.scrollingElement, document.documentElement, document.body]) {
+    if (element && element.scrollTop !== top) element.scrollTop = top
+  }
+  if (window.scrollX !== 0 || window.scrollY !== top) window.scrollTo(0, top)
+}

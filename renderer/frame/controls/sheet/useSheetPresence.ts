@@ -1,0 +1,42 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+
+/** How long the closing animation runs; the style sheet uses the same time. */
+const CLOSE_MS = 200
+
+interface SheetPresenceOptions {
+  isOpen: boolean | undefined
+  closing: boolean | undefined
+  onClose: () => void
+}
+
+/**
+ * Whether a sheet is on screen. Its owner holds the open state (`isOpen`), runs the closing itself (`closing`), or
+ * leaves both to the sheet, which then reports only the end.
+ */
+export function useSheetPresence({ isOpen, closing, onClose }: SheetPresenceOptions) {
+  const [phase, setPhase] = useState<'shown' | 'leaving' | 'hidden'>(isOpen === false ? 'hidden' : 'shown')
+  const [lastOpen, setLastOpen] = useState(isOpen)
+  if (isOpen !== lastOpen) {
+    setLastOpen(isOpen)
+    if (isOpen) setPhase('shown')
+    else if (isOpen === false && phase === 'shown') setPhase('leaving')
+  }
+
+  const leave = useEffectEvent(() => {
+    setPhase('hidden')
+    if (isOpen === undefined) onClose()
+  })
+  useEffect(() => {
+    if (phase !== 'leaving') return
+    const timer = setTimeout(leave, CLOSE_MS)
+    return () => clearTimeout(timer)
+  }, [phase])
+
+  const isClosing = phase === 'leaving' || closing === true
+  const requestClose = () => {
+    if (isClosing) return
+    if (isOpen !== undefined || closing !== undefined) onClose()
+    else setPhase('leaving')
+  }
+  return { isShown: phase !== 'hidden', isClosing, requestClose }
+}

@@ -1,0 +1,85 @@
+import { type DOMAttributes, useEffect, useState } from 'react'
+
+const HOLD_MS = 450
+const MOVE_TOLERANCE_PX = 12
+
+type LongPressHandlers = Pick<
+  DOMAttributes<Element>,
+  'onPointerDown' | 'onPointerMove' | 'onPointerUp' | 'onPointerCancel' | 'onClickCapture' | 'onContextMenu'
+>
+
+const preventDefault = (event: Event) => event.preventDefault()
+
+/** Handlers to spread on one element: holding it, or a right click on it, calls back. */
+export function useLongPress(callback: (() => void) | undefined): LongPressHandlers {
+  const [press] = useState(createLongPress)
+  useEffect(() => press.onFire(callback))
+  useEffect(() => press.cancel, [press])
+  return callback ? press.handlers : {}
+}
+
+function createLongPress() {
+  let fire: (() => void) | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let start: { x: number; y: number } | undefined
+  let hasFired = false
+  let release = () => {}
+
+  const cancel = () => {
+    clearTimeout(timer)
+    timer = undefined
+    start = undefined
+    release()
+    release = () => {}
+  }
+
+  /** While a finger rests, the system would select text or open a menu of its own. */
+  const holdBackSystem = () => {
+    document.addEventListener('selectstart', preventDefault, true)
+    document.addEventListener('contextmenu', preventDefault, true)
+    window.addEventListener('pointerup', cancel)
+    window.addEventListener('pointercancel', cancel)
+    return () => {
+      document.removeEventListener('selectstart', preventDefault, true)
+      document.removeEventListener('contextmenu', preventDefault, true)
+      window.removeEventListener('pointerup', cancel)
+      window.removeEventListener('pointercancel', cancel)
+    }
+  }
+
+  const handlers: Required<LongPressHandlers> = {
+    onPointerDown(event) {
+      cancel()
+      if (!event.isPrimary) return
+      hasFired = false
+      if (event.pointerType !== 'mouse') release = holdBackSystem()
+      start = { x: event.clientX, y: event.clientY }
+      timer = setTimeout(() => {
+        timer = undefined
+        hasFired = true
+        fire?.()
+      }, HOLD_MS)
+    },
+    onPointerMove(event) {
+      if (timer === undefined || !start) return
+      if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > MOVE_TOLERANCE_PX) cancel()
+    },
+    onPointerUp: cancel,
+    onPointerCancel: cancel,
+    onClickCapture(event) {
+      if (!hasFired) return
+      hasFired = false
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    onContextMenu(event) {
+      event.preventDefault()
+      cancel()
+      if (!hasFired) fire?.()
+    },
+  }
+  const onFire = (callback: (() => void) | undefined) => {
+    fire = callback
+  }
+  return { handlers, cancel, onFire }
+}

@@ -1,0 +1,29 @@
+import { useSyncExternalStore } from 'react'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+
+const FINE_POINTER_QUERY = '(min-width: 768px) and (hover: hover) and (pointer: fine)'
+
+export interface ResponsiveMenuMode {
+  /** Menus are bottom sheets. */
+  mobile: boolean
+  /** Submenus replace their menu instead of opening beside it. */
+  stackSubmenus: boolean
+}
+
+export function useResponsiveMenuMode(): ResponsiveMenuMode {
+  const isCompact = useCompactLayout()
+  const hasFinePointer = useSyncExternalStore(subscribeFinePointer, readFinePointer)
+  const isChatSidebar = isChatSidebarSurface()
+  const mobile = !isChatSidebar && (isCompact || (isRemoteHttpWebsocketTransport() && !hasFinePointer))
+  return { mobile, stackSubmenus: isChatSidebar }
+}
+
+const readFinePointer = () => window.matchMedia(FINE_POINTER_QUERY).matches
+
+function subscribeFinePointer(listener: () => void) {
+  const query = window.matchMedia(FINE_POINTER_QUERY)
+  query.addEventListener('change', listener)
+  return () => query.removeEventListener('change', listener)
+}

@@ -1,0 +1,23 @@
+import Copy from 'lucide-react/icons/copy'
+import { Button } from '../controls/Button.tsx'
+import { Tooltip } from '../controls/Tooltip.tsx'
+import type { ToastAction } from './toast.ts'
+
+/** The action of a toast: a button across its width, or a small icon in its corner for copying. */
+export function ToastActionButton({ children, isCopy, ...action }: ToastAction) {
+  if (!isCopy) {
+    return (
+      <Button size="sm" variant="ghost" fullWidth {...action} className="xv-toast__action">
+        {children}
+      </Button>
+    )
+  }
+  const label = typeof children === 'string' ? children : undefined
+  return (
+    <Tooltip content={children}>
+      <Button {...action} isIconOnly size="sm" variant="ghost" aria-label={label} className="xv-toast__copy">
+        <Copy />
+      </Button>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,30 @@
+import { Toast, toastQueue, type ToastContentValue } from '@heroui/react/toast'
+import { useEffect } from 'react'
+import { attachToastQueue } from './toast.ts'
+import { ToastView } from './ToastView.tsx'
+
+const MOST_VISIBLE = 5
+const WIDTH = 'min(32rem, calc(100vw - 2rem))'
+
+/** Where all toasts of the window appear. There is one, mounted by the app-level provider. */
+export function ToastRegion() {
+  useEffect(() => {
+    // The kit's queue carries our content untouched: only this region reads it.
+    attachToastQueue({
+      add: ({ content, ...options }) => toastQueue.add(content as ToastContentValue, options),
+      close: (key) => toastQueue.close(key),
+    })
+  }, [])
+  return (
+    <Toast.Provider
+      queue={toastQueue}
+      placement="bottom end"
+      maxVisibleToasts={MOST_VISIBLE}
+      width={WIDTH}
+      hotkey={[]}
+      className="xv-toast-region"
+    >
+      {({ toast }) => <ToastView toast={toast} />}
+    </Toast.Provider>
+  )
+}
