@@ -11,7 +11,19 @@ import { forgeCommandLineProcedures } from './groups/forgeCommandLine.ts'
 import { gitProcedures } from './groups/git.ts'
 import { hexVoiceProcedures } from './groups/hexVoice.ts'
 import { hostFunctions } from './groups/hostFunctions.ts'
+import { languageServerProcedures } from './groups/languageServers.ts'
+import { mcpProcedures } from './groups/mcp.ts'
+import { memoryTextProcedures } from './groups/memoryText.ts'
 import { modelProviderProcedures } from './groups/modelProviders.ts'
+import { pluginProcedures } from './groups/plugins.ts'
+import { profileProcedures } from './groups/profile.ts'
+import { projectFileProcedures } from './groups/projectFiles.ts'
+import { prWatchProcedures } from './groups/prWatches.ts'
+import { scheduleProcedures } from './groups/schedules.ts'
+import { sessionImportProcedures } from './groups/sessionImport.ts'
+import { settingsProcedures } from './groups/settings.ts'
+import { skillProcedures } from './groups/skills.ts'
+import { sshProcedures } from './groups/ssh.ts'
 import { threadProcedures } from './groups/threads.ts'
 import { threadVoiceProcedures } from './groups/threadVoice.ts'
 
@@ -25,10 +37,22 @@ export const ProcedureCatalogue = {
   ...gitProcedures,
   ...forgeCommandLineProcedures,
   ...forgeProcedures,
+  ...prWatchProcedures,
+  ...experimentProcedures,
+  ...scheduleProcedures,
+  ...projectFileProcedures,
+  ...languageServerProcedures,
+  ...mcpProcedures,
+  ...pluginProcedures,
+  ...skillProcedures,
+  ...memoryTextProcedures,
+  ...sessionImportProcedures,
+  ...profileProcedures,
+  ...settingsProcedures,
+  ...sshProcedures,
+  ...clientDatabaseProcedures,
   ...desktopProcedures,
   ...browserProcedures,
-  ...clientDatabaseProcedures,
-  ...experimentProcedures,
 }
 
 type Catalogue = typeof ProcedureCatalogue

@@ -67,8 +67,8 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
     payload: () => z.object({ parent: nonEmpty, name: nonEmpty, kind: z.enum(['posix', 'windows', 'wsl']) }),
     result: unchecked<{ path: string }>(),
   },
-  detectProjectIcon: { payload: inProject, result: unchecked<string | null>() },
-  listProjectIconFiles: { payload: inProject, result: unchecked<string[]>() },
+  detectProjectIcon: { payload: inProject, result: () => text.nullable() },
+  listProjectIconFiles: { payload: inProject, result: () => z.array(text) },
 
   /** Both answer the path under which an agent finds the file. */
   saveClipboardImage: {
@@ -140,7 +140,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   getManagedLoopbackBootstrap: { result: () => ManagedLoopbackBootstrapSchema.nullable() },
   probeTlsCertificateFingerprint: {
     payload: () => z.object({ url: nonEmpty }),
-    result: unchecked<string | null>(),
+    result: () => text.nullable(),
   },
   /** What paired clients may see of the state of this desktop's projects, by thread. */
   publishRemoteGitSummaries: {

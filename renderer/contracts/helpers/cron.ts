@@ -1,0 +1,41 @@
+/** One blank between fields and none around them. */
+export function normalizeCronExpression(expression: string): string {
+  return expression.trim().replace(/\s+/g, ' ')
+}
+
+/** Minute, hour, day of month, month, weekday. Sunday is 0 and, as many write it, 7. */
+const RANGES = [
+  [0, 59],
+  [0, 23],
+  [1, 31],
+  [1, 12],
+  [0, 7],
+] as const
+
+/** Whether a normalised expression has five fields of numbers, ranges, lists and steps that exist. */
+export function isFiveFieldNumericCron(expression: string): boolean {
+  const fields = expression.split(' ')
+  return (
+    fields.length === RANGES.length &&
+    RANGES.every(([min, max], index) => fields[index]?.split(',').every((part) => isCronPart(part, min, max)))
+  )
+}
+
+function isCronPart(part: string, min: number, max: number): boolean {
+  const match = /^(?:\*|(\d{1,2})(?:-(\d{1,2}))?)(?:\/(\d{1,2}))?$/.exec(part)
+  if (!match) return false
+  const [, first, last = first, step] = match
+  const inRange =
+    first === undefined || (Number(first) >= min && Number(last) <= max && Number(first) <= Number(last))
+  return inRange && (step === undefined || Number(step) > 0)
+}
+
+export function isValidIanaTimeZone(timeZone: string): boolean {
+  try {
+    new Intl.DateTimeFormat('en', { timeZone })
+    // Offsets such as +02:00 are accepted there too, but name no zone.
+    return /^[A-Za-z]/.test(timeZone)
+  } catch {
+    return false
+  }
+}

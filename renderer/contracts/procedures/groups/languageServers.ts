@@ -1,0 +1,15 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../kit.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+
+export const languageServerProcedures = defineProcedureGroup('supervisor', {
+  lspStart: {
+    payload: () =>
+      z.object({ sessionId: nonEmpty, projectLocation: ProjectLocationSchema, languageId: nonEmpty }),
+    result: VOID_RESULT,
+  },
+  lspStop: { payload: () => z.custom<{ sessionId: string }>() },
+  /** Answers a request with the server's result. The host frames the message and gives it an id of its own. */
+  lspSendMessage: { payload: () => z.custom<{ sessionId: string; message: object }>() },
+})

@@ -1,0 +1,217 @@
+import * as z from 'zod'
+import { flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import { McpAppDescriptorSchema } from '../../records/mcpApp.ts'
+import { McpProbeResultSchema } from '../../records/mcpProbe.ts'
+import {
+  MCP_SERVER_NAME_PATTERN,
+  McpServerConfigSchema,
+  McpServerTransportSchema,
+} from '../../records/mcpServer.ts'
+import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+
+const record = z.record(text, z.unknown())
+
+/** Without a location, the user's own servers and sign-ins are meant. */
+const inScope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })
+
+const authorized = () => z.object({ status: z.literal('authorized') })
+const failed = () => z.object({ status: z.literal('error'), message: textUnits(1, 200) })
+
+const onAgent = () => z.object({ agentKind: nonEmpty, env: AgentEnvironmentSchema })
+/** What the agent's own configuration file holds, and which of our servers could be written into it. */
+const nativeSetup = () =>
+  z.object({
+    supported: flag,
+    /** As read; needed to change anything. */
+    revision: nonEmpty.optional(),
+    configPath: text.optional(),
+    issue: text.optional(),
+    candidates: z
+      .array(
+        z.object({
+          id: nonEmpty,
+          name: text,
+          target: text,
+          eligible: flag,
+          conflict: flag,
+          installed: flag,
+        }),
+      )
+      .default([]),
+    installedNames: z.array(text).default([]),
+    /** Written by us and changed by somebody since. */
+    modifiedNames: z.array(text).default([]),
+  })
+
+const authenticationTarget = () => {
+  const service = { scope: z.literal('plugin-service'), pluginName: nonEmpty, serverName: nonEmpty }
+  const accountId = nonEmpty.optional()
+  return {
+    start: z.discriminatedUnion('scope', [
+      z.looseObject({ scope: z.literal('saved-user'), server: McpServerConfigSchema }),
+      z.looseObject({ ...service, accountId, label: text }),
+    ]),
+    wait: z.discriminatedUnion('scope', [
+      z.looseObject({ scope: z.literal('saved-user'), serverId: nonEmpty }),
+      z.looseObject({ ...service, accountId }),
+    ]),
+  }
+}
+const authentication = () => ({ version: z.literal(1), operationId: z.uuid() })
+
+export const mcpProcedures = defineProcedureGroup('supervisor', {
+  controlMcpApp: {
+    payload: () =>
+      z.object({
+        threadId: nonEmpty,
+        app: McpAppDescriptorSchema,
+        requestId: z.uuid(),
+        action: z.discriminatedUnion('type', [
+          z.object({ type: z.enum(['readResource', 'listTools', 'cancel']) }),
+          z.object({
+            type: z.literal('callTool'),
+            name: textUnits(1, 256),
+            arguments: record.optional(),
+          }),
+          z.object({
+            type: z.literal('updateModelContext'),
+            content: z
+              .array(z.object({ type: z.literal('text'), text: textUnits(0, 65_536) }))
+              .max(32)
+              .optional(),
+            structuredContent: record.optional(),
+          }),
+        ]),
+      }),
+    result: () => z.object({ result: record }),
+  },
+  controlMcpAuthentication: {
+    payload: () => {
+      const target = authenticationTarget()
+      return z.discriminatedUnion('action', [
+        z.looseObject({ ...authentication(), action: z.literal('start'), target: target.start }),
+        z.looseObject({ ...authentication(), action: z.literal('wait'), target: target.wait }),
+        z.looseObject({ ...authentication(), action: z.literal('cancel') }),
+      ])
+    },
+    result: () => {
+      const { wait } = authenticationTarget()
+      const redirect = z.object({
+        status: z.literal('redirect'),
+        flowId: z.uuid(),
+        authorizationUrl: z.url().max(65_536),
+      })
+      return z.discriminatedUnion('action', [
+        z.looseObject({
+          ...authentication(),
+          action: z.literal('start'),
+          target: wait,
+          authorization: z.discriminatedUnion('status', [authorized(), failed(), redirect]),
+        }),
+        z.looseObject({
+          ...authentication(),
+          action: z.literal('wait'),
+          authorization: z.discriminatedUnion('status', [authorized(), failed()]),
+        }),
+        z.looseObject({ ...authentication(), action: z.literal('cancel'), cancelled: z.literal(true) }),
+      ])
+    },
+  },
+
+  getNativeMcpSetup: { payload: onAgent, result: nativeSetup },
+  applyNativeMcpSetup: {
+    payload: () =>
+      onAgent().extend({
+        revision: nonEmpty,
+        installIds: z.array(nonEmpty),
+        removeNames: z.array(nonEmpty),
+      }),
+    result: nativeSetup,
+  },
+  /** Running agents take up the servers as they are set now. */
+  reloadAgentMcpServers: { payload: () => onAgent().partial(), result: VOID_RESULT },
+
+  /** What other agents on the machine are configured with. */
+  discoverExternalMcpServers: {
+    payload: () =>
+      z.discriminatedUnion('sourceScope', [
+        z.strictObject({ sourceScope: z.literal('user') }),
+        z.strictObject({ sourceScope: z.literal('wsl-user'), distro: nonEmpty }),
+        z.strictObject({
+          sourceScope: z.literal('workspace'),
+          projectLocation: ProjectLocationSchema,
+        }),
+      ]),
+    result: () =>
+      z.object({
+        groups: z.array(
+          z.object({
+            providerId: nonEmpty,
+            providerLabel: nonEmpty,
+            sourcePath: nonEmpty,
+            servers: z.array(
+              z.object({
+                id: nonEmpty,
+                name: z.string().regex(MCP_SERVER_NAME_PATTERN),
+                enabled: flag,
+                timeoutMs: z.int().positive(),
+                transport: McpServerTransportSchema,
+                /** Why it can be shown but not taken over. */
+                unsupportedReason: z
+                  .enum(['authentication', 'tool-restrictions', 'sensitive-values'])
+                  .optional(),
+              }),
+            ),
+          }),
+        ),
+      }),
+  },
+  probeMcpServer: {
+    payload: () => inScope().extend({ server: McpServerConfigSchema }),
+    result: McpProbeResultSchema,
+  },
+
+  beginMcpServerOauth: {
+    payload: () => inScope().extend({ server: McpServerConfigSchema }),
+    result: () =>
+      z.discriminatedUnion('status', [
+        authorized(),
+        z.object({ status: z.literal('redirect'), flowId: nonEmpty, authorizationUrl: nonEmpty }),
+        z.object({ status: z.literal('error'), message: text }),
+      ]),
+  },
+  /** Answers once the user has signed in at the address that the flow began with. */
+  waitMcpServerOauth: {
+    payload: () =>
+      inScope().extend({
+        flowId: nonEmpty,
+        /** Where the browser ended up, for a flow that was completed by hand. */
+        callback: z.object({ url: textUnits(1, 8192), serverUrl: nonEmpty }).optional(),
+      }),
+    result: () =>
+      z.discriminatedUnion('status', [authorized(), z.object({ status: z.literal('error'), message: text })]),
+  },
+  clearMcpServerOauth: { payload: () => inScope().extend({ url: nonEmpty }), result: VOID_RESULT },
+  getMcpOauthStatus: {
+    payload: inScope,
+    result: () => z.object({ authenticatedUrls: z.array(text) }),
+  },
+
+  confirmCrossagentRoutingOverride: {
+    payload: () => z.object({ requestId: z.uuid(), ok: flag, error: text.optional() }),
+  },
+  /** Whose session a tool server's caller is, if it is one of ours. */
+  resolveMcpSessionIdentity: {
+    payload: () => z.object({ metadata: record, serverId: text.optional() }),
+    result: () =>
+      z
+        .object({
+          threadId: nonEmpty,
+          title: text.optional(),
+          disabledTools: z.array(text).optional(),
+        })
+        .nullable(),
+  },
+})

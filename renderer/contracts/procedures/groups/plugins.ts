@@ -1,0 +1,58 @@
+import * as z from 'zod'
+import { nonEmpty, text } from '../../kit.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import {
+  AgentPluginActionSchema,
+  AgentPluginPackageSchema,
+  PluginAccountSchema,
+  PluginCatalogActionSchema,
+  PluginCatalogResultSchema,
+  PluginListSchema,
+} from '../../records/plugin.ts'
+import { defineProcedureGroup } from '../define.ts'
+
+const scope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })
+
+export const pluginProcedures = defineProcedureGroup('supervisor', {
+  listPlugins: { payload: scope, result: PluginListSchema },
+  /** Looks into the plugin folders again first. */
+  refreshPlugins: { payload: scope, result: PluginListSchema },
+  pluginCatalog: { payload: PluginCatalogActionSchema, result: PluginCatalogResultSchema },
+  pluginAccounts: {
+    payload: () => {
+      const onServer = { pluginName: nonEmpty, serverName: nonEmpty }
+      return z.discriminatedUnion('action', [
+        z.object({ action: z.literal('list'), pluginName: nonEmpty }),
+        z.object({
+          action: z.literal('begin'),
+          ...onServer,
+          label: text,
+          /** Signs this account in again instead of adding one. */
+          accountId: nonEmpty.optional(),
+        }),
+        z.object({ action: z.enum(['logout', 'select']), ...onServer, accountId: nonEmpty }),
+      ])
+    },
+    result: () =>
+      z.object({
+        accounts: z.array(PluginAccountSchema),
+        accountId: nonEmpty.optional(),
+        authorization: z
+          .discriminatedUnion('status', [
+            z.object({ status: z.literal('authorized') }),
+            z.object({
+              status: z.literal('redirect'),
+              flowId: nonEmpty,
+              authorizationUrl: nonEmpty,
+            }),
+            z.object({ status: z.literal('error'), message: text.optional() }),
+          ])
+          .optional(),
+      }),
+  },
+  manageAgentPlugins: {
+    payload: AgentPluginActionSchema,
+    result: () => z.object({ packages: z.array(AgentPluginPackageSchema) }),
+  },
+  openPluginsFolder: { transport: 'main-local' },
+})

@@ -1,0 +1,24 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../kit.ts'
+import { type PrWatch, prWatchMembers } from '../../records/prWatch.ts'
+import { PrReviewScopeSchema } from '../../records/pullRequest.ts'
+import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+const onPr = () => z.object({ projectId: nonEmpty, prNumber: z.int().min(1) })
+
+export const prWatchProcedures = defineProcedureGroup('main-local', {
+  getPrWatch: { payload: onPr, result: unchecked<PrWatch | null>() },
+  /** Looks at the pull request now instead of at the next turn. */
+  checkPrWatch: { payload: onPr },
+  upsertPrWatch: { payload: () => z.object(prWatchMembers()), result: unchecked<PrWatch>() },
+  upsertForgePrWatch: {
+    payload: () => z.object({ ...prWatchMembers(), reviewScope: PrReviewScopeSchema }),
+    result: unchecked<PrWatch>(),
+  },
+  deletePrWatch: { payload: onPr },
+  /** The project's watches go on with this agent. */
+  syncPrWatchAgent: {
+    payload: () => z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema }),
+  },
+})

@@ -1,0 +1,30 @@
+import * as z from 'zod'
+import {
+  type ProfileCoreStats,
+  ProfileDevicesSchema,
+  ProfileIdentitySchema,
+  type ProfileIdentityUpdate,
+  ProfileStatsRequestSchema,
+  type ProfileTokenStats,
+  UsageEventSchema,
+} from '../../records/profile.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+export const profileProcedures = defineProcedureGroup('main-local', {
+  getProfileDevices: { result: ProfileDevicesSchema },
+  getProfileIdentity: { result: () => z.object({ identity: ProfileIdentitySchema }) },
+  setProfileIdentity: { payload: ProfileIdentitySchema, result: unchecked<ProfileIdentityUpdate>() },
+  getProfileCoreStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileCoreStats>() },
+  getProfileTokenStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileTokenStats>() },
+  appendUsageEvents: { payload: () => z.object({ events: z.array(UsageEventSchema) }) },
+  /** Copies an area of the calling window, in its own pixels, to the clipboard. */
+  copyShareImage: {
+    payload: () =>
+      z.object({
+        x: z.number(),
+        y: z.number(),
+        width: z.number().positive(),
+        height: z.number().positive(),
+      }),
+  },
+})

@@ -1,0 +1,52 @@
+import * as z from 'zod'
+import { nonEmpty, text } from '../../kit.ts'
+import {
+  type AutomationsSnapshot,
+  type Schedule,
+  type ScheduleRun,
+  ScheduleRunQuerySchema,
+  ScheduleRunStateChangeSchema,
+  ScheduleTaskSchema,
+} from '../../records/schedule.ts'
+import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+const byId = z.object({ id: nonEmpty })
+
+export const scheduleProcedures = defineProcedureGroup('main-local', {
+  getSchedules: { result: unchecked<Schedule[]>() },
+  createSchedule: { payload: ScheduleTaskSchema, result: unchecked<Schedule>() },
+  updateSchedule: {
+    payload: () => byId.extend({ task: ScheduleTaskSchema }),
+    result: unchecked<Schedule>(),
+  },
+  deleteSchedule: { payload: byId },
+  runScheduleNow: { payload: byId, result: unchecked<Schedule>() },
+
+  getAutomationsSnapshot: { payload: ScheduleRunQuerySchema, result: unchecked<AutomationsSnapshot>() },
+  getScheduleRunInbox: { payload: ScheduleRunQuerySchema, result: unchecked<ScheduleRun[]>() },
+  getScheduleRuns: { payload: byId, result: unchecked<ScheduleRun[]>() },
+  updateScheduleRunState: {
+    payload: ScheduleRunStateChangeSchema,
+    result: unchecked<ScheduleRun | null>(),
+  },
+  cancelScheduleRun: { payload: byId, result: unchecked<boolean>() },
+
+  /** Asks an agent whether a run has reached what the schedule was made for. */
+  evaluateScheduleCompletion: {
+    transport: 'supervisor',
+    payload: () =>
+      z.object({
+        evaluationId: nonEmpty,
+        agentKind: nonEmpty,
+        selection: ModelSelectionSchema,
+        condition: text,
+        transcript: text,
+      }),
+    result: unchecked<{ met: boolean; reason: string; confidence: number }>(),
+  },
+  cancelScheduleCompletionEvaluation: {
+    transport: 'supervisor',
+    payload: () => z.object({ evaluationId: nonEmpty }),
+  },
+})

@@ -1,0 +1,76 @@
+import * as z from 'zod'
+import { flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import {
+  type AgentProfile,
+  AgentProfileSchema,
+  ProfileEnvironmentSchema,
+} from '../../records/agentProfile.ts'
+import {
+  CrossagentMemoryEntryKeySchema,
+  type CrossagentSelectionUsage,
+  type RoutingOverride,
+  TaskTagSchema,
+} from '../../records/modelPicks.ts'
+import {
+  SettingsMutationOutcomeSchema,
+  SettingsMutationSchema,
+  SettingsSnapshotSchema,
+} from '../../records/settingsTransaction.ts'
+import type { SharedSettings } from '../../settings/sharedSettings.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+export const settingsProcedures = defineProcedureGroup('main-local', {
+  getSharedSettings: { result: unchecked<unknown>() },
+  /** Not checked here: who reads the stored document checks it key by key. */
+  setSharedSettings: { payload: () => z.custom<Partial<SharedSettings>>() },
+  settingsTransactionMutate: {
+    payload: SettingsMutationSchema,
+    result: SettingsMutationOutcomeSchema,
+  },
+  settingsTransactionSnapshot: { result: SettingsSnapshotSchema },
+  /** The only way in for secrets; the empty text clears one. */
+  setAgentSecretSetting: {
+    payload: () =>
+      z.object({
+        agentKind: textUnits(1, 64),
+        key: textUnits(1, 120),
+        value: textUnits(0, 16_384),
+      }),
+  },
+
+  /* Each answers the new complete list. */
+  removeCrossagentRoutingOverride: {
+    payload: () => z.object({ tags: z.array(TaskTagSchema).min(1).max(5) }),
+    result: unchecked<RoutingOverride[]>(),
+  },
+  removeCrossagentMemoryEntry: {
+    payload: () => z.object({ entry: CrossagentMemoryEntryKeySchema }),
+    result: unchecked<CrossagentSelectionUsage[]>(),
+  },
+  updateCrossagentMemoryEntryTags: {
+    payload: () => z.object({ entry: CrossagentMemoryEntryKeySchema, tags: z.array(TaskTagSchema).max(5) }),
+    result: unchecked<CrossagentSelectionUsage[]>(),
+  },
+
+  createProfile: { payload: AgentProfileSchema, result: unchecked<AgentProfile>() },
+  setProfileEnvironment: {
+    payload: () => z.object({ instanceId: nonEmpty, environment: ProfileEnvironmentSchema }),
+    result: unchecked<AgentProfile>(),
+  },
+  confirmSupervisorSettingsEdits: {
+    transport: 'supervisor',
+    payload: () => z.object({ requestId: z.uuid(), ok: flag, error: text.optional() }),
+  },
+  setWindowChrome: {
+    payload: () =>
+      z.object({
+        backgroundColor: nonEmpty,
+        /** Of the window's own buttons. */
+        symbolColor: nonEmpty,
+        materialEnabled: flag,
+        appearance: z.enum(['light', 'dark']),
+      }),
+    /** Whether the window really got the system's translucent material. */
+    result: unchecked<{ nativeCapable: boolean }>(),
+  },
+})

@@ -1,0 +1,77 @@
+import * as z from 'zod'
+import { flag, nonEmpty } from '../../kit.ts'
+import { ProjectLocationSchema } from '../../records/location.ts'
+import {
+  SkillAvailabilitySchema,
+  SkillMarketplaceListingSchema,
+  SkillMarketplaceSchema,
+  SkillScanSchema,
+  SkillScopeSchema,
+} from '../../records/skill.ts'
+import { OverrideMapSchema, PresentationModeSchema } from '../../records/threadConfig.ts'
+import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
+
+/** A project, a WSL distribution, or neither: the user's own skills. */
+const place = () => ({
+  projectLocation: ProjectLocationSchema.optional(),
+  wslDistro: nonEmpty.optional(),
+})
+const onSkill = () => z.object({ absolutePath: nonEmpty, ...place() })
+const destination = () => ({
+  destinationScope: SkillScopeSchema,
+  availability: SkillAvailabilitySchema,
+  replace: flag,
+  ...place(),
+})
+/** A new scan tells what came of it. */
+const done = () => z.object({})
+
+export const skillProcedures = defineProcedureGroup('supervisor', {
+  scanSkills: {
+    payload: () =>
+      z.object({
+        ...place(),
+        agentKind: nonEmpty.optional(),
+        presentationMode: PresentationModeSchema.optional(),
+        pluginOverrides: OverrideMapSchema.optional(),
+      }),
+    result: SkillScanSchema,
+  },
+  setSkillEnabled: { payload: () => onSkill().extend({ enabled: flag }), result: VOID_RESULT },
+  deleteSkill: { payload: onSkill, result: VOID_RESULT },
+  importSkills: {
+    payload: () =>
+      z.object({
+        skills: z
+          .array(
+            z.object({
+              sourcePath: nonEmpty,
+              sourceProjectLocation: ProjectLocationSchema.optional(),
+              sourceWslDistro: nonEmpty.optional(),
+              ...destination(),
+              mode: z.enum(['copy', 'link']),
+            }),
+          )
+          .min(1),
+      }),
+    result: done,
+  },
+  listSkillMarketplace: {
+    payload: () =>
+      z.object({
+        marketplace: SkillMarketplaceSchema,
+        sort: z.enum(['rank', 'installs', 'trending', 'name']),
+        query: nonEmpty.optional(),
+      }),
+    result: SkillMarketplaceListingSchema,
+  },
+  installMarketplaceSkill: {
+    payload: () =>
+      z.object({
+        marketplace: SkillMarketplaceSchema,
+        marketplaceSkillId: nonEmpty,
+        ...destination(),
+      }),
+    result: done,
+  },
+})

@@ -1,0 +1,14 @@
+import * as z from 'zod'
+import { flag } from '../../kit.ts'
+import { SshConnectionSchema, type SshMachine } from '../../records/sshConnection.ts'
+import { defineProcedureGroup, unchecked } from '../define.ts'
+
+export const sshProcedures = defineProcedureGroup('main-local', {
+  /** From the user's SSH configuration. */
+  sshDiscoverHosts: { result: unchecked<{ alias: string }[]>() },
+  sshConnect: {
+    payload: () => z.object({ connection: SshConnectionSchema, issuePairingCredential: flag.optional() }),
+    result: unchecked<SshMachine>(),
+  },
+  sshDisconnect: { payload: () => z.object({ connectionId: z.uuid() }) },
+})
