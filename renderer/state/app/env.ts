@@ -22,6 +22,9 @@ export type AppEnv = {
   now: () => number
   newId: () => string
   pathCaseOptions: () => PathCaseOptions
+  /** A browser client stores projects and threads itself; everywhere else a host keeps them. */
+  isBrowserHost: () => boolean
+  reportFailure: (error: unknown) => void
   /** None outside a window. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void

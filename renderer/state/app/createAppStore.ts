@@ -1,0 +1,50 @@
+import { create } from 'zustand'
+import { subscribeWithSelector } from 'zustand/middleware'
+import { createRuntimeSlice } from '../../threads/runtime/runtimeSlice.ts'
+import { createSubAgentSlice } from '../../threads/runtime/subAgentSlice.ts'
+import { createDraftsSlice } from '../drafts/draftsSlice.ts'
+import { persisted, type StoreStorage } from '../persistence/persisted.ts'
+import { createProjectsSlice } from '../projects/projectsSlice.ts'
+import { createThreadsSlice } from '../threads/threadsSlice.ts'
+import { createViewSlice } from '../view/viewSlice.ts'
+import type { AppEnv } from './env.ts'
+import { APP_STORE_NAME, APP_STORE_VERSION } from './appRecord.ts'
+import { createLaunchSlice } from './launchSlice.ts'
+import {
+  createAppStatePartializer,
+  mergePersistedAppState,
+  migratePersistedAppState,
+} from './persistedState.ts'
+import { quiet } from './quiet.ts'
+import type { AppState, PersistedState } from './types.ts'
+
+/**
+ * The window has one; tests make their own. The record is read as soon as the store exists, so until
+ * `persist.hasHydrated()` it holds its initial state.
+ */
+export function createAppStore(env: AppEnv, storage: StoreStorage<PersistedState>) {
+  return create<AppState>()(
+    subscribeWithSelector(
+      persisted(
+        quiet((set, get) => ({
+          ...createProjectsSlice(set, get, env),
+          ...createThreadsSlice(set, get, env),
+          ...createLaunchSlice(set, get, env),
+          ...createDraftsSlice(set, get, env),
+          ...createViewSlice(set, get, env),
+          ...createRuntimeSlice(set, get, env),
+          ...createSubAgentSlice(set, get, env),
+        })),
+        {
+          name: APP_STORE_NAME,
+          version: APP_STORE_VERSION,
+          storage,
+          partialize: createAppStatePartializer(env.isBrowserHost),
+          migrate: migratePersistedAppState,
+          merge: (saved, current) => mergePersistedAppState(saved, current, env.pathCaseOptions()),
+          reportReadFailure: env.reportFailure,
+        },
+      ),
+    ),
+  )
+}

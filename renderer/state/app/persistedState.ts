@@ -1,0 +1,190 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import { mergeComposerSeeds } from '../drafts/composerSeed.ts'
+import { mergeDraftContent } from '../drafts/draftContent.ts'
+import { dedupeProjectsByLocation } from '../projects/mergeProjects.ts'
+import { prunePendingThreadConfigs } from '../threads/pendingConfig.ts'
+import { stripSessionConfigOptions } from '../threads/sessionConfigOptions.ts'
+import { repairDuplicatePaneSlots } from '../view/paneLayout.ts'
+import { keepShownPanesAlive } from '../view/shownThreads.ts'
+import {
+  homeView,
+  isUntouchedHome,
+  type SavedGroupLayout,
+  type WorkspaceView,
+} from '../view/workspaceView.ts'
+import type { PathCaseOptions } from './env.ts'
+import {
+  type ProjectIdMap,
+  remapGroupLayoutPaneIds,
+  remapThreadProjectIds,
+  remapViewProjectIds,
+  renameRecordKeys,
+} from './projectIds.ts'
+import { withFields } from './recordKeys.ts'
+import type { AppState, PersistedState } from './types.ts'
+
+/* What the application store writes to disk, and how it takes a stored record back in. */
+
+/** Older clients did not note when a thread was archived. */
+export function migratePersistedAppState(saved: unknown): PersistedState {
+  const state = (saved ?? {}) as PersistedState
+  if (!Array.isArray(state.threads)) return state
+  return { ...state, threads: state.threads.map(withArchiveTime) }
+}
+
+/**
+ * Runs at every read of the record, also when there is none. What the user did while it was being read wins, and
+ * projects that turn out to be one folder become one.
+ */
+export function mergePersistedAppState(
+  stored: unknown,
+  current: AppState,
+  pathCaseOptions: PathCaseOptions,
+): AppState {
+  const saved = (stored ?? {}) as PersistedState & Partial<AppState>
+  const hasCatalogue = saved.projects !== undefined || saved.threads !== undefined
+  const { projects, duplicateIds } = dedupeProjectsByLocation(
+    saved.projects ?? current.projects,
+    pathCaseOptions,
+  )
+  const threads = hasCatalogue
+    ? remapThreadProjectIds(mergeThreads(saved.threads, current), duplicateIds)
+    : current.threads
+  const isUntouched = isUntouchedHome(current.view)
+  const view = repairView(saved.view && isUntouched ? saved.view : current.view)
+  const merged: AppState = {
+    ...current,
+    projects,
+    threads,
+    view: remapViewProjectIds(view, duplicateIds),
+    groupLayouts: mergeGroupLayouts(saved.groupLayouts, current.groupLayouts, duplicateIds),
+    draftContents: renameRecordKeys(
+      saved.draftContents ?? current.draftContents,
+      duplicateIds,
+      mergeDraftContent,
+    ),
+    pendingDraftWorktreeSelections: renameRecordKeys(
+      saved.pendingDraftWorktreeSelections ?? current.pendingDraftWorktreeSelections,
+      duplicateIds,
+    ),
+    pendingComposerSeeds: renameRecordKeys(
+      saved.pendingComposerSeeds ?? current.pendingComposerSeeds,
+      duplicateIds,
+      mergeComposerSeeds,
+    ),
+    draftContentDiscardRequests: renameRecordKeys(
+      saved.draftContentDiscardRequests ?? current.draftContentDiscardRequests,
+      duplicateIds,
+    ),
+    pendingThreadConfigByThreadId: prunePendingThreadConfigs(current.pendingThreadConfigByThreadId, threads),
+    lastRuntimeConfigByThreadId: Object.fromEntries(threads.map(({ id, config }) => [id, config])),
+  }
+  const takesSavedDraft = saved.lastDraftProjectId && !current.lastDraftProjectId && isUntouched
+  const lastDraft = takesSavedDraft ? saved.lastDraftProjectId : current.lastDraftProjectId
+  merged.lastDraftProjectId = lastDraft
+    ? (duplicateIds.get(lastDraft) ?? lastDraft)
+    : merged.view.kind === 'draft'
+      ? merged.view.projectId
+      : null
+  return { ...merged, ...keepShownPanesAlive(merged, []) }
+}
+
+/**
+ * Makes the record to store. It is the same object while nothing in it has changed: that is how the writers tell an
+ * unchanged record, so every runtime event would cost a write without it.
+ */
+export function createAppStatePartializer(isBrowserHost: () => boolean): (state: AppState) => PersistedState {
+  let source: Partial<AppState> | undefined
+  let isForBrowser: boolean | undefined
+  let record: PersistedState = {}
+  return (state) => {
+    const inBrowser = isBrowserHost()
+    const isSame = source && sourceFields.every((field) => source?.[field] === state[field])
+    if (isSame && isForBrowser === inBrowser) return record
+    source = state
+    isForBrowser = inBrowser
+    record = inBrowser ? browserRecord(state) : desktopRecord(state)
+    return record
+  }
+}
+
+const sourceFields = [
+  'projects',
+  'threads',
+  'view',
+  'lastDraftProjectId',
+  'groupLayouts',
+  'provisioningWorktreeThreadIds',
+] as const satisfies (keyof AppState)[]
+
+/** A thread whose worktree isn't there yet could not go on after a reload, so it is left out. */
+function browserRecord(state: AppState): PersistedState {
+  const { projects, lastDraftProjectId, groupLayouts, provisioningWorktreeThreadIds: provisioning } = state
+  return {
+    projects,
+    threads: state.threads.filter(({ id }) => !provisioning[id]).map(stripSessionConfigOptions),
+    view: showsThread(state.view, (id) => provisioning[id] === true) ? homeView : state.view,
+    lastDraftProjectId,
+    groupLayouts,
+  }
+}
+
+/** The host keeps projects and threads. Those of paired hosts may be out of reach at the next start. */
+function desktopRecord(state: AppState): PersistedState {
+  const { view, lastDraftProjectId, groupLayouts, provisioningWorktreeThreadIds: provisioning } = state
+  const isRemoteProject = (projectId: string | null) =>
+    state.projects.some(({ id, remoteServerId }) => id === projectId && remoteServerId)
+  const remoteThreadIds = new Set(state.threads.flatMap((thread) => (thread.remoteServerId ? thread.id : [])))
+  const isOutOfReach =
+    (view.kind === 'draft' && isRemoteProject(view.projectId)) ||
+    showsThread(view, (id) => remoteThreadIds.has(id) || provisioning[id] === true)
+  return {
+    view: isOutOfReach ? homeView : view,
+    lastDraftProjectId: isRemoteProject(lastDraftProjectId) ? null : lastDraftProjectId,
+    groupLayouts,
+  }
+}
+
+function showsThread(view: WorkspaceView, test: (threadId: string) => boolean): boolean {
+  return view.kind === 'thread' && view.panes.some(test)
+}
+
+/** The record leaves out threads whose worktree is being made; those that live here stay. */
+function mergeThreads(saved: Thread[] | undefined, current: AppState): Thread[] {
+  const threads = (saved ?? current.threads).map(normalizeStoredThread)
+  const known = new Set(threads.map(({ id }) => id))
+  const unsaved = current.threads.filter(
+    ({ id }) => current.provisioningWorktreeThreadIds[id] && !known.has(id),
+  )
+  return unsaved.length > 0 ? [...unsaved, ...threads] : threads
+}
+
+function normalizeStoredThread(stored: Thread): Thread {
+  const thread = withArchiveTime(stripSessionConfigOptions(stored))
+  const done = thread.done ?? false
+  return withFields(thread, { done, doneAt: done ? (thread.doneAt ?? thread.updatedAt) : undefined })
+}
+
+function withArchiveTime(thread: Thread): Thread {
+  return thread.archived && !thread.archivedAt ? { ...thread, archivedAt: thread.updatedAt } : thread
+}
+
+function repairView(view: WorkspaceView): WorkspaceView {
+  return view.kind === 'thread' ? repairLayout(view) : view
+}
+
+function repairLayout<T extends SavedGroupLayout>(layout: T): T {
+  const paneLayout = layout.paneLayout && repairDuplicatePaneSlots(layout.paneLayout)
+  return paneLayout === layout.paneLayout ? layout : { ...layout, paneLayout }
+}
+
+function mergeGroupLayouts(
+  saved: Record<string, SavedGroupLayout> | undefined,
+  current: Record<string, SavedGroupLayout>,
+  duplicateIds: ProjectIdMap,
+): Record<string, SavedGroupLayout> {
+  const layouts = saved && Object.keys(current).length === 0 ? saved : current
+  const entries = Object.entries(layouts).map(([id, layout]) => [id, repairLayout(layout)] as const)
+  const isIntact = entries.every(([id, layout]) => layout === layouts[id])
+  return remapGroupLayoutPaneIds(isIntact ? layouts : Object.fromEntries(entries), duplicateIds)
+}

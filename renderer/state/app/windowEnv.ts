@@ -1,0 +1,40 @@
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { forgetRecentRuntimeWireInterest } from '../../runtime/interests.ts'
+import { forgetClientThreadState } from '../../runtime/history/forgetClientThreadState.ts'
+import { currentPlatform } from '../../runtime/values/platform.ts'
+import { reportPersistenceFailure } from '../persistence/reportPersistenceFailure.ts'
+import { useFollowUpQueueStore } from '../threads/followUpQueue.ts'
+import { clearPendingHostThreadCreation, recordHostThreadCreation } from '../threads/hostThreadCreation.ts'
+import { noteClearedTranscript } from '../threads/launchTracking.ts'
+import type { AppEnv, PathCaseOptions } from './env.ts'
+import { appNotices } from './notices.ts'
+
+/** On a Mac, paths that differ only in letter case name one folder. */
+export function currentPathCaseOptions(): PathCaseOptions {
+  return { caseInsensitivePosix: currentPlatform() === 'darwin' }
+}
+
+/** What the application store of a real window acts through. */
+export const windowEnv: AppEnv = {
+  now: () => Date.now(),
+  newId: () => crypto.randomUUID(),
+  pathCaseOptions: currentPathCaseOptions,
+  isBrowserHost,
+  reportFailure: reportPersistenceFailure,
+  composerDrafts: () => null,
+  setFollowUpQueue: (threadId, queue) => useFollowUpQueueStore.getState().setQueue(threadId, queue),
+  settleStaleSubAgents: () => null,
+  notices: appNotices,
+}
+
+appNotices.threadPutAway.listen(forgetRecentRuntimeWireInterest)
+appNotices.threadForgotten.listen(forgetClientThreadState)
+appNotices.threadForgotten.listen(clearPendingHostThreadCreation)
+appNotices.transcriptCleared.listen(noteClearedTranscript)
+appNotices.threadCreated.listen(({ id, worktreeProvisioning, suppressHostCreateIntent }) => {
+  if (suppressHostCreateIntent) return
+  recordHostThreadCreation(id, {
+    commandId: crypto.randomUUID(),
+    ...(worktreeProvisioning && { isNewWorktree: true }),
+  })
+})

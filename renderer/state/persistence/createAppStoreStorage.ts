@@ -1,0 +1,97 @@
+import type { StorageValue } from 'zustand/middleware'
+import { isQuickComposerWindow, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+import { APP_STORE_NAME, APP_STORE_VERSION } from '../app/appRecord.ts'
+import type { PersistedState } from '../app/types.ts'
+import { homeView } from '../view/workspaceView.ts'
+import { readHostRecord, readHostRecordWithLegacy, removeHostRecord, writeHostRecord } from './hostRecords.ts'
+import { HostStateWriteQueue } from './hostStateWriteQueue.ts'
+import { parseJsonText } from './jsonText.ts'
+import type { StoreStorage } from './persisted.ts'
+import { RendererMetadataCache } from './rendererMetadataCache.ts'
+import { reportPersistenceFailure } from './reportPersistenceFailure.ts'
+
+/**
+ * Where persisted stores keep their records: in the host's database for a desktop window with a back end of its own,
+ * in the browser's database for every other. Writing and removing never fail for the caller; reading fails only when
+ * a host can't be asked.
+ */
+export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
+  const queue = new HostStateWriteQueue(writeAppRecord)
+  // Outside a page, in a test for instance, there is nothing to keep records in.
+  const cache =
+    typeof window === 'undefined'
+      ? null
+      : new RendererMetadataCache({ parseLegacy: parseJsonText, reportError: reportPersistenceFailure })
+
+  return {
+    getItem: async (name) => {
+      if (!hasLocalBackend()) return ((await cache?.read(name)) ?? null) as StorageValue<Saved> | null
+      if (name !== APP_STORE_NAME) {
+        return ((await readHostRecordWithLegacy(name)) ?? null) as StorageValue<Saved> | null
+      }
+      const record = await readAppRecord()
+      if (record) queue.remember(record)
+      return record as StorageValue<Saved> | null
+    },
+
+    setItem: async (name, value) => {
+      const isAppRecord = name === APP_STORE_NAME
+      if (isAppRecord && hasDesktopPreload() && (isQuickComposerWindow() || isSideChatOrThreadWindow()))
+        return
+      if (!hasLocalBackend()) return cache?.write(name, value)
+      if (isAppRecord) return queue.write(value as StorageValue<PersistedState>)
+      await writeHostRecord(name, value).catch(wasReported)
+    },
+
+    removeItem: async (name) => {
+      const isAppRecord = name === APP_STORE_NAME
+      if (isAppRecord && hasDesktopPreload() && isSideChatOrThreadWindow()) return
+      if (!hasLocalBackend()) return cache?.remove(name)
+      if (isAppRecord) return queue.remove(removeAppRecord)
+      await removeHostRecord(name).catch(wasReported)
+    },
+  }
+}
+
+function hasLocalBackend(): boolean {
+  return hasDesktopPreload() && hasClientCapability('localBackend')
+}
+
+/*
+ * A host with a catalogue of its own needs only the view and the group layouts of the application record. They are
+ * two host records, so that either can be read when the other is damaged.
+ */
+
+async function readAppRecord(): Promise<StorageValue<PersistedState> | null> {
+  const [view, groupLayouts] = await Promise.all([readHostRecord('view'), readHostRecord('groupLayouts')])
+  if (view === undefined && groupLayouts === undefined) return null
+  const state = { view: view ?? homeView, groupLayouts: groupLayouts ?? {} } as PersistedState
+  return { state, version: APP_STORE_VERSION }
+}
+
+async function writeAppRecord({ state }: StorageValue<PersistedState>): Promise<void> {
+  await allSettled([
+    writeHostRecord('view', state.view ?? homeView),
+    ...(state.groupLayouts ? [writeHostRecord('groupLayouts', state.groupLayouts)] : []),
+  ])
+}
+
+async function removeAppRecord(): Promise<void> {
+  await allSettled([
+    writeHostRecord('view', homeView),
+    removeHostRecord('groupLayouts'),
+    removeHostRecord(APP_STORE_NAME),
+  ])
+}
+
+/** Waits for all of them, then fails with the first failure. */
+async function allSettled(writes: Promise<void>[]): Promise<void> {
+  const outcomes = await Promise.allSettled(writes)
+  const failure = outcomes.find((outcome) => outcome.status === 'rejected')
+  if (failure) throw failure.reason
+}
+
+/** Failures are reported where they arise. */
+function wasReported(): void {}

@@ -1,0 +1,52 @@
+import { callHost } from '../../runtime/bridge.ts'
+import { reportPersistenceFailure } from './reportPersistenceFailure.ts'
+import { parseJsonText, stringifyRecord } from './jsonText.ts'
+
+/* The records that a desktop window keeps in its host's database: JSON texts by name. */
+
+/** What the host was last sent for each record. Shared by all stores of the window. */
+const lastWrittenTexts = new Map<string, string>()
+
+/** Rejects when the host can't be asked; an absent, empty or unreadable record is none. */
+export async function readHostRecord(name: string): Promise<unknown> {
+  const text = await callHost('dbGetState', name)
+  return text ? parseJsonText(text) : undefined
+}
+
+/** As `readHostRecord`, and takes over the record that an older version left under the product's former name. */
+export async function readHostRecordWithLegacy(name: string): Promise<unknown> {
+  const text = (await callHost('dbGetState', name)) || (await moveLegacyRecord(name))
+  return text ? parseJsonText(text) : undefined
+}
+
+/** Sends the record unless the host has that very text. Rejects with what was reported. */
+export async function writeHostRecord(name: string, value: unknown): Promise<void> {
+  try {
+    const text = await stringifyRecord(value)
+    if (lastWrittenTexts.get(name) === text) return
+    lastWrittenTexts.set(name, text)
+    await callHost('dbSetState', name, text)
+  } catch (error) {
+    // Nobody knows what the host holds now, so the next write must not be taken for a repetition.
+    lastWrittenTexts.delete(name)
+    reportPersistenceFailure(error)
+    throw error
+  }
+}
+
+export async function removeHostRecord(name: string): Promise<void> {
+  lastWrittenTexts.delete(name)
+  try {
+    await callHost('dbSetState', name, '')
+  } catch (error) {
+    reportPersistenceFailure(error)
+    throw error
+  }
+}
+
+async function moveLegacyRecord(name: string): Promise<string | undefined> {
+  if (!name.startsWith('quorvane')) return undefined
+  const text = await callHost('dbGetState', name.replace('quorvane', 'embervale'))
+  if (text) callHost('dbSetState', name, text).catch(reportPersistenceFailure)
+  return text || undefined
+}

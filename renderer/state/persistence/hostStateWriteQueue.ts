@@ -1,0 +1,125 @@
+import type { StorageValue } from 'zustand/middleware'
+import type { PersistedState } from '../app/types.ts'
+
+type Envelope = StorageValue<PersistedState>
+type Operation = {
+  /** None for a removal. */
+  envelope?: Envelope
+  perform: () => Promise<unknown>
+  waiters: (() => void)[]
+}
+
+const CAPACITY = 8
+
+/**
+ * Writes the application record to the host, one write at a time. A change that comes while a write is on its way
+ * replaces the one still waiting, so a burst of changes ends in one more write with the latest state.
+ */
+export class HostStateWriteQueue {
+  private lastPersisted: Envelope | undefined
+  private readonly operations: Operation[] = []
+  private readonly spaceWaiters: (() => void)[] = []
+  private draining = false
+  private readonly performWrite: (envelope: Envelope) => Promise<unknown>
+
+  constructor(performWrite: (envelope: Envelope) => Promise<unknown>) {
+    this.performWrite = performWrite
+  }
+
+  /** What the host is known to hold, after it was read. */
+  remember(envelope: Envelope): void {
+    this.lastPersisted = envelope
+  }
+
+  isDuplicate(envelope: Envelope): boolean {
+    return !this.draining && this.operations.length === 0 && isSameEnvelope(this.lastPersisted, envelope)
+  }
+
+  /** Resolves when the envelope is stored, replaced by a newer one or given up. It never rejects. */
+  async write(envelope: Envelope): Promise<void> {
+    const last = this.operations.at(-1)
+    if (last?.envelope) {
+      last.envelope = envelope
+      return new Promise((resolve) => last.waiters.push(resolve))
+    }
+    if (this.isDuplicate(envelope)) return
+    const operation: Operation = {
+      envelope,
+      perform: () => this.performWrite(operation.envelope as Envelope),
+      waiters: [],
+    }
+    return this.enqueue(operation)
+  }
+
+  /** Drops a write that still waits: the record is to go. */
+  async remove(perform: () => Promise<unknown>): Promise<void> {
+    if (this.operations.at(-1)?.envelope) settle(this.operations.pop())
+    return this.enqueue({ perform, waiters: [] })
+  }
+
+  private async enqueue(operation: Operation): Promise<void> {
+    if (operation.envelope) this.adoptQueuedWrites(operation)
+    while (this.operations.length >= CAPACITY) {
+      await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
+      // A write that slipped in meanwhile is newer than this one.
+      const newer = operation.envelope && this.operations.find((queued) => queued.envelope)
+      if (newer) {
+        newer.waiters.push(...operation.waiters)
+        return new Promise((resolve) => newer.waiters.push(resolve))
+      }
+    }
+    const done = new Promise<void>((resolve) => operation.waiters.push(resolve))
+    this.operations.push(operation)
+    if (!this.draining) {
+      this.draining = true
+      queueMicrotask(() => void this.drain())
+    }
+    return done
+  }
+
+  /** At most one write is ever queued: the newest, for whoever waits for an older one too. */
+  private adoptQueuedWrites(operation: Operation): void {
+    for (let index = this.operations.length - 1; index >= 0; index -= 1) {
+      if (!this.operations[index]?.envelope) continue
+      const [older] = this.operations.splice(index, 1)
+      if (older) operation.waiters.push(...older.waiters)
+    }
+  }
+
+  private async drain(): Promise<void> {
+    for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
+      const { envelope } = operation
+      if (!envelope || !isSameEnvelope(this.lastPersisted, envelope)) {
+        // Its failure was reported where it arose; here it means that nobody knows what the host holds.
+        const isStored = await operation.perform().then(
+          () => true,
+          () => false,
+        )
+        this.lastPersisted = isStored ? envelope : undefined
+      }
+      settle(operation)
+      this.releaseWaitingEnqueues()
+    }
+    this.draining = false
+    this.releaseWaitingEnqueues()
+  }
+
+  private releaseWaitingEnqueues(): void {
+    const room = CAPACITY - this.operations.length
+    for (const release of this.spaceWaiters.splice(0, Math.max(0, room))) release()
+  }
+}
+
+/** Compares identity: unchanged parts of the store's state keep their objects. */
+function isSameEnvelope(held: Envelope | undefined, next: Envelope): boolean {
+  return (
+    held !== undefined &&
+    held.version === next.version &&
+    held.state?.view === next.state?.view &&
+    held.state?.groupLayouts === next.state?.groupLayouts
+  )
+}
+
+function settle(operation: Operation | undefined): void {
+  for (const done of operation?.waiters ?? []) done()
+}

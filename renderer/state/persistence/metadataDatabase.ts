@@ -1,0 +1,217 @@
+/*
+ * The browser's database of persisted store records. One connection serves the window; each operation is one
+ * transaction with a deadline, because a blocked database may never answer.
+ */
+
+export type MetadataCacheRecord = {
+  /** The persistence name of the store. */
+  key: string
+  formatVersion: 1
+  revision: number
+  updatedAt: number
+  bytes: number
+  value: unknown
+  truncated?: true
+  droppedThreadCount?: number
+  /** Where the value was kept before, and what its text was. */
+  migratedFrom?: string
+  migratedFingerprint?: string
+  migratedAt?: number
+}
+
+export type RecordWrite = {
+  key: string
+  value: unknown
+  bytes: number
+  /** The write is refused when another window has stored a newer revision. */
+  expectedRevision: number
+  maxTotalBytes: number
+  droppedThreadCount: number
+  migratedFrom?: string | undefined
+  migratedFingerprint?: string | undefined
+}
+
+/** `preserved`: the record was written by a newer client, which alone may change it. */
+export type WriteOutcome =
+  | { kind: 'preserved' }
+  | { kind: 'stale'; revision: number }
+  | { kind: 'over-budget'; totalBytes: number }
+  | { kind: 'committed'; revision: number }
+
+const DATABASE = 'quorvane-renderer-cache'
+const STORE = 'records'
+const FORMAT_VERSION = 1
+const TIME_LIMIT_MS = 10_000
+
+export function hasMetadataDatabase(): boolean {
+  return typeof indexedDB !== 'undefined'
+}
+
+export function getMetadataRecord(
+  key: string,
+): Promise<{ kind: 'missing' } | { kind: 'record'; record: MetadataCacheRecord } | { kind: 'future' }> {
+  const failed = 'Unable to read the browser metadata cache.'
+  const task = { label: 'Reading', failed, aborted: 'Browser metadata cache read aborted.' }
+  return transact('readonly', task, async (records) => {
+    const record = await readRecord(records, key, failed)
+    if (!record) return { kind: 'missing' }
+    return isOurs(record) ? { kind: 'record', record } : { kind: 'future' }
+  })
+}
+
+export function putMetadataRecord(write: RecordWrite): Promise<WriteOutcome> {
+  const { key, value, bytes, droppedThreadCount, migratedFrom, migratedFingerprint } = write
+  const task = {
+    label: 'Writing',
+    failed: 'Unable to write the browser metadata cache.',
+    aborted: 'Browser metadata cache write aborted.',
+  }
+  return transact('readwrite', task, async (records) => {
+    const existing = await readRecord(records, key, 'Unable to read the metadata record.')
+    if (existing && !isOurs(existing)) return { kind: 'preserved' }
+    if (existing && existing.revision !== write.expectedRevision) {
+      return { kind: 'stale', revision: existing.revision }
+    }
+    const totalBytes = bytes + (await sumOtherBytes(records, key))
+    if (totalBytes > write.maxTotalBytes) return { kind: 'over-budget', totalBytes }
+    const revision = (existing?.revision ?? 0) + 1
+    const record: MetadataCacheRecord = {
+      key,
+      formatVersion: FORMAT_VERSION,
+      revision,
+      updatedAt: Date.now(),
+      bytes,
+      value,
+      ...(droppedThreadCount > 0 && { truncated: true, droppedThreadCount }),
+      ...(migratedFrom && { migratedFrom, migratedAt: Date.now() }),
+      ...(migratedFingerprint && { migratedFingerprint }),
+    }
+    await answerOf(records.put(record), task.failed)
+    return { kind: 'committed', revision }
+  })
+}
+
+export function deleteMetadataRecord(key: string): Promise<'missing' | 'deleted' | 'preserved'> {
+  const failed = 'Unable to delete the browser metadata cache.'
+  const task = { label: 'Deleting', failed, aborted: 'Browser metadata cache delete aborted.' }
+  return transact('readwrite', task, async (records) => {
+    const existing = await readRecord(records, key, 'Unable to read the metadata record.')
+    if (!existing) return 'missing'
+    if (!isOurs(existing)) return 'preserved'
+    await answerOf(records.delete(key), failed)
+    return 'deleted'
+  })
+}
+
+function isOurs(record: { formatVersion: number }): boolean {
+  return record.formatVersion === FORMAT_VERSION
+}
+
+async function readRecord(
+  records: IDBObjectStore,
+  key: string,
+  failed: string,
+): Promise<MetadataCacheRecord | undefined> {
+  return answerOf(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
+}
+
+async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<number> {
+  const failed = 'Unable to inspect the browser metadata cache.'
+  return new Promise((resolve, reject) => {
+    let sum = 0
+    const walk = records.openCursor()
+    walk.onerror = () => reject(walk.error ?? new Error(failed))
+    walk.onsuccess = () => {
+      const cursor = walk.result
+      if (!cursor) return resolve(sum)
+      const record = cursor.value as MetadataCacheRecord
+      if (record.key !== key) sum += record.bytes
+      cursor.continue()
+    }
+  })
+}
+
+function answerOf<T>(request: IDBRequest<T>, failed: string): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error ?? new Error(failed))
+  })
+}
+
+/** The outcome counts only once the transaction is complete: until then a write may still be undone. */
+async function transact<T>(
+  mode: IDBTransactionMode,
+  { label, failed, aborted }: { label: string; failed: string; aborted: string },
+  run: (records: IDBObjectStore) => Promise<T>,
+): Promise<T> {
+  const database = await openMetadataDatabase()
+  return new Promise<T>((resolve, reject) => {
+    const transaction = database.transaction(STORE, mode)
+    let outcome: { value: T } | undefined
+    const timer = setTimeout(() => {
+      fail(new Error(`${label} the browser metadata cache timed out after ${TIME_LIMIT_MS} ms.`))
+    }, TIME_LIMIT_MS)
+    const fail = (error: unknown) => {
+      reject(error as Error)
+      try {
+        transaction.abort()
+      } catch {
+        // It has ended already.
+      }
+    }
+    transaction.oncomplete = () => {
+      clearTimeout(timer)
+      if (outcome) resolve(outcome.value)
+      else reject(new Error(failed))
+    }
+    transaction.onerror = () => reject(transaction.error ?? new Error(failed))
+    transaction.onabort = () => {
+      clearTimeout(timer)
+      reject(transaction.error ?? new Error(aborted))
+    }
+    run(transaction.objectStore(STORE)).then((value) => {
+      outcome = { value }
+    }, fail)
+  })
+}
+
+let connection: Promise<IDBDatabase> | undefined
+
+function openMetadataDatabase(): Promise<IDBDatabase> {
+  connection ??= connect().catch((error: unknown) => {
+    connection = undefined
+    throw error
+  })
+  return connection
+}
+
+function connect(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open(DATABASE, 1)
+    let isTooLate = false
+    const giveUp = (error: Error) => {
+      isTooLate = true
+      clearTimeout(timer)
+      reject(error)
+    }
+    const timer = setTimeout(() => {
+      giveUp(new Error(`Opening the browser metadata cache timed out after ${TIME_LIMIT_MS} ms.`))
+    }, TIME_LIMIT_MS)
+    request.onupgradeneeded = () => request.result.createObjectStore(STORE, { keyPath: 'key' })
+    request.onerror = () => giveUp(request.error ?? new Error('Unable to open the browser metadata cache.'))
+    request.onblocked = () => {
+      giveUp(new Error('Opening the browser metadata cache is blocked by another connection.'))
+    }
+    request.onsuccess = () => {
+      const database = request.result
+      if (isTooLate) return database.close()
+      clearTimeout(timer)
+      // Another window wants to upgrade the database, which it can't while we hold it open.
+      database.onversionchange = () => {
+        database.close()
+        connection = undefined
+      }
+      resolve(database)
+    }
+  })
+}

@@ -1,0 +1,128 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { testThread } from '../app/testStore.ts'
+import { putMetadataRecord } from './metadataDatabase.ts'
+import { RendererMetadataCache } from './rendererMetadataCache.ts'
+import { textFingerprint } from './textFingerprint.ts'
+
+const KEY = 'quorvane-app-v2'
+const record = (name: string) => ({ state: { name }, version: 5 })
+let legacy: Map<string, string>
+
+beforeEach(() => {
+  legacy = new Map()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => legacy.get(key) ?? null,
+    removeItem: (key: string) => legacy.delete(key),
+  })
+  vi.stubGlobal('indexedDB', sharedDatabase)
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** One database for the file, as the module keeps its connection; tests use keys of their own. */
+const sharedDatabase = new IDBFactory()
+
+function openCache(options = {}) {
+  const reports: string[] = []
+  const cache = new RendererMetadataCache({
+    reportError: (error) => reports.push((error as Error).message),
+    ...options,
+  })
+  return { cache, reports }
+}
+
+it('keeps the last of a burst, for the next window to read', async () => {
+  const { cache } = openCache()
+  await Promise.all(['a', 'b', 'c'].map((name) => cache.write('burst', record(name))))
+  expect(await openCache().cache.read('burst')).toEqual(record('c'))
+})
+
+it('gives way to the newer revision of another window, then takes its turn', async () => {
+  const [one, other] = [openCache().cache, openCache().cache]
+  await one.write('shared', record('one'))
+  await other.write('shared', record('other'))
+  expect(await openCache().cache.read('shared')).toEqual(record('one'))
+  await other.write('shared', record('other again'))
+  expect(await openCache().cache.read('shared')).toEqual(record('other again'))
+})
+
+it('drops a write that a removal follows', async () => {
+  const { cache } = openCache()
+  await cache.write('removed', record('old'))
+  await Promise.all([cache.write('removed', record('new')), cache.remove('removed')])
+  expect(await openCache().cache.read('removed')).toBeUndefined()
+})
+
+it('never touches a record of a newer client', async () => {
+  await openCache().cache.write('newer', record('ours'))
+  await setFormatVersion('newer', 2)
+  const { cache } = openCache()
+  expect(await cache.read('newer')).toBeUndefined()
+  await cache.write('newer', record('mine'))
+  await cache.remove('newer')
+  const outcome = await putMetadataRecord({
+    key: 'newer',
+    value: record('x'),
+    bytes: 1,
+    expectedRevision: 1,
+    maxTotalBytes: 1e9,
+    droppedThreadCount: 0,
+  })
+  expect(outcome).toEqual({ kind: 'preserved' })
+})
+
+describe('records of earlier versions', () => {
+  it('move into the database once', async () => {
+    legacy.set(KEY, JSON.stringify(record('legacy')))
+    const { cache } = openCache()
+    expect(await cache.read(KEY)).toEqual(record('legacy'))
+    await vi.waitFor(() => expect(legacy.size).toBe(0))
+    expect(await openCache().cache.read(KEY)).toEqual(record('legacy'))
+  })
+
+  it('are all there is without a database, which is told once', async () => {
+    vi.stubGlobal('indexedDB', undefined)
+    legacy.set('no-database', JSON.stringify(record('legacy')))
+    const { cache, reports } = openCache()
+    expect(await cache.read('no-database')).toEqual(record('legacy'))
+    await cache.write('no-database', record('new'))
+    expect(await cache.read('no-database')).toEqual(record('new'))
+    expect(reports).toEqual(['IndexedDB is not available.'])
+  })
+})
+
+it('leaves out threads that no pane shows when a record is too large', async () => {
+  const { cache, reports } = openCache({ maxRecordBytes: 4000 })
+  const threads = Array.from({ length: 40 }, (_, index) => testThread(`t${index}`))
+  const state = { view: { kind: 'thread', panes: ['t39'] }, threads }
+  await cache.write('large', { state, version: 5 })
+  const stored = (await openCache().cache.read('large')) as { state: { threads: { id: string }[] } }
+  const ids = stored.state.threads.map(({ id }) => id)
+  expect(ids.length).toBeLessThan(40)
+  expect(ids).toContain('t39')
+
+  await cache.write('large', { state: { text: 'x'.repeat(4000) }, version: 5 })
+  await cache.write('large', { state: { text: 'y'.repeat(4000) }, version: 5 })
+  expect(reports).toHaveLength(1)
+})
+
+it('fingerprints texts as older versions did', () => {
+  expect(textFingerprint('abc')).toBe('3:1a47e90b:b873285')
+})
+
+function setFormatVersion(key: string, formatVersion: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opening = indexedDB.open('quorvane-renderer-cache')
+    opening.onerror = () => reject(opening.error ?? new Error('open'))
+    opening.onsuccess = () => {
+      const transaction = opening.result.transaction('records', 'readwrite')
+      const records = transaction.objectStore('records')
+      const read = records.get(key)
+      read.onsuccess = () => records.put({ ...(read.result as object), formatVersion })
+      transaction.oncomplete = () => {
+        opening.result.close()
+        resolve()
+      }
+    }
+  })
+}

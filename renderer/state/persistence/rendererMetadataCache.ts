@@ -1,0 +1,320 @@
+import { fitStateToBudget } from '../../runtime/history/fitStateToBudget.ts'
+import {
+  deleteMetadataRecord,
+  getMetadataRecord,
+  hasMetadataDatabase,
+  putMetadataRecord,
+  type WriteOutcome,
+} from './metadataDatabase.ts'
+import { textFingerprint } from './textFingerprint.ts'
+
+const MAX_RECORD_BYTES = 8 * 1024 * 1024
+const MAX_TOTAL_BYTES = 32 * 1024 * 1024
+
+type Options = {
+  maxRecordBytes?: number
+  maxTotalBytes?: number
+  parseLegacy?: (text: string) => Promise<unknown>
+  reportError: (error: unknown) => void
+}
+
+/** A store's state in its envelope, as the persistence layer hands it over. */
+type Envelope = { state: object; version?: number }
+
+type Outcome = 'committed' | 'stale' | 'preserved' | 'removed' | 'memory-only' | 'superseded'
+
+type Operation = {
+  /** None for a removal. */
+  write?: { value: Envelope; legacyFingerprint?: string | undefined }
+  callers: ((outcome: Outcome) => void)[]
+}
+
+/** What is known of one record. */
+type Entry = {
+  /** What this window works with, whatever becomes of the database. */
+  memory: { value: unknown } | undefined
+  revision: number
+  /** The state stored last: the very same object need not be stored again. */
+  committedState: WeakRef<object> | undefined
+  /** Raised by every write and removal, so that a slower answer of the database can be told from a current one. */
+  generation: number
+  removalGeneration: number
+  operations: Operation[]
+  isWorking: boolean
+  /** Written by a newer client, which alone may change it. */
+  isPreserved: boolean
+  legacyFingerprint: string | undefined
+  reported: Set<'oversized' | 'over-budget'>
+}
+
+/**
+ * Store records of windows without a back end of their own, kept in the browser's database. The window works from
+ * memory: when the database is missing, full or slow, nothing is lost but the next start's head start.
+ */
+export class RendererMetadataCache {
+  private readonly entries = new Map<string, Entry>()
+  private readonly options: Required<Options>
+  private isUnavailable = false
+  private hasReported = false
+
+  constructor(options: Options) {
+    this.options = {
+      maxRecordBytes: MAX_RECORD_BYTES,
+      maxTotalBytes: MAX_TOTAL_BYTES,
+      parseLegacy: async (text) => JSON.parse(text) as unknown,
+      ...options,
+    }
+  }
+
+  async read(key: string): Promise<unknown> {
+    const entry = this.entryOf(key)
+    if (entry.memory) return entry.memory.value
+    if (entry.operations.length > 0 || entry.isWorking || entry.isPreserved) return undefined
+    if (!this.canUseDatabase()) return this.readLegacy(key)
+    const { generation } = entry
+    try {
+      const found = await getMetadataRecord(key)
+      if (entry.generation !== generation) return latestValue(entry)
+      if (found.kind === 'missing') return await this.moveLegacy(key)
+      if (found.kind === 'future') {
+        entry.isPreserved = true
+        return undefined
+      }
+      const { value, revision, migratedFrom, migratedFingerprint } = found.record
+      entry.memory = { value }
+      entry.revision = revision
+      entry.committedState = isEnvelope(value) ? new WeakRef(value.state) : undefined
+      if (migratedFrom === key && migratedFingerprint) {
+        entry.legacyFingerprint = migratedFingerprint
+        removeLegacyText(key, migratedFingerprint)
+      }
+      return value
+    } catch (error) {
+      this.giveUpDatabase(error)
+      return this.readLegacy(key)
+    }
+  }
+
+  /** Resolves when the value is stored, skipped or kept in memory only. */
+  async write(key: string, value: unknown): Promise<void> {
+    const entry = this.entryOf(key)
+    entry.memory = { value }
+    entry.generation += 1
+    if (!isEnvelope(value) || entry.isPreserved || !this.canUseDatabase()) return
+    const latest = entry.operations.at(-1)
+    const isStored = !latest && !entry.isWorking && entry.committedState?.deref() === value.state
+    if (isStored || latest?.write?.value.state === value.state) return
+    await this.enqueue(key, { value })
+  }
+
+  async remove(key: string): Promise<void> {
+    const entry = this.entryOf(key)
+    entry.memory = undefined
+    entry.revision = 0
+    entry.committedState = undefined
+    entry.generation += 1
+    entry.removalGeneration += 1
+    await this.enqueue(key)
+  }
+
+  /** A newer write takes the place of one that still waits, and a removal that of whatever waits. */
+  private enqueue(key: string, write?: Operation['write']): Promise<Outcome> {
+    const entry = this.entryOf(key)
+    const { operations } = entry
+    const done = new Promise<Outcome>((resolve) => {
+      const last = operations.at(-1)
+      if (write && last?.write) {
+        answer(last, 'superseded')
+        last.write = { legacyFingerprint: write.legacyFingerprint, ...last.write, value: write.value }
+        last.callers = [resolve]
+        return
+      }
+      if (!write) {
+        if (operations.at(-1)?.write) answer(operations.pop(), 'superseded')
+        if (operations.length > 0 && !operations.at(-1)?.write) answer(operations.pop(), 'superseded')
+      }
+      operations.push({ ...(write && { write }), callers: [resolve] })
+    })
+    if (!entry.isWorking) {
+      entry.isWorking = true
+      queueMicrotask(() => void this.work(key, entry))
+    }
+    return done
+  }
+
+  private async work(key: string, entry: Entry): Promise<void> {
+    for (let operation = entry.operations.shift(); operation; operation = entry.operations.shift()) {
+      const { write } = operation
+      const outcome = await (write ? this.store(key, entry, write) : this.delete(key, entry)).catch(
+        (error: unknown) => {
+          this.giveUpDatabase(error)
+          return 'memory-only' as const
+        },
+      )
+      answer(operation, outcome)
+    }
+    entry.isWorking = false
+  }
+
+  private async store(key: string, entry: Entry, write: NonNullable<Operation['write']>): Promise<Outcome> {
+    if (entry.isPreserved || !this.canUseDatabase()) return 'memory-only'
+    const fitted = fitStateToBudget(write.value, this.options.maxRecordBytes)
+    if (fitted.kind === 'oversized') {
+      const problem = `snapshot is ${fitted.bytes} bytes and cannot be projected under the record cap.`
+      this.reportOnce(entry, 'oversized', problem)
+      return 'memory-only'
+    }
+    const { removalGeneration } = entry
+    const outcome = await putMetadataRecord({
+      key,
+      value: fitted.value,
+      bytes: fitted.bytes,
+      expectedRevision: entry.revision,
+      maxTotalBytes: this.options.maxTotalBytes,
+      droppedThreadCount: fitted.kind === 'truncated' ? fitted.droppedThreadCount : 0,
+      ...(write.legacyFingerprint && { migratedFrom: key, migratedFingerprint: write.legacyFingerprint }),
+    })
+    if (outcome.kind === 'over-budget') {
+      const problem = `the cache would hold ${outcome.totalBytes} bytes; keeping this snapshot in memory only.`
+      this.reportOnce(entry, 'over-budget', problem)
+      return 'memory-only'
+    }
+    if (outcome.kind === 'preserved') entry.isPreserved = true
+    else if (entry.removalGeneration === removalGeneration) noteRevision(entry, outcome, write.value.state)
+    return outcome.kind
+  }
+
+  private async delete(key: string, entry: Entry): Promise<Outcome> {
+    if (!this.canUseDatabase()) {
+      await this.removeLegacy(key)
+      return 'memory-only'
+    }
+    try {
+      if ((await deleteMetadataRecord(key)) === 'preserved') {
+        entry.isPreserved = true
+        return 'preserved'
+      }
+    } catch (error) {
+      this.giveUpDatabase(error)
+      await this.removeLegacy(key)
+      return 'memory-only'
+    }
+    entry.isPreserved = false
+    await this.removeLegacy(key)
+    return 'removed'
+  }
+
+  /*
+   * Earlier versions kept each record as a text in web storage under the same key. It moves into the database once.
+   * Another window may still write it, so it is deleted only while it is the text that was read.
+   */
+
+  private async readLegacy(key: string): Promise<unknown> {
+    const entry = this.entryOf(key)
+    const { generation } = entry
+    const text = legacyText(key)
+    const value = text ? await this.options.parseLegacy(text).catch(() => undefined) : undefined
+    if (entry.generation !== generation) return latestValue(entry)
+    if (!text || !isEnvelope(value)) return undefined
+    entry.memory = { value }
+    entry.legacyFingerprint = textFingerprint(text)
+    return value
+  }
+
+  private async moveLegacy(key: string): Promise<unknown> {
+    const entry = this.entryOf(key)
+    const { generation } = entry
+    const value = await this.readLegacy(key)
+    const { legacyFingerprint } = entry
+    if (entry.generation !== generation || !isEnvelope(value) || !legacyFingerprint) return value
+    void this.enqueue(key, { value, legacyFingerprint }).then((outcome) => {
+      if (outcome === 'committed' || outcome === 'removed') removeLegacyText(key, legacyFingerprint)
+    })
+    return value
+  }
+
+  private async removeLegacy(key: string): Promise<void> {
+    const text = legacyText(key)
+    const { legacyFingerprint } = this.entryOf(key)
+    if (!text) return
+    const fingerprint = textFingerprint(text)
+    if (legacyFingerprint && legacyFingerprint !== fingerprint) return
+    const value = await this.options.parseLegacy(text).catch(() => undefined)
+    if (isEnvelope(value)) removeLegacyText(key, fingerprint)
+  }
+
+  private canUseDatabase(): boolean {
+    if (this.isUnavailable) return false
+    if (hasMetadataDatabase()) return true
+    this.giveUpDatabase(new Error('IndexedDB is not available.'))
+    return false
+  }
+
+  /** For the rest of the session: a database that failed once would only slow every write down. */
+  private giveUpDatabase(error: unknown): void {
+    this.isUnavailable = true
+    if (!this.hasReported) this.options.reportError(error)
+    this.hasReported = true
+  }
+
+  private reportOnce(entry: Entry, problem: 'oversized' | 'over-budget', message: string): void {
+    if (!entry.reported.has(problem)) this.options.reportError(new Error(message))
+    entry.reported.add(problem)
+  }
+
+  private entryOf(key: string): Entry {
+    const known = this.entries.get(key)
+    if (known) return known
+    const entry: Entry = {
+      memory: undefined,
+      revision: 0,
+      committedState: undefined,
+      generation: 0,
+      removalGeneration: 0,
+      operations: [],
+      isWorking: false,
+      isPreserved: false,
+      legacyFingerprint: undefined,
+      reported: new Set(),
+    }
+    this.entries.set(key, entry)
+    return entry
+  }
+}
+
+function noteRevision(
+  entry: Entry,
+  outcome: Extract<WriteOutcome, { revision: number }>,
+  state: object,
+): void {
+  entry.revision = outcome.revision
+  entry.committedState = outcome.kind === 'committed' ? new WeakRef(state) : undefined
+}
+
+/** Read after an await, when a write may have come in between. */
+function latestValue(entry: Entry): unknown {
+  return entry.memory?.value
+}
+
+function answer(operation: Operation | undefined, outcome: Outcome): void {
+  for (const caller of operation?.callers ?? []) caller(outcome)
+}
+
+function isEnvelope(value: unknown): value is Envelope {
+  const state = (value as Partial<Envelope> | null | undefined)?.state
+  return typeof state === 'object' && state !== null
+}
+
+function legacyText(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    // No storage, or the browser refuses it to this page.
+    return null
+  }
+}
+
+function removeLegacyText(key: string, fingerprint: string): void {
+  const text = legacyText(key)
+  if (text !== null && textFingerprint(text) === fingerprint) localStorage.removeItem(key)
+}

@@ -1,0 +1,70 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { quiet } from '../app/quiet.ts'
+import { setOrDrop } from '../app/recordKeys.ts'
+
+/*
+ * The prompts that wait at the host until an agent is free, as the host last reported them. Events bring every
+ * change; a thread's pane reads the queue once when it appears.
+ */
+
+type FollowUpQueueState = {
+  byThread: Record<string, { queue: FollowUpQueue }>
+  setQueue: (threadId: string, queue: FollowUpQueue | null) => void
+}
+
+/** Counts what was set, for the guards. */
+const changes = new Map<string, number>()
+
+export const useFollowUpQueueStore = create<FollowUpQueueState>()(
+  quiet((set) => ({
+    byThread: {},
+    setQueue: (threadId, queue) => {
+      changes.set(threadId, changeCount(threadId) + 1)
+      set(({ byThread }) => ({ byThread: setOrDrop(byThread, threadId, queue && { queue }) }))
+    },
+  })),
+)
+
+/** Stands for a thread's queue as it is now. Take one before reading the queue from a host. */
+export type FollowUpQueueGuard = number
+
+export function takeFollowUpQueueGuard(threadId: string): FollowUpQueueGuard {
+  return changeCount(threadId)
+}
+
+/** False when an event brought a newer queue since: the answer of the read must be dropped. */
+export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQueueGuard): boolean {
+  return changeCount(threadId) === guard
+}
+
+export function useThreadFollowUpQueue(threadId: string, enabled = true): FollowUpQueue | null | undefined {
+  const queue = useFollowUpQueueStore((state) => state.byThread[threadId]?.queue ?? null)
+  useEffect(() => {
+    if (!enabled) return
+    let isActive = true
+    // The dock then shows what events bring; the next pane that opens the thread asks again.
+    ignoreFailure(readQueue(threadId, () => isActive))
+    return () => {
+      isActive = false
+    }
+  }, [threadId, enabled])
+  return enabled ? queue : undefined
+}
+
+async function readQueue(threadId: string, isWanted: () => boolean): Promise<void> {
+  const getQueue = readBridge()?.getThreadFollowUpQueue
+  if (!getQueue) return
+  const guard = takeFollowUpQueueGuard(threadId)
+  const queue = await getQueue({ threadId })
+  if (isWanted() && isFollowUpQueueGuardCurrent(threadId, guard)) {
+    useFollowUpQueueStore.getState().setQueue(threadId, queue)
+  }
+}
+
+function changeCount(threadId: string): number {
+  return changes.get(threadId) ?? 0
+}

@@ -1,0 +1,34 @@
+import { create } from 'zustand'
+import { createHolders } from '../app/holders.ts'
+import { quiet } from '../app/quiet.ts'
+import { currentSideChatThreadIds } from '../app/sideChats.ts'
+import { useThreadWindowsStore } from '../app/threadWindows.ts'
+
+const pins = createHolders()
+
+/** Keeps a thread's row while a command about it runs, whatever the host's lists say. The answer releases it. */
+export const pinThread = pins.hold
+
+/** Threads that must not be dropped although no pane shows them. */
+export function threadHolds(): Set<string> {
+  return new Set([
+    ...pins.ids(),
+    ...currentSideChatThreadIds(),
+    ...useThreadWindowsStore.getState().ownWindowThreadIds,
+  ])
+}
+
+/** A thread whose pane is asked to offer its switch to another agent. */
+export const useProviderSwitchRequestStore = create<{
+  threadId: string | null
+  request: (threadId: string) => void
+  clear: (threadId: string) => void
+}>()(
+  quiet((set, get) => ({
+    threadId: null,
+    request: (threadId) => set({ threadId }),
+    clear: (threadId) => {
+      if (get().threadId === threadId) set({ threadId: null })
+    },
+  })),
+)

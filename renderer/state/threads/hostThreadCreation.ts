@@ -1,0 +1,67 @@
+/*
+ * Threads whose row exists here while their host may not know them yet. The record says how far the creation got, and
+ * keeps what a repeated start must send unchanged.
+ */
+
+export type PendingHostThreadCreation = {
+  /** Makes a repeated start a replay instead of a second one. */
+  commandId: string
+  isNewWorktree?: boolean
+  /** The host holds the thread's row. */
+  metadataCreated?: boolean
+  metadataCreationUncertain?: boolean
+  /** The start as last sent. */
+  replay?: Record<string, unknown>
+  /** Resolves true when the thread is being removed: a launch on its way stops. */
+  removal?: Promise<boolean>
+}
+
+const pending = new Map<string, PendingHostThreadCreation>()
+
+export function pendingHostThreadCreation(threadId: string): PendingHostThreadCreation | undefined {
+  return pending.get(threadId)
+}
+
+/** A removal that is under way stays noted. */
+export function recordHostThreadCreation(threadId: string, creation: PendingHostThreadCreation): void {
+  const removal = creation.removal ?? pending.get(threadId)?.removal
+  pending.set(threadId, { ...creation, ...(removal && { removal }) })
+}
+
+export function markHostThreadCreated(threadId: string): void {
+  update(threadId, { metadataCreated: true, metadataCreationUncertain: false })
+}
+
+export function markHostThreadCreationUncertain(threadId: string): void {
+  update(threadId, { metadataCreationUncertain: true })
+}
+
+/** The start failed for certain. The next one is a new command with a payload of its own. */
+export function markHostThreadCreationFailed(
+  threadId: string,
+  { metadataCreated }: { metadataCreated: boolean },
+): void {
+  const creation = pending.get(threadId)
+  if (!creation) return
+  const { replay: _replay, ...rest } = creation
+  pending.set(threadId, { ...rest, commandId: crypto.randomUUID(), metadataCreated })
+}
+
+/** Notes that the thread is being removed. The answer tells whether the removal succeeded. */
+export function registerHostThreadRemoval(threadId: string): (isRemoved: boolean) => void {
+  let settle: (isRemoved: boolean) => void = () => undefined
+  const removal = new Promise<boolean>((resolve) => {
+    settle = resolve
+  })
+  update(threadId, { removal })
+  return settle
+}
+
+export function clearPendingHostThreadCreation(threadId: string): void {
+  pending.delete(threadId)
+}
+
+function update(threadId: string, change: Partial<PendingHostThreadCreation>): void {
+  const creation = pending.get(threadId)
+  if (creation) pending.set(threadId, { ...creation, ...change })
+}

@@ -1,0 +1,96 @@
+import { describe, expect, it } from 'vitest'
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import { createTestStore, testThread } from '../app/testStore.ts'
+
+const config: ThreadConfig = { model: 'm1', effort: 'low' }
+
+async function openThread(fields: Partial<Thread> = {}) {
+  const store = await createTestStore({ threads: [testThread('t1', { config, ...fields })] })
+  const report = (reported: ThreadConfig, more = {}) => {
+    store.getState().updateThreadRuntime('t1', {
+      status: 'idle',
+      attention: 'none',
+      canResumeWithConfig: true,
+      config: reported,
+      ...more,
+    })
+    return store.getState().threads[0]?.config
+  }
+  const pendingKeys = () => store.getState().pendingThreadConfigByThreadId.t1?.keys
+  return { actions: store.getState(), report, pendingKeys }
+}
+
+describe('a configuration changed while the agent runs', () => {
+  it("stays over the host's older reports until it was sent", async () => {
+    const { actions, report, pendingKeys } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, effort: 'high' })
+    expect(report({ ...config, mode: 'plan' })).toEqual({ ...config, effort: 'high', mode: 'plan' })
+
+    const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
+    actions.finishThreadConfigSubmission('t1', submission, false)
+    expect(pendingKeys()).toBeUndefined()
+    expect(report({ ...config, effort: 'medium' })).toEqual({ ...config, effort: 'medium' })
+  })
+
+  it('comes back when the host refused it', async () => {
+    const { actions, report } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, effort: 'high' })
+    const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
+    expect(report(config)).toEqual(config)
+    actions.finishThreadConfigSubmission('t1', submission, true)
+    expect(report(config)).toEqual({ ...config, effort: 'high' })
+  })
+
+  it('gives way to what the user chose while it was on its way', async () => {
+    const { actions, report } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, effort: 'high' })
+    const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
+    actions.updateThreadConfig('t1', { ...config, effort: 'max' })
+    actions.finishThreadConfigSubmission('t1', submission, true)
+    expect(report(config)).toEqual({ ...config, effort: 'max' })
+  })
+
+  it('takes along everything that depends on the model', async () => {
+    const { actions, pendingKeys } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, model: 'm2' })
+    expect(pendingKeys()).toEqual([
+      'model',
+      'effort',
+      'contextSize',
+      'fast',
+      'thinking',
+      'workflows',
+      'selectionBinding',
+    ])
+  })
+
+  it('means nothing to another agent', async () => {
+    const { actions, pendingKeys } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, effort: 'high' })
+    const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
+    actions.applyProviderSwitch('t1', { agentKind: 'claude', config, presentationMode: 'gui' })
+    actions.finishThreadConfigSubmission('t1', submission, true)
+    expect(pendingKeys()).toBeUndefined()
+  })
+
+  it('is not kept for terminal threads', async () => {
+    const { actions, pendingKeys, report } = await openThread({ presentationMode: 'terminal' })
+    actions.updateThreadConfig('t1', { ...config, effort: 'high' })
+    expect(pendingKeys()).toBeUndefined()
+    expect(report(config)).toEqual(config)
+  })
+
+  it.each([
+    ['gives up an effort that the session does not offer', ['low', 'medium'], 'low'],
+    ['knows an offered effort by its other spelling', ['low', 'Extra-High'], 'xhigh'],
+  ])('%s', async (_name, offered, effort) => {
+    const { actions, report } = await openThread()
+    actions.updateThreadConfig('t1', { ...config, effort: 'xhigh' })
+    const sessionConfigOptions = [
+      { type: 'select', role: 'model', currentValue: 'm1' },
+      { type: 'select', role: 'effort', values: offered.map((value) => ({ value })) },
+    ]
+    expect(report(config, { sessionConfigOptions })?.effort).toBe(effort)
+  })
+})

@@ -1,0 +1,183 @@
+import { describe, expect, it } from 'vitest'
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { createTestStore, TEST_NOW, testThread } from '../app/testStore.ts'
+import { retainSideChatThread } from '../app/sideChats.ts'
+import {
+  forgetLaunchTracking,
+  holdPendingInput,
+  noteOptimisticUserMessage,
+  pendingGuiLaunches,
+} from './launchTracking.ts'
+import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
+
+const EARLIER = '2026-03-01T11:00:00.000Z'
+const report = (fields: Partial<ThreadRuntimeUpdate>): ThreadRuntimeUpdate => ({
+  status: 'idle',
+  attention: 'none',
+  canResumeWithConfig: false,
+  ...fields,
+})
+const working = (id: string, fields: Partial<Thread> = {}) =>
+  testThread(id, { status: 'working', attention: 'working', activeTurnStartedAt: EARLIER, ...fields })
+
+describe('a message on its way', () => {
+  async function sendTo(threadId: string) {
+    forgetLaunchTracking(threadId)
+    const store = await createTestStore({
+      threads: [working(threadId)],
+      view: { kind: 'thread', panes: [threadId] },
+    })
+    holdPendingInput(threadId)
+    noteOptimisticUserMessage(threadId, 'user-1')
+    return {
+      store,
+      statusAfter: (update: ThreadRuntimeUpdate) => {
+        store.getState().updateThreadRuntime(threadId, update)
+        return store.getState().threads[0]?.status
+      },
+    }
+  }
+
+  it('keeps the thread working against older reports', async () => {
+    const { statusAfter } = await sendTo('t1')
+    expect(statusAfter(report({}))).toBe('working')
+    expect(statusAfter(report({ forceCloseActiveTurn: true }))).toBe('idle')
+  })
+
+  it('has arrived when the host reports the thread busy', async () => {
+    const { statusAfter } = await sendTo('t1')
+    expect(statusAfter(report({ status: 'needs_reply', attention: 'needs_reply' }))).toBe('needs_reply')
+    expect(statusAfter(report({ status: 'working' }))).toBe('working')
+    await sendTo('t2')
+    reconcileSnapshotThread(working('t2'), working('t2'))
+    expect(pendingGuiLaunches('t2').size).toBe(0)
+  })
+
+  it.each([
+    ['a history without the message proves nothing', ['a'], ['a'], false, 'working'],
+    ['an answered message has arrived', ['a', 'user-1', 'b'], ['b'], false, 'idle'],
+    ['an unanswered one may still be', ['a', 'user-1'], ['a'], false, 'working'],
+    ['a complete history that holds it is proof', ['user-1'], [], true, 'idle'],
+  ])('%s', async (_name, items, anchors, runtimeStateCurrent, status) => {
+    await sendTo('t1')
+    const evidence = {
+      runtimeStateCurrent,
+      runtimeItems: items.map((id) => ({ id })),
+      completedTurns: anchors.map((anchorItemId) => ({ anchorItemId })),
+    }
+    expect(reconcileSnapshotThread(working('t1'), testThread('t1'), evidence).status).toBe(status)
+    forgetLaunchTracking('t1')
+  })
+})
+
+describe('a runtime report', () => {
+  it.each([
+    ['a shown thread', { kind: 'thread', panes: ['t1'] }, 'idle'],
+    ['a thread out of sight', { kind: 'home' }, 'finished'],
+  ] as const)('ends the turn of %s', async (_name, view, status) => {
+    const store = await createTestStore({
+      threads: [working('t1')],
+      view: view.kind === 'thread' ? { kind: 'thread', panes: [...view.panes] } : view,
+      runtimeItemIdsByThread: { t1: ['u', 'a'] },
+      runtimeItemsByIdByThread: {
+        t1: {
+          u: { id: 'u', type: 'user_message', state: 'completed', payload: {}, streams: {} },
+          a: { id: 'a', type: 'assistant_message', state: 'completed', payload: {}, streams: {} },
+        },
+      },
+    })
+    store.getState().updateThreadRuntime('t1', report({}))
+    expect(store.getState().threads[0]).toMatchObject({
+      status,
+      lastTurnStartedAt: EARLIER,
+      lastTurnEndedAt: TEST_NOW,
+    })
+    expect(store.getState().threads[0]).not.toHaveProperty('activeTurnStartedAt')
+    expect(store.getState().runtimeCompletedTurnsByThread.t1).toEqual([
+      { startedAt: Date.parse(EARLIER), endedAt: Date.parse(TEST_NOW), anchorItemId: 'a' },
+    ])
+  })
+
+  it('counts a side chat as seen', async () => {
+    const release = retainSideChatThread('side')
+    const store = await createTestStore({ threads: [working('side')] })
+    store.getState().updateThreadRuntime('side', report({}))
+    expect(store.getState().threads[0]?.status).toBe('idle')
+    release()
+  })
+
+  it('of an agent that the thread has left changes nothing', async () => {
+    const store = await createTestStore({ threads: [testThread('t1')] })
+    const before = store.getState()
+    store
+      .getState()
+      .updateThreadRuntime('t1', report({ agentKind: 'claude', config: { model: 'x' }, status: 'error' }))
+    expect(store.getState()).toBe(before)
+  })
+
+  it('of work takes the done mark off, and keeps an old error only while there is one', async () => {
+    const store = await createTestStore({
+      threads: [testThread('t1', { done: true, doneAt: EARLIER, interruptedTurn: { reason: 'restart' } })],
+    })
+    const after = (fields: Partial<ThreadRuntimeUpdate>) => {
+      store.getState().updateThreadRuntime('t1', report(fields))
+      return store.getState().threads[0]
+    }
+    const busy = after({ status: 'working' })
+    expect(busy).toMatchObject({ done: false, updatedAt: TEST_NOW })
+    expect(busy).not.toHaveProperty('doneAt')
+    expect(busy).not.toHaveProperty('interruptedTurn')
+    after({ status: 'error', errorMessage: 'no credit' })
+    expect(after({ status: 'error' })?.errorMessage).toBe('no credit')
+    expect(after({})).not.toHaveProperty('errorMessage')
+  })
+})
+
+describe('the list of threads that the host runs', () => {
+  it('makes the others inactive, but none that it can say nothing about', async () => {
+    const terminal = { presentationMode: 'terminal' } as const
+    const store = await createTestStore({
+      threads: [
+        working('gone', terminal),
+        working('launching', { ...terminal, status: 'launching' }),
+        working('remote', { ...terminal, remoteServerId: 'desk' }),
+        working('server', { threadStatusSource: 'server' }),
+        working('newer', terminal),
+        working('running', terminal),
+      ],
+      runtimeLaunchConfigByThreadId: { gone: { model: 'a' }, newer: { model: 'b' } },
+    })
+    const known = new Set(['gone', 'launching', 'remote', 'server', 'running'])
+    const running = {
+      ...report({ status: 'needs_approval', launchConfig: { model: 'c' } }),
+      threadId: 'running',
+    }
+    store.getState().reconcileRuntimeSnapshots([running], known)
+    expect(store.getState().threads.map(({ status }) => status)).toEqual([
+      'inactive',
+      'launching',
+      'working',
+      'working',
+      'working',
+      'needs_approval',
+    ])
+    expect(store.getState().runtimeLaunchConfigByThreadId).toEqual({
+      newer: { model: 'b' },
+      running: { model: 'c' },
+    })
+  })
+
+  it('leaves alone what a read of one thread does not cover', async () => {
+    const store = await createTestStore({
+      threads: [testThread('t1'), testThread('t2')],
+      runtimeLaunchConfigByThreadId: { t2: { model: 'a' } },
+      threadMentionToolsAvailableByThreadId: { t2: true },
+    })
+    store.getState().reconcileRuntimeSnapshots([{ ...report({}), threadId: 't1' }], new Set(['t1']))
+    expect(store.getState()).toMatchObject({
+      runtimeLaunchConfigByThreadId: { t2: { model: 'a' } },
+      threadMentionToolsAvailableByThreadId: { t2: true },
+    })
+  })
+})

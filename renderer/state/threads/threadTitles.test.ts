@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { makeThreadTitle, promptTitleText, titlePromptFor } from './threadTitles.ts'
+
+it.each([
+  ['the first line with words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],
+  ['nothing for nothing', ' \n', ''],
+  [
+    'whole words',
+    'Please look into why the nightly build takes so long since the last upgrade',
+    'Please look into why the nightly build takes so long since…',
+  ],
+])('makes a title of %s', (_name, prompt, title) => {
+  expect(makeThreadTitle(prompt)).toBe(title)
+})
+
+it('names what a prompt mentions, and leaves out quotes and attachments', () => {
+  const text = promptTitleText('', [
+    { kind: 'text', content: 'Compare ' },
+    { kind: 'file', path: 'src/app/main.ts' },
+    { kind: 'text', content: 'quoted output', selection: true },
+    { kind: 'attachment', path: '/tmp/x.png' },
+  ])
+  expect(text).toBe('Compare main.ts')
+})
+
+const goal = [{ command: '/goal', argumentSubcommands: ['set'], controlArguments: ['clear'] }]
+it.each([
+  ['a plain prompt', 'goal set sail', 'goal set sail'],
+  ["a command's argument", '/goal Ship it', 'Ship it'],
+  ['what follows a subcommand', '/goal set Ship it', 'Ship it'],
+  ['nothing of a mere control', '/goal clear', ''],
+  ['any other command whole', '/review main', '/review main'],
+])('takes for the subject %s', (_name, prompt, subject) => {
+  expect(titlePromptFor(prompt, goal)).toBe(subject)
+})
