@@ -30,7 +30,7 @@ export type AcpRegistryAgent = z.infer<typeof AcpRegistryAgentSchema>
 export const AcpRegistrySchema = lazy(() =>
   z.object({ version: nonEmpty, agents: z.array(AcpRegistryAgentSchema) }),
 )
-export type AcpRegistry = z.infer<typeof AcpRegistrySchema>
+export type AcpRegistryIndex = z.infer<typeof AcpRegistrySchema>
 
 export const AcpInstallationSchema = lazy(() =>
   z.object({

@@ -175,3 +175,8 @@ export function findUsageProvider(id: string): UsageProviderDescriptor | undefin
     providers.find((provider) => provider.id === id) ?? providers.find((provider) => provider.id === base)
   )
 }
+
+/** For ids that no list of providers has a name for. */
+export function providerDisplayLabel(id: string): string {
+  return findUsageProvider(id)?.label ?? id
+}

@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { DeviceControlSchema } from './device.ts'
+
+/* Hosts hand these values to the platform's command-line tools. */
+it.each([
+  [{ type: 'launchApp', applicationId: 'com.example.app_1' }, true],
+  [{ type: 'launchApp', applicationId: '-n' }, false],
+  [{ type: 'launchApp', applicationId: 'com.example; reboot' }, false],
+  [{ type: 'openUrl', url: 'myapp://open/1' }, true],
+  [{ type: 'openUrl', url: '--user 0' }, false],
+  [{ type: 'location', latitude: 91, longitude: 0 }, false],
+])('%j: %s', (control, valid) => {
+  expect(DeviceControlSchema.safeParse(control).success).toBe(valid)
+})
