@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { isRemoteSessionExpiredClose, ReconnectBackoff } from './timings.ts'
+
+it('backs off to the longest delay and starts over once connected', () => {
+  const backoff = new ReconnectBackoff()
+  const ceilings = [1000, 2000, 4000, 8000, 16_000, 20_000, 20_000]
+  for (const ceiling of ceilings) {
+    const delay = backoff.nextDelay()
+    expect(delay).toBeGreaterThanOrEqual(ceiling / 2)
+    expect(delay).toBeLessThanOrEqual(ceiling)
+  }
+  backoff.reset()
+  expect(backoff.nextDelay()).toBeLessThanOrEqual(1000)
+})
+
+it.each([
+  ['a policy violation for any reason', 1008, 'whatever', true],
+  ['the exact reason', 1000, 'Remote access session expired', true],
+  ['a similar reason', 1000, 'Remote access session expired.', false],
+  ['a close without code and reason', undefined, undefined, false],
+])('tells an expired session: %s', (_name, code, reason, expired) => {
+  expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
+})
