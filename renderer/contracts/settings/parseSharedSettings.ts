@@ -40,7 +40,7 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
         (key) => parseMachineKey(key) !== undefined,
       ),
       crews: parseCrewList(stored.crews),
-      wslCrews: mapValues(settings.wslCrews, parseCrewList),
+      wslCrews: isPlainObject(stored.wslCrews) ? mapValues(stored.wslCrews, parseCrewList) : {},
       memory: parseSettingsKeyByKey(
         MemorySettingsSchema.shape,
         DEFAULT_SHARED_SETTINGS.memory,

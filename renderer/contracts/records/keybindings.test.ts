@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import {
+  DEFAULT_KEYBINDINGS,
+  keybindingChordForPlatform,
+  KeybindingsFileSchema,
+  migrateKeybindingsFile,
+} from './keybindings.ts'
+
+it.each([
+  ['quick-composer.toggle', 'Meta+Shift+Space', 'Ctrl+Alt+Space', 'Ctrl+Shift+Space'],
+  ['terminal.toggle', 'Ctrl+`', 'Ctrl+`', 'Ctrl+`'],
+  ['thread.recent.previous', 'Ctrl+Shift+Tab', 'Ctrl+Shift+Tab', 'Ctrl+Shift+Tab'],
+])('binds %s as each platform expects', (command, mac, windows, linux) => {
+  const entry = DEFAULT_KEYBINDINGS.keybindings.find((binding) => binding.command === command)!
+  expect(['darwin', 'win32', 'freebsd'].map((id) => keybindingChordForPlatform(entry, id))).toEqual([
+    mac,
+    windows,
+    linux,
+  ])
+})
+
+it('renames old commands, and returns an up-to-date file itself', () => {
+  const file = KeybindingsFileSchema.parse({
+    keybindings: [{ command: 'thread.search.open', key: 'F1', when: 'hasThread' }, { command: 'find.open' }],
+  })
+  const migrated = migrateKeybindingsFile(file)
+  expect(migrated.keybindings).toEqual([
+    { command: 'palette.open', key: 'F1', when: 'hasThread' },
+    { command: 'find.open' },
+  ])
+  expect(migrateKeybindingsFile(migrated)).toBe(migrated)
+})

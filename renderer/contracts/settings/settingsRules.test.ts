@@ -1,0 +1,87 @@
+import { expect, it } from 'vitest'
+import { parseCustomThemeFile, sanitizeCustomThemes, serializeCustomThemeFile } from './customTheme.ts'
+import {
+  findInstalledPlugin,
+  isPluginSkillEnabled,
+  withPluginEnabled,
+  withPluginInstalled,
+  withPluginSkillEnabled,
+} from './installedPlugins.ts'
+import { normalizePreventSleepWhen } from './preventSleepConditions.ts'
+import { reorderVisibleSubset } from './reorderVisibleSubset.ts'
+import { resolveLaunchMcpServers } from './resolveLaunchMcpServers.ts'
+import { buildSearchConfig } from './searchConfig.ts'
+import { McpServerConfigSchema } from '../records/mcpServer.ts'
+
+const palette = { bg: '#ABC', surface: '#000', fg: '#fff', accent: '#00f', accentFg: '#fff', border: '#333' }
+const theme = { version: 1 as const, label: 'Night', light: palette, dark: palette }
+
+it('reads the theme files that it writes, and no others', () => {
+  const text = serializeCustomThemeFile({ ...theme, id: 'custom:x' } as typeof theme)
+  expect(parseCustomThemeFile(text)).toEqual(theme)
+  expect(parseCustomThemeFile(text.padEnd(32769))).toBeNull()
+  expect(parseCustomThemeFile(text.replace('#ABC', '#ABCDE'))).toBeNull()
+  expect(parseCustomThemeFile('{')).toBeNull()
+})
+
+it('looks at the first 100 themes and keeps each id once', () => {
+  const themes = Array.from({ length: 120 }, (_, index) => ({ ...theme, id: `custom:${index % 99}` }))
+  expect(sanitizeCustomThemes(themes)).toHaveLength(99)
+})
+
+it('lets a project overrule what the search leaves out, but for the repository itself', () => {
+  const { excludePatterns, useIgnoreFiles } = buildSearchConfig({
+    globalUseIgnoreFiles: true,
+    projectUseIgnoreFiles: false,
+    globalExclude: { '**/dist': false, '**/tmp': true },
+    projectExclude: { '**/dist': true, '**/.git': false, '**/build': false },
+  })
+  expect(useIgnoreFiles).toBe(false)
+  expect(excludePatterns.slice(0, 3)).toEqual(['**/.git', '**/node_modules', '**/dist'])
+  expect(excludePatterns).toContain('**/tmp')
+  expect(excludePatterns).not.toContain('**/build')
+})
+
+it.each([
+  [['remote-access', 'working', 'working'] as const, ['working', 'remote-access']],
+  [['working', 'always'] as const, ['always']],
+])('tidies %j', (conditions, tidy) => {
+  expect(normalizePreventSleepWhen(conditions)).toEqual(tidy)
+})
+
+it.each([
+  [0, 2, 'bhca'],
+  [2, 0, 'chab'],
+  [1, 1, 'ahbc'],
+  [-1, 1, 'ahbc'],
+  [3, 0, 'ahbc'],
+])('moves a visible item from %i to %i around hidden ones', (from, to, order) => {
+  expect(reorderVisibleSubset('ahbc'.split(''), 'abc'.split(''), from, to).join('')).toBe(order)
+})
+
+it('starts agents with the servers that are on, the project’s before the user’s', () => {
+  const server = (id: string, name: string, enabled = true) =>
+    McpServerConfigSchema.parse({ id, name, enabled, transport: { type: 'stdio', command: id } })
+  const { mcpServers } = resolveLaunchMcpServers(
+    { mcpServers: [server('a', 'Docs'), server('b', 'off', false), server('c', 'wanted', false)] },
+    { mcpServers: [server('d', 'docs')] },
+    { c: true },
+  )
+  expect(mcpServers.map(({ id }) => id)).toEqual(['d', 'c'])
+})
+
+it('keeps what the user decided about a plugin when it is installed anew', () => {
+  const plugin = { name: 'docs', manifest: { version: '1' }, skills: [{ folder: 'read' }] }
+  const installed = withPluginSkillEnabled(withPluginInstalled({}, plugin), plugin, 'read', false)
+  const updated = withPluginInstalled(installed, { ...plugin, manifest: { version: '2' } })
+  expect(updated.docs).toMatchObject({ version: '2', disabledSkillIds: ['read'] })
+  expect(withPluginInstalled(updated, { ...plugin, manifest: { version: '2' } })).toBe(updated)
+  expect(withPluginEnabled(updated, { name: 'constructor' }, false)).toBe(updated)
+
+  const off = findInstalledPlugin(
+    plugin,
+    { docs: { ...updated.docs!, disabledSkillIds: [] } },
+    { docs: false },
+  )
+  expect(off && isPluginSkillEnabled(plugin, off, 'read')).toBe(false)
+})
