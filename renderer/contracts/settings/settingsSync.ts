@@ -100,7 +100,7 @@ export class SettingsSync {
     this.#revision++
     const document = { ...settings, agentSettings: withoutAgentSecrets(settings.agentSettings) }
     const done = Promise.resolve(document)
-      .then((written) => this.#host()?.setSharedSettings(written))
+      .then((written) => this.#requireHost().setSharedSettings(written))
       .then(
         () => {
           this.#writing = undefined
@@ -114,6 +114,13 @@ export class SettingsSync {
       )
     this.#writing = { settings, done }
     return done
+  }
+
+  /** No host is not an empty one: its defaults would be written over what a later one has stored. */
+  #requireHost(): SettingsHost {
+    const host = this.#host()
+    if (!host) throw new Error('This window has no host that keeps its settings.')
+    return host
   }
 
   /** What was changed again while the write was under way stays. */
@@ -137,7 +144,7 @@ export class SettingsSync {
       do {
         await this.#writing?.done.catch(() => undefined)
         revision = this.#revision
-        document = await this.#host()?.getSharedSettings()
+        document = await this.#requireHost().getSharedSettings()
       } while (revision !== this.#revision)
       this.#receive(parseSharedSettings(document))
       this.#retryMs = FIRST_RETRY_MS
