@@ -71,6 +71,7 @@ export class SettingsSync {
   /** Takes over settings that the host already has. */
   applyHostValues(values: Partial<SharedSettings>): void {
     if (!this.#hydrated) this.#earlyChanges.push(() => values)
+    this.#revision++
     this.#saved = { ...this.#saved, ...values }
     this.#apply(values)
   }
@@ -130,9 +131,7 @@ export class SettingsSync {
   }
 
   #read(): Promise<void> {
-    this.#reading ??= this.#readDocument().finally(() => {
-      this.#reading = undefined
-    })
+    this.#reading ??= this.#readDocument()
     return this.#reading
   }
 
@@ -146,9 +145,12 @@ export class SettingsSync {
         revision = this.#revision
         document = await this.#requireHost().getSharedSettings()
       } while (revision !== this.#revision)
+      this.#reading = undefined
       this.#receive(parseSharedSettings(document))
       this.#retryMs = FIRST_RETRY_MS
     } catch (error) {
+      // Before anyone hears of it: who asks again at once gets a new attempt.
+      this.#reading = undefined
       for (const waiter of this.#waiting.splice(0)) waiter.reject(error)
       this.#retry = setTimeout(() => void this.#read(), this.#retryMs)
       this.#retryMs = Math.min(2 * this.#retryMs, LONGEST_RETRY_MS)
