@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, nonEmpty } from '../kit.ts'
+import { count, lazy, nonEmpty } from '../kit.ts'
 import { CURSOR_PREFIXES } from './names.ts'
 
 /*
@@ -52,9 +52,9 @@ export function decodeThreadListCursor(cursor: string): ThreadListCursor {
   return { order: 'created', id: i, createdAt: c }
 }
 
-const ManualPositionSchema = z.object({ i: nonEmpty, s: z.number() })
-const UpdatedPositionSchema = z.object({ i: nonEmpty, u: nonEmpty })
-const CreatedPositionSchema = z.object({ i: nonEmpty, c: nonEmpty })
+const ManualPositionSchema = lazy(() => z.object({ i: nonEmpty, s: z.number() }))
+const UpdatedPositionSchema = lazy(() => z.object({ i: nonEmpty, u: nonEmpty }))
+const CreatedPositionSchema = lazy(() => z.object({ i: nonEmpty, c: nonEmpty }))
 
 /** Projects are listed in the user's own order only. */
 export type ProjectListCursor = { id: string; sortOrder: number }
@@ -75,7 +75,7 @@ const inventoryPrefix = {
   thread: CURSOR_PREFIXES.threadInventory,
   project: CURSOR_PREFIXES.projectInventory,
 }
-const InventoryPositionSchema = z.object({ i: nonEmpty, f: nonEmpty })
+const InventoryPositionSchema = lazy(() => z.object({ i: nonEmpty, f: nonEmpty }))
 
 export function encodeInventoryCursor(kind: 'thread' | 'project', { id, frontier }: InventoryCursor): string {
   return encodeOpaqueCursor(inventoryPrefix[kind], { i: id, f: frontier })

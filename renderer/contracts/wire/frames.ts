@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text, textUnits } from '../kit.ts'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 import { AgentVisionSnapshotSchema } from '../records/agentVision.ts'
 import {
   BaselineAckSchema,
@@ -27,150 +27,164 @@ export const AgentVisionFrameSchema = AgentVisionSnapshotSchema.extend({
 })
 export type AgentVisionFrame = z.infer<typeof AgentVisionFrameSchema>
 
-export const BrowserMirrorStateSchema = z.object({
-  tabs: z.array(
-    z.object({
-      tabId: nonEmpty,
-      url: text,
-      title: text,
-      faviconUrl: text.optional(),
-      loading: flag,
-      canGoBack: flag,
-      canGoForward: flag,
-    }),
-  ),
-  activeTabId: text.nullable(),
-})
+export const BrowserMirrorStateSchema = lazy(() =>
+  z.object({
+    tabs: z.array(
+      z.object({
+        tabId: nonEmpty,
+        url: text,
+        title: text,
+        faviconUrl: text.optional(),
+        loading: flag,
+        canGoBack: flag,
+        canGoForward: flag,
+      }),
+    ),
+    activeTabId: text.nullable(),
+  }),
+)
 export type BrowserMirrorState = z.infer<typeof BrowserMirrorStateSchema>
 
-export const BrowserFrameMetadataSchema = z.object({
-  deviceWidth: z.number(),
-  deviceHeight: z.number(),
-  pageScaleFactor: z.number(),
-  offsetTop: z.number(),
-  scrollOffsetX: z.number(),
-  scrollOffsetY: z.number(),
-})
+export const BrowserFrameMetadataSchema = lazy(() =>
+  z.object({
+    deviceWidth: z.number(),
+    deviceHeight: z.number(),
+    pageScaleFactor: z.number(),
+    offsetTop: z.number(),
+    scrollOffsetX: z.number(),
+    scrollOffsetY: z.number(),
+  }),
+)
 export type BrowserFrameMetadata = z.infer<typeof BrowserFrameMetadataSchema>
 
-export const BrowserMirrorStatusSchema = z.object({
-  status: z.enum(['starting', 'active', 'unavailable']),
-  tabId: text.nullable(),
-  reason: text.optional(),
-})
+export const BrowserMirrorStatusSchema = lazy(() =>
+  z.object({
+    status: z.enum(['starting', 'active', 'unavailable']),
+    tabId: text.nullable(),
+    reason: text.optional(),
+  }),
+)
 export type BrowserMirrorStatus = z.infer<typeof BrowserMirrorStatusSchema>
 
 const sequence = z.int().positive()
 const space = EventSpaceSchema.optional()
 
-export const HostSocketFrameSchema = z.discriminatedUnion('type', [
-  AgentVisionFrameSchema,
-  /** Sequence numbers of different epochs are not comparable. */
-  z.object({ type: z.literal('ready'), seq: count, epoch: text.optional() }),
-  z.object({
-    type: z.literal('event'),
-    seq: sequence,
-    space,
-    event: z.unknown(),
-    /** Threads whose runtime events the host left out of this event: their runtime is stale from here on. */
-    omittedRuntimeThreadIds: z.array(nonEmpty).optional(),
-  }),
-  z.object({ type: z.literal('resync-required'), seq: count, space, reason: nonEmpty }),
-  z.object({
-    type: z.literal('pong'),
-    id: nonEmpty.optional(),
-    sentAt: z.number().optional(),
-    receivedAt: z.number(),
-  }),
-  z.object({ type: z.literal('browser-state'), state: BrowserMirrorStateSchema }),
-  /** `data` is a JPEG image in base64. */
-  z.object({
-    type: z.literal('browser-frame'),
-    tabId: nonEmpty,
-    data: nonEmpty,
-    metadata: BrowserFrameMetadataSchema,
-  }),
-  z.object({ type: z.literal('browser-mirror-status'), status: BrowserMirrorStatusSchema }),
-  z
-    .object({
-      type: z.literal('terminal-output'),
+export const HostSocketFrameSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    AgentVisionFrameSchema,
+    /** Sequence numbers of different epochs are not comparable. */
+    z.object({ type: z.literal('ready'), seq: count, epoch: text.optional() }),
+    z.object({
+      type: z.literal('event'),
+      seq: sequence,
+      space,
+      event: z.unknown(),
+      /** Threads whose runtime events the host left out of this event: their runtime is stale from here on. */
+      omittedRuntimeThreadIds: z.array(nonEmpty).optional(),
+    }),
+    z.object({ type: z.literal('resync-required'), seq: count, space, reason: nonEmpty }),
+    z.object({
+      type: z.literal('pong'),
+      id: nonEmpty.optional(),
+      sentAt: z.number().optional(),
+      receivedAt: z.number(),
+    }),
+    z.object({ type: z.literal('browser-state'), state: BrowserMirrorStateSchema }),
+    /** `data` is a JPEG image in base64. */
+    z.object({
+      type: z.literal('browser-frame'),
+      tabId: nonEmpty,
+      data: nonEmpty,
+      metadata: BrowserFrameMetadataSchema,
+    }),
+    z.object({ type: z.literal('browser-mirror-status'), status: BrowserMirrorStatusSchema }),
+    z
+      .object({
+        type: z.literal('terminal-output'),
+        id: nonEmpty,
+        data: text,
+        cursorSync: OutputCursorSchema.optional(),
+      })
+      .refine(
+        ({ data, cursorSync }) => !cursorSync || cursorSync.toCursor - cursorSync.fromCursor === data.length,
+        'the cursors must span the data',
+      ),
+    z.object({
+      type: z.literal('terminal-watch-result'),
       id: nonEmpty,
-      data: text,
-      cursorSync: OutputCursorSchema.optional(),
-    })
-    .refine(
-      ({ data, cursorSync }) => !cursorSync || cursorSync.toCursor - cursorSync.fromCursor === data.length,
-      'the cursors must span the data',
-    ),
-  z.object({
-    type: z.literal('terminal-watch-result'),
-    id: nonEmpty,
-    cursorSync: z.object({ version: z.literal(1), watchId: nonEmpty, result: TerminalWatchResultSchema }),
-  }),
-  z.object({
-    type: z.literal('terminal-watch-baseline-chunk'),
-    id: nonEmpty,
-    cursorSync: BaselineChunkSchema,
-  }),
-  z.object({ type: z.literal('desktop-event'), seq: sequence, space, event: z.unknown() }),
-])
+      cursorSync: z.object({ version: z.literal(1), watchId: nonEmpty, result: TerminalWatchResultSchema }),
+    }),
+    z.object({
+      type: z.literal('terminal-watch-baseline-chunk'),
+      id: nonEmpty,
+      cursorSync: BaselineChunkSchema,
+    }),
+    z.object({ type: z.literal('desktop-event'), seq: sequence, space, event: z.unknown() }),
+  ]),
+)
 export type HostSocketFrame = z.infer<typeof HostSocketFrameSchema>
 export type HostSocketFrameOf<T extends HostSocketFrame['type']> = Extract<HostSocketFrame, { type: T }>
 
-export const BrowserInputSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('tap'), x: z.number(), y: z.number() }),
-  z.object({
-    kind: z.literal('scroll'),
-    x: z.number(),
-    y: z.number(),
-    deltaX: z.number(),
-    deltaY: z.number(),
-  }),
-  z.object({ kind: z.literal('insert-text'), text: textUnits(1, 1024) }),
-  z.object({
-    kind: z.literal('key'),
-    key: z.enum([
-      'enter',
-      'backspace',
-      'tab',
-      'escape',
-      'arrow-up',
-      'arrow-down',
-      'arrow-left',
-      'arrow-right',
-    ]),
-  }),
-])
+export const BrowserInputSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('tap'), x: z.number(), y: z.number() }),
+    z.object({
+      kind: z.literal('scroll'),
+      x: z.number(),
+      y: z.number(),
+      deltaX: z.number(),
+      deltaY: z.number(),
+    }),
+    z.object({ kind: z.literal('insert-text'), text: textUnits(1, 1024) }),
+    z.object({
+      kind: z.literal('key'),
+      key: z.enum([
+        'enter',
+        'backspace',
+        'tab',
+        'escape',
+        'arrow-up',
+        'arrow-down',
+        'arrow-left',
+        'arrow-right',
+      ]),
+    }),
+  ]),
+)
 export type BrowserInput = z.infer<typeof BrowserInputSchema>
 
-export const GitStateInterestSchema = z.object({ projectId: nonEmpty, worktreePath: nonEmpty.optional() })
+export const GitStateInterestSchema = lazy(() =>
+  z.object({ projectId: nonEmpty, worktreePath: nonEmpty.optional() }),
+)
 export type GitStateInterest = z.infer<typeof GitStateInterestSchema>
 
 const watchId = textUnits(1, 128)
 
 /** What a host accepts. Clients keep within these limits by themselves and don't check what they send. */
-export const HostSocketClientMessageSchema = z.discriminatedUnion('type', [
-  z.object({
-    type: z.literal('agent-vision-watch'),
-    version: z.literal(1),
-    threadId: textUnits(1, 256),
-    watchId,
-  }),
-  z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
-  z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-  z.object({ type: z.literal('browser-watch') }),
-  z.object({ type: z.literal('browser-unwatch') }),
-  z.object({ type: z.literal('browser-input'), input: BrowserInputSchema }),
-  z.object({
-    type: z.literal('terminal-watch'),
-    id: nonEmpty,
-    cursorSync: TerminalWatchRequestSchema.optional(),
-  }),
-  z.object({ type: z.literal('terminal-unwatch'), id: nonEmpty }),
-  z.object({ type: z.literal('terminal-watch-baseline-ack'), id: nonEmpty, cursorSync: BaselineAckSchema }),
-  z.object({ type: z.literal('git-state-interests'), interests: z.array(GitStateInterestSchema).max(500) }),
-  z.object({ type: z.literal('thread-item-interests'), threadIds: z.array(nonEmpty).max(200) }),
-])
+export const HostSocketClientMessageSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    z.object({
+      type: z.literal('agent-vision-watch'),
+      version: z.literal(1),
+      threadId: textUnits(1, 256),
+      watchId,
+    }),
+    z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
+    z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
+    z.object({ type: z.literal('browser-watch') }),
+    z.object({ type: z.literal('browser-unwatch') }),
+    z.object({ type: z.literal('browser-input'), input: BrowserInputSchema }),
+    z.object({
+      type: z.literal('terminal-watch'),
+      id: nonEmpty,
+      cursorSync: TerminalWatchRequestSchema.optional(),
+    }),
+    z.object({ type: z.literal('terminal-unwatch'), id: nonEmpty }),
+    z.object({ type: z.literal('terminal-watch-baseline-ack'), id: nonEmpty, cursorSync: BaselineAckSchema }),
+    z.object({ type: z.literal('git-state-interests'), interests: z.array(GitStateInterestSchema).max(500) }),
+    z.object({ type: z.literal('thread-item-interests'), threadIds: z.array(nonEmpty).max(200) }),
+  ]),
+)
 export type HostSocketClientMessage = z.infer<typeof HostSocketClientMessageSchema>
 
 /** Nothing for a text that is no valid frame; receivers drop it and keep the socket open. */

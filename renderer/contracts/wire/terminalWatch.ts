@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text } from '../kit.ts'
+import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
 
 /*
  * What watching a terminal puts on the event socket. A cursor is a position in the output of one terminal,
@@ -43,53 +43,60 @@ export const TerminalWatchErrorSchema = z.object({
 })
 export type TerminalWatchError = z.infer<typeof TerminalWatchErrorSchema>
 
-export const TerminalWatchResultSchema = z.discriminatedUnion('status', [
-  TerminalSnapshotSchema,
-  TerminalWatchErrorSchema,
-])
+export const TerminalWatchResultSchema = lazy(() =>
+  z.discriminatedUnion('status', [TerminalSnapshotSchema, TerminalWatchErrorSchema]),
+)
 export type TerminalWatchResult = z.infer<typeof TerminalWatchResultSchema>
 
-export const OutputCursorSchema = z.object({
-  watchId: nonEmpty,
-  generation: z.number(),
-  fromCursor: count,
-  toCursor: count,
-  terminalColumns: z.number().optional(),
-})
+export const OutputCursorSchema = lazy(() =>
+  z.object({
+    watchId: nonEmpty,
+    generation: z.number(),
+    fromCursor: count,
+    toCursor: count,
+    terminalColumns: z.number().optional(),
+  }),
+)
 export type OutputCursor = z.infer<typeof OutputCursorSchema>
 
-export const BaselineChunkSchema = z.object({
-  watchId: nonEmpty,
-  generation: z.number(),
-  fromCursor: count,
-  toCursor: count,
-  data: text,
-  chunkIndex: count,
-  chunkCount: z.int().positive(),
-  /** The chunks continue the cached output that the client offered to resume from. */
-  resumeServed: flag,
-  terminalColumns: z.number().optional(),
-  processState: TerminalProcessStateSchema,
-  terminalSize: TerminalSizeSchema.nullable(),
-})
+export const BaselineChunkSchema = lazy(() =>
+  z.object({
+    watchId: nonEmpty,
+    generation: z.number(),
+    fromCursor: count,
+    toCursor: count,
+    data: text,
+    chunkIndex: count,
+    chunkCount: z.int().positive(),
+    /** The chunks continue the cached output that the client offered to resume from. */
+    resumeServed: flag,
+    terminalColumns: z.number().optional(),
+    processState: TerminalProcessStateSchema,
+    terminalSize: TerminalSizeSchema.nullable(),
+  }),
+)
 export type BaselineChunk = z.infer<typeof BaselineChunkSchema>
 
 /** Version 1 asks for the whole baseline in one message, version 2 for acknowledged chunks. */
-export const TerminalWatchRequestSchema = z.discriminatedUnion('version', [
-  z.object({ version: z.literal(1), watchId: nonEmpty }),
+export const TerminalWatchRequestSchema = lazy(() =>
+  z.discriminatedUnion('version', [
+    z.object({ version: z.literal(1), watchId: nonEmpty }),
+    z.object({
+      version: z.literal(2),
+      watchId: nonEmpty,
+      maxChunkBytes: z.int().positive(),
+      maxWindowBytes: z.int().positive(),
+      resume: z.object({ generation: z.number(), cursor: count }).optional(),
+    }),
+  ]),
+)
+export type TerminalWatchRequest = z.infer<typeof TerminalWatchRequestSchema>
+
+export const BaselineAckSchema = lazy(() =>
   z.object({
     version: z.literal(2),
     watchId: nonEmpty,
-    maxChunkBytes: z.int().positive(),
-    maxWindowBytes: z.int().positive(),
-    resume: z.object({ generation: z.number(), cursor: count }).optional(),
+    throughCursor: count,
   }),
-])
-export type TerminalWatchRequest = z.infer<typeof TerminalWatchRequestSchema>
-
-export const BaselineAckSchema = z.object({
-  version: z.literal(2),
-  watchId: nonEmpty,
-  throughCursor: count,
-})
+)
 export type BaselineAck = z.infer<typeof BaselineAckSchema>
