@@ -1,5 +1,22 @@
+import * as z from 'zod'
 import { expect, it } from 'vitest'
-import { textUnits } from './kit.ts'
+import { lazy, textUnits } from './kit.ts'
+
 it('counts UTF-16 units', () => {
   expect(textUnits(1, 1).safeParse('😀').success).toBe(false)
+})
+
+it('builds a lazy record on first use, once, and lets it stand for the record', () => {
+  let built = 0
+  const Point = lazy(() => {
+    built++
+    return z.object({ kind: z.literal('point'), x: z.number() })
+  })
+  const Named = lazy(() => Point.extend({ name: z.string().default('') }))
+  const Shape = lazy(() => z.discriminatedUnion('kind', [Point, z.object({ kind: z.literal('none') })]))
+  expect(built).toBe(0)
+  expect(Named.parse({ kind: 'point', x: 1 })).toEqual({ kind: 'point', x: 1, name: '' })
+  expect(z.array(Shape).safeParse([{ kind: 'point', x: 1 }, { kind: 'none' }]).success).toBe(true)
+  expect(Shape.safeParse({ kind: 'point' }).success).toBe(false)
+  expect(built).toBe(1)
 })

@@ -35,7 +35,17 @@ export function textUnits(min: number, max = Number.POSITIVE_INFINITY) {
     )
 }
 
-/** Delays building a record until something is checked with it: most windows use few of them. */
-export function lazy<T extends z.ZodType>(build: () => T): z.ZodLazy<T> {
-  return z.lazy(build)
+/**
+ * Delays building a record until something is checked with it: most windows use few of them, and building them all
+ * would be felt at start. The result stands for the record everywhere but in the record's own definition (a record
+ * that contains itself needs `z.lazy`).
+ */
+export function lazy<Schema extends z.ZodType>(build: () => Schema): Schema {
+  return new Proxy<Pending>({ build }, onFirstUse) as unknown as Schema
+}
+
+type Pending = { build: () => z.ZodType; schema?: z.ZodType }
+const onFirstUse: ProxyHandler<Pending> = {
+  get: (pending, member) => Reflect.get((pending.schema ??= pending.build()), member),
+  has: (pending, member) => member in (pending.schema ??= pending.build()),
 }

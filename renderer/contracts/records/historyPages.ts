@@ -64,14 +64,12 @@ export type BoundedHistoryPage = z.infer<typeof BoundedHistoryPageSchema>
 
 /** Instead of a page that the client holds already. */
 export const UnchangedHistoryPageSchema = lazy(() =>
-  BoundedHistoryPageSchema.unwrap()
-    .partial()
-    .extend({
-      reads,
-      thread: ThreadSchema,
-      snapshotSeq: count,
-      historyCache: z.looseObject({ unchanged: z.literal(true), revision: nonEmpty }),
-    }),
+  BoundedHistoryPageSchema.partial().extend({
+    reads,
+    thread: ThreadSchema,
+    snapshotSeq: count,
+    historyCache: z.looseObject({ unchanged: z.literal(true), revision: nonEmpty }),
+  }),
 )
 
 export const CompletedTurnsPageSchema = lazy(() =>

@@ -26,7 +26,7 @@ export const ManagedEnvironmentSchema = lazy(() =>
 export type ManagedEnvironment = z.infer<typeof ManagedEnvironmentSchema>
 
 const settings = () => {
-  const { label, target, port } = SshConnectionSchema.unwrap().shape
+  const { label, target, port } = SshConnectionSchema.shape
   return { label, target, port: port.nullable(), credentialRef: nonEmpty.nullish() }
 }
 

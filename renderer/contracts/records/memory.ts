@@ -74,7 +74,7 @@ export const MemoryCommandSchema = lazy(() => {
     z.object({ action: z.literal('suggestions'), projectId }),
     z.object({
       action: z.literal('suggestion'),
-      ...SkillSuggestionSchema.unwrap().omit({ why: true }).shape,
+      ...SkillSuggestionSchema.omit({ why: true }).shape,
       decision: z.enum(['approve', 'dismiss']),
     }),
     z.object({ action: z.literal('sync-export'), projectRepoKeys }),

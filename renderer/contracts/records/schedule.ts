@@ -97,7 +97,7 @@ const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
  */
 export function normalizeScheduleAutomation(stored: unknown): ScheduleAutomation {
   if (typeof stored !== 'object' || stored === null) return DEFAULT_SCHEDULE_AUTOMATION
-  const { shape } = ScheduleAutomationSchema.unwrap()
+  const { shape } = ScheduleAutomationSchema
   const automation: Record<string, unknown> = { ...DEFAULT_SCHEDULE_AUTOMATION }
   for (const [member, schema] of Object.entries(shape)) {
     const parsed = schema.safeParse((stored as Record<string, unknown>)[member])
