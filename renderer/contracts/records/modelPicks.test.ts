@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { CrossagentSelectionUsageSchema, ModelPickSchema, RoutingOverrideSchema } from './modelPicks.ts'
+
+const model = { agentKind: 'claude', modelId: 'm' }
+const override = { tags: ['ui'], agentKind: 'claude', updatedAt: 0 }
+
+it('reads picks from before there were two modes', () => {
+  expect(ModelPickSchema.parse(model).presentationMode).toBe('terminal')
+})
+
+it.each([
+  ['a selection never used', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
+  ['an override for no task', RoutingOverrideSchema, { ...override, tags: [] }],
+  ['six tags', RoutingOverrideSchema, { ...override, tags: Array(6).fill('a') }],
+  ['a tag of 33 characters', RoutingOverrideSchema, { ...override, tags: ['a'.repeat(33)] }],
+  [
+    'four fallbacks',
+    RoutingOverrideSchema,
+    { ...override, fallbacks: Array(4).fill({ agentKind: 'codex' }) },
+  ],
+])('refuses %s', (_name, schema, value) => {
+  expect(schema.safeParse(value).success).toBe(false)
+})
