@@ -7,7 +7,8 @@ export function abortFailure(signal?: AbortSignal): Error {
 }
 
 /** Settles with the work, or fails as soon as the signal aborts, also when the work itself ignores the signal. */
-export async function orAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+export async function orAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  if (!signal) return work
   let giveUp = () => {}
   const aborted = new Promise<never>((_resolve, reject) => {
     giveUp = () => reject(abortFailure(signal))

@@ -18,14 +18,12 @@ import { parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
 import { RemoteRequestScheduler } from './scheduler.ts'
 import { refreshTokensOnce, type RefreshOutcome, type TokenLifecycle } from './tokenRefresh.ts'
 
-export type RequestBytes = Uint8Array<ArrayBuffer>
-
 export type HostFetch = (
   url: string,
   init: {
     method: string
     headers: Record<string, string>
-    body?: string | RequestBytes
+    body?: string | Uint8Array
     signal?: AbortSignal
     /** The certificate to insist on, for an exchange that can check it. */
     certFingerprint: string | null
@@ -52,7 +50,7 @@ export type RemoteRequestOptions = {
   signal?: AbortSignal
   body?: unknown
   /** Sent as it is, when there is no `body`. */
-  rawBody?: RequestBytes
+  rawBody?: Uint8Array
   headers?: Record<string, string>
   /** The request changes the host's state, so a lost answer leaves the outcome open. */
   mutation?: boolean
@@ -209,7 +207,7 @@ export class HostRequests extends CertPinnedEndpoint {
   protected async renewAuthorization(
     refused: string | undefined,
     mayRefresh: boolean,
-    signal: AbortSignal,
+    signal?: AbortSignal,
   ): Promise<boolean> {
     let refreshFailure: unknown = null
     if (mayRefresh && this.tokenLifecycle?.refreshToken?.()) {
@@ -218,7 +216,7 @@ export class HostRequests extends CertPinnedEndpoint {
       try {
         if (await orAborted(this.refreshTokens(), signal)) return true
       } catch (error) {
-        if (signal.aborted) throw error
+        if (signal?.aborted) throw error
         refreshFailure = error
       }
     }
@@ -250,7 +248,7 @@ export class HostRequests extends CertPinnedEndpoint {
 
   async #sendOnce(
     path: string,
-    request: { method: string; headers: Record<string, string>; body: string | RequestBytes | undefined },
+    request: { method: string; headers: Record<string, string>; body: string | Uint8Array | undefined },
     call: RequestCall,
   ): Promise<Attempt> {
     this.syncAccessToken()
@@ -262,9 +260,8 @@ export class HostRequests extends CertPinnedEndpoint {
     const certFingerprint = this.pinnedCertFingerprint ?? null
     call.retryAfterMs = undefined
     call.dispatched = true
-    const response = await orAborted(
+    const response = await call.wait(
       this.fetchImpl(url, { ...request, headers, signal: call.signal, certFingerprint }),
-      call.signal,
     )
     if (response.status === 304) {
       if (!known) {
@@ -274,7 +271,7 @@ export class HostRequests extends CertPinnedEndpoint {
       this.onRequestSuccess?.()
       return { kind: 'value', value: known.value }
     }
-    const bytes = await orAborted(readBodyWithLimit(response, this.maxResponseBodyBytes), call.signal)
+    const bytes = await call.wait(readBodyWithLimit(response, this.maxResponseBodyBytes))
     const value = parseRemoteJsonBody(new TextDecoder().decode(bytes), response)
     if (response.ok) {
       const tag = response.headers.get('etag')
@@ -303,8 +300,9 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 }
 
+/** The type of bodies leaves out bytes in shared memory, which nobody here has. */
 const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
-  fetch(url, { method, headers, body, signal })
+  fetch(url, { method, headers, body: body as BodyInit | undefined, signal })
 
 function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))

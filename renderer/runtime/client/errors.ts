@@ -103,9 +103,14 @@ export function isTransientHostError(error: unknown): boolean {
   )
 }
 
+/** Set on refusals of a host that is reached through another one: `parent` when it was that other one. */
+export const AUTHORITY_HEADER = 'x-quorvane-environment-auth-authority'
+
 /** Given the failure of a token refresh: the host refused the refresh token, so only pairing again helps. */
 export function isRefusedRefreshGrant(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError)) return false
+  // The host itself never saw the token, which is still good.
+  if (error.responseEvidence?.[AUTHORITY_HEADER] === 'parent') return false
   return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'
 }
 

@@ -1,3 +1,4 @@
+import { orAborted } from './abort.ts'
 import { cancelledError, RemoteRequestError } from './errors.ts'
 
 /** The life of one request: its time limit, its caller's wish to stop, and how far it got. */
@@ -27,6 +28,11 @@ export class RequestCall {
       controller.abort(callerSignal?.reason)
     }
     callerSignal?.addEventListener('abort', this.#cancel, { once: true })
+  }
+
+  /** Waits for a part of the request, but never beyond the end of the call. */
+  wait<T>(work: Promise<T>): Promise<T> {
+    return orAborted(work, this.signal)
   }
 
   hasTimeFor(delayMs: number): boolean {

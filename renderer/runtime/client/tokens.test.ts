@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { TokenGrant } from '../../contracts/records/tokenGrant.ts'
-import { isRefusedRefreshGrant } from './errors.ts'
+import { AUTHORITY_HEADER, isRefusedRefreshGrant, RemoteRequestError } from './errors.ts'
 import { startTestHost, routes, type TestHandler } from './testHost.ts'
 import type { TokenLifecycle } from './tokenRefresh.ts'
 import { HostSession } from './tokens.ts'
@@ -71,6 +71,13 @@ test.each([
   expect(host.requests).toHaveLength(requests)
   expect(tokenLifecycle.onUnauthorized).toHaveBeenCalledOnce()
   expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(refused)
+})
+
+test('a refresh that a parent host refused says nothing about the refresh token', () => {
+  const refusal = (responseEvidence?: Record<string, string>) =>
+    new RemoteRequestError('Pair first.', 401, 'unauthorized', { responseEvidence })
+  expect(isRefusedRefreshGrant(refusal())).toBe(true)
+  expect(isRefusedRefreshGrant(refusal({ [AUTHORITY_HEADER]: 'parent' }))).toBe(false)
 })
 
 test('a host is found under its former address, and only when the new one is unknown', async () => {

@@ -41,7 +41,7 @@ export class HostSession extends HostRequests {
   readonly #imageTickets = new ImageTickets(IMAGE_TICKET_LIFETIME_MS, (path) => this.imageTicket(path))
 
   async environment(
-    options: { timeoutMs?: number } = {},
+    options: { timeoutMs?: number; signal?: AbortSignal } = {},
   ): Promise<HostEnvironmentDescriptor & { auth: { scopes: Scope[] } }> {
     const answer = await this.requestJson(DISCOVERY_PATH, options).catch((error: unknown) => {
       if (error instanceof RemoteRequestError && error.status === 404) {

@@ -1,0 +1,238 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../contracts/kit.ts'
+import {
+  HostPortsSchema,
+  PortForwardEntrySchema,
+  StartedPortForwardSchema,
+  type HostPorts,
+  type PortForwardEntry,
+  type StartedPortForward,
+} from '../../contracts/records/forwardedPort.ts'
+import {
+  MediaTicketRenewalSchema,
+  MediaTicketSchema,
+  type MediaSourceRequest,
+  type MediaTicket,
+  type MediaTicketRenewal,
+} from '../../contracts/records/mediaTicket.ts'
+import type { PushRegistration } from '../../contracts/records/push.ts'
+import { apiPath, definedOnly, withQuery } from './apiPath.ts'
+import { attachRequestFailureEvidence, RemoteRequestError } from './errors.ts'
+import { HostHistory } from './history.ts'
+import { isOverloadStatus, parseRetryAfter } from './overload.ts'
+import { RequestCall } from './requestCall.ts'
+import { discardBody, readBodyWithLimit } from './responseBody.ts'
+
+export type ImageBytes = { bytes: Uint8Array<ArrayBuffer>; contentType: string }
+
+/** A file of the host as a page can load it. */
+export type MediaSource = MediaTicket & { url: string }
+
+const mediaPath = '/api/files/media'
+const StoredAttachmentSchema = z.looseObject({ path: nonEmpty })
+const PublicKeySchema = z.looseObject({ publicKey: nonEmpty })
+
+/** Moves bytes: images, attachments and files to preview. Also forwarded ports and push messages. */
+export class HostFiles extends HostHistory {
+  /** `path` is a path of the host's API with the image's own path in its query. */
+  async fetchTicketedImageBytes(path: string, signal?: AbortSignal): Promise<ImageBytes> {
+    const url = this.hostUrl(path)
+    const imagePath = url.searchParams.get('path')
+    if (!imagePath) throw new RemoteRequestError('An image path is required.', 400, 'invalid_path')
+    this.syncAccessToken()
+    if (this.accessToken) return this.fetchImageBytesWithBearer(url.href, signal)
+    const ticket = await this.imageTicket(imagePath, signal)
+    if (signal?.aborted) throw imageCancelled()
+    url.searchParams.set('ticket', ticket)
+    return this.#readBytes(url.href, { signal, failure: 'Image request failed.' })
+  }
+
+  async fetchImageBytesWithBearer(url: string, signal?: AbortSignal, isRetry = false): Promise<ImageBytes> {
+    await this.refuseUnexpectedCertificate()
+    if (signal?.aborted) throw imageCancelled()
+    this.syncAccessToken()
+    const headers = this.authorizationHeaders()
+    try {
+      return await this.#readBytes(url, { headers, signal, failure: 'Image request failed.' })
+    } catch (error) {
+      const isUnauthorized = error instanceof RemoteRequestError && error.status === 401
+      if (!isUnauthorized || !(await this.renewAuthorization(headers.authorization, !isRetry, signal)))
+        throw error
+    }
+    return this.fetchImageBytesWithBearer(url, signal, true)
+  }
+
+  /** Answers where the host has put the file, for the prompt that mentions it. */
+  async uploadAttachment(upload: { threadId: string; fileName: string; data: Uint8Array }): Promise<string> {
+    const { threadId, fileName: name, data } = upload
+    const answer = await this.ask({
+      method: 'POST',
+      path: withQuery('/api/files/attachment', { threadId, name }),
+      rawBody: data,
+      headers: { 'content-type': 'application/octet-stream' },
+      record: StoredAttachmentSchema,
+      label: 'attachment upload',
+    })
+    return answer.path
+  }
+
+  async createMediaSource(request: MediaSourceRequest, signal?: AbortSignal): Promise<MediaSource> {
+    const ticket = await this.ask({
+      method: 'POST',
+      path: '/api/files/media-ticket',
+      body: request,
+      signal,
+      record: MediaTicketSchema,
+      label: 'media ticket',
+    })
+    return { ...ticket, url: this.hostUrl(withQuery(mediaPath, { ticket: ticket.ticket })).href }
+  }
+
+  renewMediaSource(ticket: string, signal?: AbortSignal): Promise<MediaTicketRenewal> {
+    return this.#renewTicket('/api/files/media-renew', ticket, 'media renewal', signal)
+  }
+
+  releaseMediaSource(ticket: string): Promise<void> {
+    return this.tell({ path: '/api/files/media-release', body: { ticket } })
+  }
+
+  /** Its ticket is all that the URL needs, so it must not lead anywhere else. */
+  async fetchMediaImageBytes(
+    source: Pick<MediaSource, 'url' | 'contentType'>,
+    signal?: AbortSignal,
+  ): Promise<Uint8Array<ArrayBuffer>> {
+    if (!source.contentType.startsWith('image/')) {
+      throw new RemoteRequestError('Not an image preview.', 415, 'unsupported_media_type')
+    }
+    const url = new URL(source.url)
+    const own = this.hostUrl(mediaPath)
+    if (url.origin !== own.origin || url.pathname !== own.pathname) {
+      throw new RemoteRequestError('Media owner mismatch.', 403, 'invalid_media_owner')
+    }
+    return (await this.#readBytes(url.href, { signal, failure: 'Media image read failed.' })).bytes
+  }
+
+  /** A ticket of this host for media that an environment behind it serves. */
+  environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
+    return this.ask({
+      method: 'POST',
+      path: apiPath`/api/environments/${environmentId}/media-ticket`,
+      body: { childTicket },
+      record: MediaTicketRenewalSchema,
+      label: 'environment media ticket',
+    })
+  }
+
+  renewEnvironmentMediaTicket(
+    environmentId: string,
+    ticket: string,
+    signal?: AbortSignal,
+  ): Promise<MediaTicketRenewal> {
+    const path = apiPath`/api/environments/${environmentId}/media-renew`
+    return this.#renewTicket(path, ticket, 'environment media renewal', signal)
+  }
+
+  releaseEnvironmentMediaTicket(environmentId: string, ticket: string): Promise<void> {
+    return this.tell({ path: apiPath`/api/environments/${environmentId}/media-release`, body: { ticket } })
+  }
+
+  listPorts(): Promise<HostPorts> {
+    return this.ask({ path: '/api/ports', record: HostPortsSchema, label: 'ports' })
+  }
+
+  startPortForward(targetPort: number): Promise<StartedPortForward> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/ports/forward',
+      body: { targetPort },
+      record: StartedPortForwardSchema,
+      label: 'port forward',
+    })
+  }
+
+  async stopPortForward(id: string): Promise<void> {
+    const path = '/api/ports/unforward'
+    await this.ask({ method: 'POST', path, body: { id }, record: z.looseObject({}), label: 'port unforward' })
+  }
+
+  enterPortForward(id: string): Promise<PortForwardEntry> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/ports/enter',
+      body: { id },
+      record: PortForwardEntrySchema,
+      label: 'port entry',
+    })
+  }
+
+  registerPush(registration: PushRegistration): Promise<Record<string, unknown>> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/push/register',
+      body: registration,
+      record: z.looseObject({}),
+      label: 'push registration',
+    })
+  }
+
+  webPushConfig(): Promise<{ publicKey: string }> {
+    return this.ask({ path: '/api/push/config', record: PublicKeySchema, label: 'push configuration' })
+  }
+
+  unregisterPush(deviceId: string, routing?: PushRegistration['routing']): Promise<void> {
+    return this.tell({ path: '/api/push/unregister', body: definedOnly({ deviceId, routing }) })
+  }
+
+  async #renewTicket(
+    path: string,
+    ticket: string,
+    label: string,
+    signal: AbortSignal | undefined,
+  ): Promise<MediaTicketRenewal> {
+    const body = { ticket }
+    const renewal = await this.ask({
+      method: 'POST',
+      path,
+      body,
+      signal,
+      record: MediaTicketRenewalSchema,
+      label,
+    })
+    if (renewal.ticket === ticket) return renewal
+    throw new RemoteRequestError('Media renewal owner mismatch.', 502, 'invalid_media_ticket')
+  }
+
+  /** Reads a whole file as one background request, the wait for its last byte included in the time limit. */
+  async #readBytes(
+    url: string,
+    options: { headers?: Record<string, string>; signal: AbortSignal | undefined; failure: string },
+  ): Promise<ImageBytes> {
+    const call = new RequestCall(this.requestTimeoutMs, options.signal)
+    const { signal } = call
+    const certFingerprint = this.pinnedCertFingerprint ?? null
+    try {
+      return await this.withScheduledSlot('background', signal, async () => {
+        const init = { method: 'GET', headers: options.headers ?? {}, signal, certFingerprint }
+        const response = await call.wait(this.fetchImpl(url, init))
+        if (!response.ok) {
+          if (isOverloadStatus(response.status)) {
+            const pause = parseRetryAfter(response.headers.get('retry-after'))
+            this.requestScheduler.noteOverload(this.requestOrigin, pause)
+          }
+          await discardBody(response)
+          throw new RemoteRequestError(options.failure, response.status, 'request_failed')
+        }
+        const bytes = await call.wait(readBodyWithLimit(response, this.maxResponseBodyBytes))
+        return { bytes, contentType: response.headers.get('content-type') ?? 'application/octet-stream' }
+      })
+    } catch (error) {
+      throw attachRequestFailureEvidence(call.explain(error), true, false)
+    } finally {
+      call.end()
+    }
+  }
+}
+
+function imageCancelled(): RemoteRequestError {
+  return new RemoteRequestError('Image request was cancelled.', 499, 'cancelled')
+}

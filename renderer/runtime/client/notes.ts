@@ -1,0 +1,69 @@
+import * as z from 'zod'
+import {
+  ProjectNotesSaveResultSchema,
+  ProjectNotesSchema,
+  type ProjectNotes,
+  type ProjectNotesSave,
+  type ProjectNotesSaveResult,
+} from '../../contracts/records/projectNotes.ts'
+import { apiPath } from './apiPath.ts'
+import { RemoteRequestError } from './errors.ts'
+import { HostFiles } from './files.ts'
+
+const NotesAnswerSchema = z.looseObject({
+  notes: ProjectNotesSchema.nullable(),
+  guardedWrites: z.number().optional(),
+})
+const SaveAnswerSchema = z.looseObject({ result: ProjectNotesSaveResultSchema.optional() })
+
+type GuardedSave = Extract<ProjectNotesSave, { replacement: unknown }>
+
+/** A project's notes, saved only over the revision that the writer has seen. */
+export class HostNotes extends HostFiles {
+  /** Projects whose host doesn't know revisions: it compares nothing but times. */
+  readonly #legacyProjects = new Set<string>()
+
+  /** Null while the project has no notes. */
+  async projectNotes(projectId: string): Promise<ProjectNotes | null> {
+    const path = apiPath`/api/projects/${projectId}/notes`
+    const { notes, guardedWrites } = await this.ask({
+      path,
+      record: NotesAnswerSchema,
+      label: 'project notes',
+    })
+    if (guardedWrites === 1) this.#legacyProjects.delete(projectId)
+    else this.#legacyProjects.add(projectId)
+    return notes
+  }
+
+  /** Answers nothing for a save in the old form, which hosts don't confirm. */
+  async setProjectNotes(save: ProjectNotesSave): Promise<ProjectNotesSaveResult | undefined> {
+    const { projectId, ...body } = save
+    const path = apiPath`/api/projects/${projectId}/notes`
+    if (!('replacement' in save)) {
+      await this.tell({ path, body })
+      return undefined
+    }
+    if (this.#legacyProjects.has(projectId)) return this.#saveWithoutRevision(path, save)
+
+    const request = { method: 'POST', path, body, label: 'project notes save' } as const
+    const { result } = await this.ask({ ...request, record: SaveAnswerSchema })
+    if (result && (result.notes === null || result.notes.projectId === projectId)) return result
+    throw new Error('The host did not confirm the guarded Notes save.')
+  }
+
+  async #saveWithoutRevision(
+    path: string,
+    { projectId, replacement }: GuardedSave,
+  ): Promise<ProjectNotesSaveResult> {
+    const saved = { ...replacement, updatedAt: new Date().toISOString() }
+    try {
+      await this.tell({ path, body: saved })
+      return { status: 'saved', notes: { projectId, ...saved } }
+    } catch (error) {
+      const isConflict = error instanceof RemoteRequestError && error.code === 'project_notes_conflict'
+      if (!isConflict) throw error
+      return { status: 'conflict', notes: await this.projectNotes(projectId) }
+    }
+  }
+}

@@ -1,0 +1,205 @@
+import * as z from 'zod'
+import {
+  AgentProfilesAnswerSchema,
+  type AgentProfileCommand,
+  type AgentProfilesAnswer,
+} from '../../contracts/records/agentProfileCommand.ts'
+import { AgentVisionSnapshotSchema, type AgentVisionSnapshot } from '../../contracts/records/agentVision.ts'
+import {
+  DEFAULT_HOST_CAPABILITIES,
+  HostCapabilitiesSchema,
+  type HostCapabilities,
+} from '../../contracts/records/hostCapabilities.ts'
+import { HostUpdateStateSchema, type HostUpdateState } from '../../contracts/records/hostUpdate.ts'
+import type { McpServerConfig } from '../../contracts/records/mcpServer.ts'
+import {
+  McpServerOperationResultSchema,
+  McpServersAnswerSchema,
+  type McpServerOperation,
+  type McpServerOperationResultOf,
+  type McpServersCommand,
+} from '../../contracts/records/mcpSettings.ts'
+import type { MemoryCommand } from '../../contracts/records/memory.ts'
+import {
+  MemoryCatalogResultSchema,
+  MemorySyncResultSchema,
+  type MemoryCatalogResult,
+  type MemorySyncResult,
+} from '../../contracts/records/memoryCatalog.ts'
+import {
+  ProfileCoreStatsSchema,
+  ProfileDevicesSchema,
+  ProfileIdentityUpdateSchema,
+  ProfileTokenStatsSchema,
+  type ProfileCoreStats,
+  type ProfileDevices,
+  type ProfileIdentity,
+  type ProfileIdentityUpdate,
+  type ProfileStatsRequest,
+  type ProfileTokenStats,
+} from '../../contracts/records/profile.ts'
+import { ProviderUsageAnswerSchema, type ProviderUsageAnswer } from '../../contracts/records/usageSnapshot.ts'
+import { BrowserMirrorStateSchema, type BrowserMirrorState } from '../../contracts/wire/frames.ts'
+import { apiPath, withQuery } from './apiPath.ts'
+import { RemoteRequestError } from './errors.ts'
+import { HostNotes } from './notes.ts'
+
+export type BrowserCommand =
+  | { kind: 'create-tab'; url?: string }
+  | { kind: 'close-tab' | 'activate-tab' | 'back' | 'forward' | 'reload'; tabId: string }
+  | { kind: 'navigate'; tabId: string; url: string }
+  | { kind: 'move-tab'; tabId: string; targetTabId: string; position: 'before' | 'after' }
+
+const HostDescriptionSchema = z.looseObject({ capabilities: HostCapabilitiesSchema })
+const BrowserAnswerSchema = z.looseObject({ state: BrowserMirrorStateSchema })
+
+/** What a host does besides running threads: it updates itself, meters usage, keeps settings, memory and a profile. */
+export class HostServices extends HostNotes {
+  hostUpdateState(): Promise<HostUpdateState> {
+    return this.ask({ path: '/api/host-update', record: HostUpdateStateSchema, label: 'host update' })
+  }
+
+  checkHostUpdate(): Promise<HostUpdateState> {
+    const path = '/api/host-update/check'
+    return this.ask({ method: 'POST', path, body: {}, record: HostUpdateStateSchema, label: 'host update' })
+  }
+
+  installHostUpdate(): Promise<void> {
+    return this.tell({ path: '/api/host-update/install', body: {} })
+  }
+
+  async describeHost(): Promise<HostCapabilities> {
+    const path = '/api/host/describe'
+    try {
+      return (await this.ask({ path, record: HostDescriptionSchema, label: 'host describe' })).capabilities
+    } catch (error) {
+      if (error instanceof RemoteRequestError && error.status === 404) return DEFAULT_HOST_CAPABILITIES
+      throw error
+    }
+  }
+
+  providerUsage(): Promise<ProviderUsageAnswer> {
+    return this.ask({
+      path: '/api/provider-usage',
+      record: ProviderUsageAnswerSchema,
+      label: 'provider usage',
+    })
+  }
+
+  async browserState(): Promise<BrowserMirrorState> {
+    const path = '/api/browser/state'
+    return (await this.ask({ path, record: BrowserAnswerSchema, label: 'browser state' })).state
+  }
+
+  async browserCommand(command: BrowserCommand): Promise<BrowserMirrorState> {
+    const request = { method: 'POST', path: '/api/browser/command', body: command } as const
+    return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
+  }
+
+  agentVision(threadId: string, preview = true, signal?: AbortSignal): Promise<AgentVisionSnapshot> {
+    const path = withQuery(apiPath`/api/threads/${threadId}/agent-vision`, { preview })
+    return this.ask({ path, signal, record: AgentVisionSnapshotSchema, label: 'agent vision' })
+  }
+
+  async mcpServers(): Promise<McpServerConfig[]> {
+    const path = '/api/settings/mcp-servers'
+    return (await this.ask({ path, record: McpServersAnswerSchema, label: 'MCP settings' })).servers
+  }
+
+  /** Answers the user's servers after the change. */
+  async commandMcpServers(command: McpServersCommand): Promise<McpServerConfig[]> {
+    const request = { method: 'POST', path: '/api/settings/mcp-servers/command', body: command } as const
+    const label = 'MCP settings command'
+    return (await this.ask({ ...request, record: McpServersAnswerSchema, label })).servers
+  }
+
+  async operateMcpServer<Operation extends McpServerOperation>(
+    operation: Operation,
+  ): Promise<McpServerOperationResultOf<Operation>> {
+    const result = await this.ask({
+      method: 'POST',
+      path: '/api/settings/mcp-servers/operation',
+      body: operation,
+      record: McpServerOperationResultSchema,
+      label: 'MCP settings operation',
+    })
+    if (result.kind !== operation.kind) throw new Error('MCP operation response mismatch.')
+    return result as McpServerOperationResultOf<Operation>
+  }
+
+  async agentProfiles(): Promise<AgentProfilesAnswer['profiles']> {
+    const path = '/api/settings/agent-profiles'
+    return (await this.ask({ path, record: AgentProfilesAnswerSchema, label: 'agent profiles' })).profiles
+  }
+
+  commandAgentProfiles(command: AgentProfileCommand): Promise<AgentProfilesAnswer> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/settings/agent-profiles/command',
+      body: command,
+      record: AgentProfilesAnswerSchema,
+      label: 'agent profiles command',
+    })
+  }
+
+  async memoryCatalog(command: MemoryCommand): Promise<MemoryCatalogResult> {
+    const result = await this.ask({
+      method: 'POST',
+      path: '/api/memory/catalog',
+      body: command,
+      record: MemoryCatalogResultSchema,
+      label: 'memory catalog',
+    })
+    if (result.action === command.action) return result
+    throw new Error('Memory catalog response mismatched its request.')
+  }
+
+  /** Gives the host our memory, and takes its own. */
+  memorySync(state: unknown): Promise<MemorySyncResult> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/memory/sync',
+      body: state,
+      record: MemorySyncResultSchema,
+      label: 'memory sync',
+    })
+  }
+
+  profileDevices(): Promise<ProfileDevices> {
+    return this.ask({
+      path: '/api/profile/devices',
+      record: ProfileDevicesSchema,
+      label: 'profile devices',
+    })
+  }
+
+  profileCoreStats(request: ProfileStatsRequest): Promise<ProfileCoreStats> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/profile/core-stats',
+      body: request,
+      record: ProfileCoreStatsSchema,
+      label: 'profile stats',
+    })
+  }
+
+  profileTokenStats(request: ProfileStatsRequest): Promise<ProfileTokenStats> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/profile/token-stats',
+      body: request,
+      record: ProfileTokenStatsSchema,
+      label: 'profile token stats',
+    })
+  }
+
+  setProfileIdentity(identity: ProfileIdentity): Promise<ProfileIdentityUpdate> {
+    return this.ask({
+      method: 'POST',
+      path: '/api/profile/identity',
+      body: identity,
+      record: ProfileIdentityUpdateSchema,
+      label: 'profile identity',
+    })
+  }
+}
