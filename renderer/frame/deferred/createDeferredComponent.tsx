@@ -1,0 +1,37 @@
+import { type ComponentType, use } from 'react'
+
+export type DeferredComponent<Props> = ComponentType<Props> & {
+  /** Loads the screen ahead of time. Resolves once it can render without waiting. */
+  preload: () => Promise<void>
+}
+
+const RETRY_AFTER_MS = 1000
+
+/**
+ * Stands in for a heavy screen whose code is loaded on first use. Until then it suspends: the nearest loading
+ * boundary shows its fallback.
+ */
+export function createDeferredComponent<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): DeferredComponent<Props> {
+  let Loaded: ComponentType<Props> | undefined
+  let loading: Promise<void> | undefined
+
+  const start = async () => {
+    try {
+      Loaded = await load()
+    } catch (error) {
+      // The failure must stay long enough to reach the error boundary; a later render tries again.
+      setTimeout(() => (loading = undefined), RETRY_AFTER_MS)
+      throw error
+    }
+  }
+  const preload = () => (loading ??= start())
+
+  function Deferred(props: Props) {
+    if (!Loaded) use(preload())
+    const Screen = Loaded
+    return Screen && <Screen {...props} />
+  }
+  return Object.assign(Deferred, { preload })
+}

@@ -1,0 +1,129 @@
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { createDeferredComponent } from './createDeferredComponent.tsx'
+import { createPreloadQueue } from './createPreloadQueue.ts'
+
+/*
+ * The heavy screens, which no window loads at start. Render them inside a loading boundary.
+ */
+
+export const DeferredFeedbackDialog = createDeferredComponent(() =>
+  import('../../shell/feedback/FeedbackDialog.tsx').then(({ FeedbackDialog }) => FeedbackDialog),
+)
+export const DeferredThreadForkDialog = createDeferredComponent(() =>
+  import('../../threads/actions/ThreadForkDialog.tsx').then(({ ThreadForkDialog }) => ThreadForkDialog),
+)
+export const DeferredMoveThreadDialog = createDeferredComponent(() =>
+  import('../../threads/actions/MoveThreadDialog.tsx').then(({ MoveThreadDialog }) => MoveThreadDialog),
+)
+export const DeferredDeviceWorkspace = createDeferredComponent(() =>
+  import('../../browser/DeviceWorkspace.tsx').then(({ DeviceWorkspace }) => DeviceWorkspace),
+)
+export const DeferredCommandPalette = createDeferredComponent(() =>
+  import('../../shell/palette/CommandPalette.tsx').then(({ CommandPalette }) => CommandPalette),
+)
+export const DeferredItemMarkdownInner = createDeferredComponent(() =>
+  import('../../timeline/markdown/ItemMarkdownInner.tsx').then(({ ItemMarkdownInner }) => ItemMarkdownInner),
+)
+export const DeferredSettingsOverlay = createDeferredComponent(() =>
+  import('../../settings/SettingsOverlay.tsx').then(({ SettingsOverlay }) => SettingsOverlay),
+)
+export const DeferredProjectSettingsOverlay = createDeferredComponent(() =>
+  import('../../settings/ProjectSettingsOverlay.tsx').then(
+    ({ ProjectSettingsOverlay }) => ProjectSettingsOverlay,
+  ),
+)
+export const DeferredCreateProjectModal = createDeferredComponent(() =>
+  import('../../projects/CreateProjectModal.tsx').then(({ CreateProjectModal }) => CreateProjectModal),
+)
+export const DeferredCloneProjectModal = createDeferredComponent(() =>
+  import('../../projects/CloneProjectModal.tsx').then(({ CloneProjectModal }) => CloneProjectModal),
+)
+export const DeferredAddRemoteFolderModal = createDeferredComponent(() =>
+  import('../../projects/AddRemoteFolderModal.tsx').then(({ AddRemoteFolderModal }) => AddRemoteFolderModal),
+)
+export const DeferredProjectAuxiliaryPanel = createDeferredComponent(() =>
+  import('../../files/ProjectAuxiliaryPanel.tsx').then(({ ProjectAuxiliaryPanel }) => ProjectAuxiliaryPanel),
+)
+export const DeferredMobileWorkspacePage = createDeferredComponent(() =>
+  import('../../shell/phone/MobileWorkspacePage.tsx').then(({ MobileWorkspacePage }) => MobileWorkspacePage),
+)
+export const DeferredDevTerminalPanel = createDeferredComponent(() =>
+  import('../../terminal/DevTerminalPanel.tsx').then(({ DevTerminalPanel }) => DevTerminalPanel),
+)
+export const DeferredBrowserHost = createDeferredComponent(() =>
+  import('../../browser/BrowserHost.tsx').then(({ BrowserHost }) => BrowserHost),
+)
+export const DeferredLoginTerminalOverlay = createDeferredComponent(() =>
+  import('../../terminal/LoginTerminalOverlay.tsx').then(({ LoginTerminalOverlay }) => LoginTerminalOverlay),
+)
+export const DeferredGlobalTerminalPanel = createDeferredComponent(() =>
+  import('../../terminal/GlobalTerminalPanel.tsx').then(({ GlobalTerminalPanel }) => GlobalTerminalPanel),
+)
+export const DeferredFileEditorPanel = createDeferredComponent(() =>
+  import('../../files/FileEditorPanel.tsx').then(({ FileEditorPanel }) => FileEditorPanel),
+)
+export const DeferredFileEditorOverlay = createDeferredComponent(() =>
+  import('../../files/FileEditorOverlay.tsx').then(({ FileEditorOverlay }) => FileEditorOverlay),
+)
+export const DeferredGitReviewPanel = createDeferredComponent(() =>
+  import('../../git/GitReviewPanel.tsx').then(({ GitReviewPanel }) => GitReviewPanel),
+)
+export const DeferredGitReviewOverlay = createDeferredComponent(() =>
+  import('../../git/GitReviewOverlay.tsx').then(({ GitReviewOverlay }) => GitReviewOverlay),
+)
+export const DeferredPullRequestsOverlay = createDeferredComponent(() =>
+  import('../../forge/PullRequestsOverlay.tsx').then(({ PullRequestsOverlay }) => PullRequestsOverlay),
+)
+export const DeferredGitHubActionsView = createDeferredComponent(() =>
+  import('../../forge/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),
+)
+export const DeferredInlineDiffView = createDeferredComponent(() =>
+  import('../../git/InlineDiffView.tsx').then(({ InlineDiffView }) => InlineDiffView),
+)
+
+/** Fonts and glyphs of terminals take the longest to get ready. */
+async function warmTerminal() {
+  if (document.documentElement.dataset.windowKind === 'quickComposer') return
+  const { prewarmTerminalSurface } = await import('../../terminal/prewarmTerminalSurface.ts')
+  await prewarmTerminalSurface()
+}
+
+const startQueue = {
+  desktop: createPreloadQueue([
+    warmTerminal,
+    DeferredDevTerminalPanel.preload,
+    DeferredProjectAuxiliaryPanel.preload,
+    DeferredCommandPalette.preload,
+    DeferredItemMarkdownInner.preload,
+    DeferredSettingsOverlay.preload,
+    DeferredCreateProjectModal.preload,
+    DeferredCloneProjectModal.preload,
+    DeferredAddRemoteFolderModal.preload,
+    DeferredProjectSettingsOverlay.preload,
+    DeferredBrowserHost.preload,
+    DeferredLoginTerminalOverlay.preload,
+    DeferredFileEditorPanel.preload,
+    DeferredFileEditorOverlay.preload,
+    DeferredGitReviewPanel.preload,
+    DeferredGitReviewOverlay.preload,
+    DeferredPullRequestsOverlay.preload,
+    DeferredGitHubActionsView.preload,
+    DeferredInlineDiffView.preload,
+  ]),
+  compact: createPreloadQueue([
+    DeferredMobileWorkspacePage.preload,
+    DeferredItemMarkdownInner.preload,
+    DeferredSettingsOverlay.preload,
+    DeferredProjectSettingsOverlay.preload,
+    DeferredGitReviewPanel.preload,
+    DeferredGitReviewOverlay.preload,
+    DeferredPullRequestsOverlay.preload,
+    DeferredGitHubActionsView.preload,
+    DeferredInlineDiffView.preload,
+  ]),
+}
+
+/** Loads the screens ahead of time, in the order in which a layout needs them. Returns the end of that. */
+export function preloadDeferredFeatures(layout: 'desktop' | 'compact' = 'desktop'): () => void {
+  return startQueue[layout]({ requiresOnline: isBrowserHost() })
+}

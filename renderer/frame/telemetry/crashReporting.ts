@@ -1,0 +1,100 @@
+import type * as Sentry from '@sentry/browser'
+import { readBridge } from '../../runtime/bridge.ts'
+import { classifyErrorCause } from './classifyErrorCause.ts'
+import { componentNamesFromStack } from './componentNamesFromStack.ts'
+import { isCrashReportingAllowed } from './consent.ts'
+import { filterCrashEvent } from './filterCrashEvent.ts'
+
+/** Where an error happened. Each field becomes a tag of the report. */
+export interface CrashFeatureContext {
+  provider?: string
+  presentation?: string
+  runtimeKind?: string
+  featureArea?: string
+}
+
+const UNWANTED_INTEGRATIONS = ['Breadcrumbs', 'CaptureConsole', 'Console', 'HttpContext', 'ReportingObserver']
+
+/** The reporting client, on its way or there. Most hosts don't want reports, so it is loaded only for those that do. */
+let reporting: Promise<typeof Sentry> | undefined
+
+/** Starts reporting where the host asks for it. Consent is tested for every single report. */
+export function initCrashReporting(): boolean {
+  const bridge = readBridge()
+  if (bridge?.sentryEnabled !== true) return false
+  const { appVersion, channel, platform, isDev } = bridge
+  const { shellVersion } = bridge as { shellVersion?: string }
+  reporting = import('@sentry/browser').then((sentry) => {
+    sentry.init({
+      sendClientReports: false,
+      tracesSampleRate: 0,
+      maxBreadcrumbs: 0,
+      beforeBreadcrumb: () => null,
+      beforeSendLog: () => null,
+      beforeSendMetric: () => null,
+      normalizeDepth: 4,
+      dataCollection: {
+        userInfo: false,
+        cookies: false,
+        httpHeaders: false,
+        httpBodies: [],
+        urlQueryParams: false,
+        graphQL: { document: false, variables: false },
+        genAI: { inputs: false, outputs: false },
+        mcp: { inputs: false, outputs: false },
+        databaseQueryData: false,
+        queues: false,
+        stackFrameVariables: false,
+        frameContextLines: 0,
+      } satisfies Sentry.ExhaustiveDataCollection,
+      initialScope: {
+        tags: {
+          'quorvane.app_version': appVersion,
+          'quorvane.channel': channel,
+          'quorvane.shell_version': shellVersion,
+          'quorvane.platform': platform,
+          'quorvane.process': 'renderer',
+        },
+        contexts: { quorvane: { appVersion, channel, isDev, process: 'renderer' } },
+      },
+      integrations: (defaults) => defaults.filter(({ name }) => !UNWANTED_INTEGRATIONS.includes(name)),
+      beforeSend: (event) => (isCrashReportingAllowed() ? filterCrashEvent(event) : null),
+    })
+    return sentry
+  })
+  // Without the client's code there are no reports; the window works all the same.
+  reporting.catch(() => (reporting = undefined))
+  return true
+}
+
+/** The way to report an unexpected error. Nothing leaves without the user's consent. */
+export function captureRendererException(
+  error: unknown,
+  context: CrashFeatureContext = {},
+  componentStack?: string,
+): void {
+  whenReporting((sentry) => {
+    sentry.withScope((scope) => {
+      scope.setTags({ ...featureTags(context), ...classifyErrorCause(error) })
+      const components = componentStack ? componentNamesFromStack(componentStack) : []
+      if (components.length > 0) scope.setContext('quorvane', { components })
+      sentry.captureException(error)
+    })
+  })
+}
+
+/** Says what the window shows from now on; every later report carries it. */
+export function setCrashFeatureContext(context: CrashFeatureContext | null | undefined): void {
+  whenReporting((sentry) => sentry.getCurrentScope().setTags(featureTags(context ?? {})))
+}
+
+function whenReporting(use: (sentry: typeof Sentry) => void) {
+  reporting?.then(use).catch(() => undefined) // A failed report must not become a failure of its own.
+}
+
+const featureTags = ({ provider, presentation, runtimeKind, featureArea }: CrashFeatureContext) => ({
+  'quorvane.provider': provider,
+  'quorvane.presentation': presentation,
+  'quorvane.runtime_kind': runtimeKind,
+  'quorvane.feature_area': featureArea,
+})

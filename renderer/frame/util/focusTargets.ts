@@ -1,0 +1,13 @@
+const CODE_EDITOR = '.monaco-editor'
+const TERMINAL = '.xterm'
+
+/** The given element, or else the one that has the focus. */
+export function resolveFocusTarget(target?: unknown): Element | null {
+  return target instanceof Element ? target : document.activeElement
+}
+
+export const isInCodeEditor = (element: Element | null | undefined): boolean =>
+  Boolean(element?.closest(CODE_EDITOR))
+
+export const isInTerminal = (element: Element | null | undefined): boolean =>
+  Boolean(element?.closest(TERMINAL))

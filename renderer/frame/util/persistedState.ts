@@ -1,0 +1,29 @@
+import type { StoreApi } from 'zustand'
+import { shallow } from 'zustand/shallow'
+import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
+
+type StoredRecord = Record<string, unknown>
+
+const asRecord = (value: unknown): StoredRecord | null =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as StoredRecord) : null
+
+/** Reads what a store has kept in this browser, with or without the envelope of its persistence layer. */
+export function readPersistedState(key: string): StoredRecord | null {
+  const stored = asRecord(readStoredJson(key))
+  return asRecord(stored?.state) ?? stored
+}
+
+/** Keeps a part of a store in this browser from now on. Returns the end of that. */
+export function mirrorStoreToLocalStorage<State>(
+  store: Pick<StoreApi<State>, 'getState' | 'subscribe'>,
+  key: string,
+  select: (state: State) => unknown,
+): () => void {
+  let lastSeen = select(store.getState())
+  return store.subscribe((state) => {
+    const selected = select(state)
+    if (shallow(selected, lastSeen)) return
+    lastSeen = selected
+    writeStoredJson(key, selected)
+  })
+}

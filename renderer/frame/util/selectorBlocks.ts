@@ -1,0 +1,35 @@
+/*
+ * When the user picks an element in the embedded browser, the message carries its selector in a fenced block.
+ */
+
+export const SELECTOR_FENCE_LANGUAGE = 'xv-selector'
+
+export interface SelectorPayload extends Record<string, unknown> {
+  selector: string
+  /** The page the element was picked from. */
+  url?: string
+  /** The attachment's name. */
+  name?: string
+}
+
+const SELECTOR_BLOCK = new RegExp(`\`\`\`${SELECTOR_FENCE_LANGUAGE}\\s*\\n([\\s\\S]*?)\\n\`\`\``, 'g')
+
+export function parseSelectorPayload(text: string): SelectorPayload | null {
+  try {
+    const payload: unknown = JSON.parse(text)
+    if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) return null
+    const { selector } = payload as Partial<SelectorPayload>
+    return typeof selector === 'string' && selector ? (payload as SelectorPayload) : null
+  } catch {
+    return null
+  }
+}
+
+/** The elements that a message carries, in order. Blocks that can't be read are skipped. */
+export function extractSelectorPayloads(message: string): SelectorPayload[] {
+  return [...message.matchAll(SELECTOR_BLOCK)].flatMap(
+    ([, payload = '']) => parseSelectorPayload(payload) ?? [],
+  )
+}
+
+export const stripSelectorBlocks = (message: string): string => message.replace(SELECTOR_BLOCK, '')

@@ -1,0 +1,27 @@
+import { create } from 'zustand'
+import { resolveFocusTarget } from './focusTargets.ts'
+
+interface PaletteState {
+  isOpen: boolean
+  /** What had the focus when the command palette opened: it decides where the palette searches. */
+  originTarget: Element | null
+  open: () => void
+  close: () => void
+  toggle: () => void
+}
+
+export const usePaletteStore = create<PaletteState>()((set, get) => ({
+  isOpen: false,
+  originTarget: null,
+  open() {
+    if (!get().isOpen) set({ isOpen: true, originTarget: resolveFocusTarget() })
+  },
+  close() {
+    const { isOpen, originTarget } = get()
+    if (isOpen || originTarget) set({ isOpen: false, originTarget: null })
+  },
+  toggle() {
+    if (get().isOpen) get().close()
+    else get().open()
+  },
+}))

@@ -1,0 +1,3 @@
+import { notBuiltView } from '../contracts/notBuilt.ts'
+
+export const CreateProjectModal = notBuiltView('dialog for a new project')

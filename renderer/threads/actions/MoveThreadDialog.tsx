@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const MoveThreadDialog = notBuiltView('dialog for moving a thread')
