@@ -34,6 +34,7 @@ import {
   type ByteLimits,
 } from './boundedReads.ts'
 import { RemoteRequestError } from './errors.ts'
+import { checkProjectInventoryFrontier, checkThreadInventoryFrontier } from './inventoryFrontier.ts'
 import { HostSession } from './tokens.ts'
 
 /** `page`: in an order, to show. `inventory`: every row up to a frontier that the first page fixes. */
@@ -178,8 +179,7 @@ export class HostCatalog extends HostSession {
     }
     const result = await continueBounded(this, read, after)
     if (result.negotiation === 'bounded' && mode === 'inventory' && cursor === undefined) {
-      const { threads, nextCursor, inventoryFrontier } = result.page
-      checkInventoryFrontier('thread', threads.length > 0, nextCursor, inventoryFrontier)
+      checkThreadInventoryFrontier(result.page)
     }
     return result
   }
@@ -214,10 +214,7 @@ export class HostCatalog extends HostSession {
       declaredOnly: true,
       signal,
     })
-    if (mode === 'inventory' && cursor === undefined) {
-      const { projects, projectsNextCursor, inventoryFrontier } = page
-      checkInventoryFrontier('project', projects.length > 0, projectsNextCursor, inventoryFrontier)
-    }
+    if (mode === 'inventory' && cursor === undefined) checkProjectInventoryFrontier(page)
     return page
   }
 
@@ -268,34 +265,4 @@ function refuseForeignCursor(kind: 'thread' | 'project', belongs: () => boolean)
     if (!(error instanceof CursorDecodeError)) throw error
   }
   throw new Error(`This bounded ${kind}-list cursor belongs to another mode or order: start a new walk.`)
-}
-
-/** The first page of a walk must fix the frontier that its cursor keeps to. */
-function checkInventoryFrontier(
-  kind: 'thread' | 'project',
-  hasRows: boolean,
-  nextCursor: string | null,
-  frontier: string | undefined,
-): void {
-  if (hasRows && frontier === undefined) {
-    throw new BoundedReadError(
-      'bounded_response_invalid',
-      `The first bounded ${kind} inventory page omitted its inventoryFrontier.`,
-    )
-  }
-  if (nextCursor === null || frontier === undefined) return
-  if (frontierOf(kind, nextCursor) === frontier) return
-  throw new BoundedReadError(
-    'bounded_response_invalid',
-    `The bounded ${kind} inventory cursor frontier disagrees with inventoryFrontier.`,
-  )
-}
-
-function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefined {
-  try {
-    return decodeInventoryCursor(kind, cursor).frontier
-  } catch {
-    // A cursor that can't be read agrees with nothing.
-    return undefined
-  }
 }

@@ -17,7 +17,7 @@ export class CertPinnedEndpoint {
   readonly certFingerprintProbe: CertPinOptions['certFingerprintProbe']
   readonly onCertFingerprintValidated: CertPinOptions['onCertFingerprintValidated']
   readonly transportEnforcesCertPin: boolean
-  #verification: Promise<string | null> | undefined
+  #certFingerprintVerification: Promise<string | null> | undefined
 
   constructor(endpoint: string, options: CertPinOptions) {
     this.endpoint = endpoint
@@ -40,11 +40,11 @@ export class CertPinnedEndpoint {
   async probeCertFingerprint(): Promise<string | null> {
     const probe = this.certFingerprintProbe
     if (!probe) return null
-    this.#verification ??= probe(this.hostUrl('/').href).catch(() => null)
-    const running = this.#verification
+    this.#certFingerprintVerification ??= probe(this.hostUrl('/').href).catch(() => null)
+    const running = this.#certFingerprintVerification
     const found = (await running) || null
-    if (!found && this.#mustShowCertificate() && this.#verification === running) {
-      this.#verification = undefined
+    if (!found && this.#mustShowCertificate() && this.#certFingerprintVerification === running) {
+      this.#certFingerprintVerification = undefined
     }
     return found
   }

@@ -263,6 +263,7 @@ export class HostRequests extends CertPinnedEndpoint {
     const response = await call.wait(
       this.fetchImpl(url, { ...request, headers, signal: call.signal, certFingerprint }),
     )
+    call.retryAfterMs = parseRetryAfter(response.headers.get('retry-after'))
     if (response.status === 304) {
       if (!known) {
         const message = 'Remote request returned 304 without a cached body.'
@@ -283,7 +284,6 @@ export class HostRequests extends CertPinnedEndpoint {
     if (response.status === 401) {
       return { kind: 'unauthorized', sentAuthorization: headers.authorization, error }
     }
-    call.retryAfterMs = parseRetryAfter(response.headers.get('retry-after'))
     throw error
   }
 

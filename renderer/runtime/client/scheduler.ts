@@ -18,9 +18,9 @@ type Bucket = {
   active: Record<RequestLane, number>
   queues: Record<RequestLane, Waiter[]>
   /** The limits in force: halved when the host is overloaded, raised again as requests complete. */
-  maxBulk: number
-  maxBackground: number
-  completionsSinceOverload: number
+  effectiveMaxBulk: number
+  effectiveMaxBackground: number
+  successesSinceThrottle: number
   backgroundPausedUntil: number
   resumeTimer: ReturnType<typeof setTimeout> | undefined
 }
@@ -37,7 +37,7 @@ const minPauseMs = 1_000
 const maxPauseMs = 30_000
 const bulkFloor = 2
 const backgroundFloor = 1
-const completionsPerStepUp = 8
+const successesPerStepUp = 8
 
 /** Admits the requests of a window, counted for each origin, so that no kind of request starves another. */
 export class RemoteRequestScheduler {
@@ -101,9 +101,12 @@ export class RemoteRequestScheduler {
     const bucket = this.#bucketOf(origin)
     const pause = Math.min(Math.max(delayMs ?? minPauseMs, minPauseMs), maxPauseMs)
     bucket.backgroundPausedUntil = Math.max(bucket.backgroundPausedUntil, this.#now() + pause)
-    bucket.maxBulk = Math.max(Math.floor(bucket.maxBulk / 2), Math.min(this.#maxBulk, bulkFloor))
-    bucket.maxBackground = Math.max(Math.floor(bucket.maxBackground / 2), backgroundFloor)
-    bucket.completionsSinceOverload = 0
+    bucket.effectiveMaxBulk = Math.max(
+      Math.floor(bucket.effectiveMaxBulk / 2),
+      Math.min(this.#maxBulk, bulkFloor),
+    )
+    bucket.effectiveMaxBackground = Math.max(Math.floor(bucket.effectiveMaxBackground / 2), backgroundFloor)
+    bucket.successesSinceThrottle = 0
     this.#scheduleResume(origin, bucket)
   }
 
@@ -137,9 +140,9 @@ export class RemoteRequestScheduler {
     const bucket: Bucket = {
       active: { control: 0, interactive: 0, background: 0 },
       queues: { control: [], interactive: [], background: [] },
-      maxBulk: this.#maxBulk,
-      maxBackground: this.#maxBackground,
-      completionsSinceOverload: 0,
+      effectiveMaxBulk: this.#maxBulk,
+      effectiveMaxBackground: this.#maxBackground,
+      successesSinceThrottle: 0,
       backgroundPausedUntil: 0,
       resumeTimer: undefined,
     }
@@ -151,9 +154,9 @@ export class RemoteRequestScheduler {
     const bulk = active.interactive + active.background
     if (bulk + active.control >= this.#maxTotal) return false
     if (lane === 'control') return true
-    if (bulk >= bucket.maxBulk) return false
+    if (bulk >= bucket.effectiveMaxBulk) return false
     if (lane === 'interactive') return true
-    return active.background < bucket.maxBackground && bucket.backgroundPausedUntil <= this.#now()
+    return active.background < bucket.effectiveMaxBackground && bucket.backgroundPausedUntil <= this.#now()
   }
 
   #grant(origin: string, bucket: Bucket, lane: RequestLane): RequestLease {
@@ -172,13 +175,14 @@ export class RemoteRequestScheduler {
 
   /** Raises lowered limits again, a step for every few completed requests once the pause is over. */
   #recover(bucket: Bucket): void {
-    const lowered = bucket.maxBulk < this.#maxBulk || bucket.maxBackground < this.#maxBackground
+    const lowered =
+      bucket.effectiveMaxBulk < this.#maxBulk || bucket.effectiveMaxBackground < this.#maxBackground
     if (!lowered || bucket.backgroundPausedUntil > this.#now()) return
-    bucket.completionsSinceOverload += 1
-    if (bucket.completionsSinceOverload < completionsPerStepUp) return
-    bucket.completionsSinceOverload = 0
-    bucket.maxBulk = Math.min(bucket.maxBulk + 2, this.#maxBulk)
-    bucket.maxBackground = Math.min(bucket.maxBackground + 1, this.#maxBackground)
+    bucket.successesSinceThrottle += 1
+    if (bucket.successesSinceThrottle < successesPerStepUp) return
+    bucket.successesSinceThrottle = 0
+    bucket.effectiveMaxBulk = Math.min(bucket.effectiveMaxBulk + 2, this.#maxBulk)
+    bucket.effectiveMaxBackground = Math.min(bucket.effectiveMaxBackground + 1, this.#maxBackground)
   }
 
   #drain(origin: string, bucket: Bucket): void {

@@ -1,0 +1,45 @@
+import type { BoundedProjectListPage, BoundedThreadListPage } from '../../contracts/records/catalogPages.ts'
+import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
+import { BoundedReadError } from './boundedReads.ts'
+
+/*
+ * A walk over all rows of a host ends at a frontier that its first page fixes. Without one, or with a cursor that
+ * leads elsewhere, rows could be missed and then be taken for deleted.
+ */
+
+export function checkThreadInventoryFrontier(page: BoundedThreadListPage): void {
+  checkFrontier('thread', page.threads, page.nextCursor, page.inventoryFrontier)
+}
+
+export function checkProjectInventoryFrontier(page: BoundedProjectListPage): void {
+  checkFrontier('project', page.projects, page.projectsNextCursor, page.inventoryFrontier)
+}
+
+function checkFrontier(
+  kind: 'thread' | 'project',
+  rows: readonly unknown[],
+  nextCursor: string | null,
+  frontier: string | undefined,
+): void {
+  if (rows.length > 0 && frontier === undefined) {
+    throw new BoundedReadError(
+      'bounded_response_invalid',
+      `The first bounded ${kind} inventory page omitted its inventoryFrontier.`,
+    )
+  }
+  if (nextCursor === null || frontier === undefined) return
+  if (frontierOf(kind, nextCursor) === frontier) return
+  throw new BoundedReadError(
+    'bounded_response_invalid',
+    `The bounded ${kind} inventory cursor frontier disagrees with inventoryFrontier.`,
+  )
+}
+
+function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefined {
+  try {
+    return decodeInventoryCursor(kind, cursor).frontier
+  } catch {
+    // A cursor that can't be read agrees with nothing.
+    return undefined
+  }
+}
