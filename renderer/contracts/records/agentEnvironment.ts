@@ -1,12 +1,14 @@
 import * as z from 'zod'
-import { nonEmpty } from '../kit.ts'
+import { lazy, nonEmpty } from '../kit.ts'
 import type { ProjectLocation } from './location.ts'
 
 /** Where on a machine an agent runs: natively, or inside a WSL distribution. */
-export const AgentEnvironmentSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('native') }),
-  z.object({ kind: z.literal('wsl'), distro: nonEmpty }),
-])
+export const AgentEnvironmentSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('native') }),
+    z.object({ kind: z.literal('wsl'), distro: nonEmpty }),
+  ]),
+)
 export type AgentEnvironment = z.infer<typeof AgentEnvironmentSchema>
 
 export const NATIVE_ENVIRONMENT: AgentEnvironment = { kind: 'native' }

@@ -38,5 +38,5 @@ export const StandaloneAttachInfoSchema = lazy(() =>
 export type StandaloneAttachInfo = z.infer<typeof StandaloneAttachInfoSchema>
 
 /** The desktop host's own loopback server. */
-export const ManagedLoopbackBootstrapSchema = z.object({ endpoint: z.url(), pairingUrl: z.url() })
+export const ManagedLoopbackBootstrapSchema = lazy(() => z.object({ endpoint: z.url(), pairingUrl: z.url() }))
 export type ManagedLoopbackBootstrap = z.infer<typeof ManagedLoopbackBootstrapSchema>

@@ -7,16 +7,18 @@ import { ConversationModeSchema, PresentationModeSchema, type PresentationMode }
  * out takes its default here, so that readers never test for absent lists.
  */
 
-const textMap = z.record(text, text)
-const idList = z.array(nonEmpty)
-const idListMap = z.record(text, idList)
+const textMap = lazy(() => z.record(text, text))
+const idList = lazy(() => z.array(nonEmpty))
+const idListMap = lazy(() => z.record(text, idList))
 
-export const CapabilityOptionSchema = z.object({
-  id: nonEmpty,
-  label: nonEmpty,
-  description: nonEmpty.optional(),
-  tooltipDescription: nonEmpty.optional(),
-})
+export const CapabilityOptionSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    label: nonEmpty,
+    description: nonEmpty.optional(),
+    tooltipDescription: nonEmpty.optional(),
+  }),
+)
 export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 
 /** Whether live input goes through the agent's terminal or through its server channel. */
@@ -24,12 +26,14 @@ export const LiveInputModeSchema = z.enum(['terminal', 'server'])
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
 
 /** Values of other settings that a choice within the family makes meaningless. */
-export const RedundantValuesSchema = z.strictObject({
-  effort: z.array(text).optional(),
-  fast: z.array(flag).optional(),
-  thinking: z.array(flag).optional(),
-  contextSize: z.array(text).optional(),
-})
+export const RedundantValuesSchema = lazy(() =>
+  z.strictObject({
+    effort: z.array(text).optional(),
+    fast: z.array(flag).optional(),
+    thinking: z.array(flag).optional(),
+    contextSize: z.array(text).optional(),
+  }),
+)
 
 const FamilyBindingSchema = z.enum(['model', 'config'])
 
@@ -103,28 +107,34 @@ export const AgentSettingDefSchema = lazy(() => {
 export type AgentSettingDef = z.infer<typeof AgentSettingDefSchema>
 
 /** The settings under which this agent asks for no permissions. */
-export const BypassPermissionsSchema = z.object({
-  approvalPolicy: text.optional(),
-  sandboxMode: text.optional(),
-  preferDeclaredApprovalPolicy: flag.optional(),
-})
+export const BypassPermissionsSchema = lazy(() =>
+  z.object({
+    approvalPolicy: text.optional(),
+    sandboxMode: text.optional(),
+    preferDeclaredApprovalPolicy: flag.optional(),
+  }),
+)
 export type BypassPermissions = z.infer<typeof BypassPermissionsSchema>
 
 /** When MCP servers can reach the agent in one presentation mode. */
 export const McpReachSchema = z.enum(['none', 'launch', 'always'])
 export type McpReach = z.infer<typeof McpReachSchema>
-export const McpScopeSchema = z.object({
-  terminal: McpReachSchema.optional(),
-  gui: McpReachSchema.optional(),
-})
+export const McpScopeSchema = lazy(() =>
+  z.object({
+    terminal: McpReachSchema.optional(),
+    gui: McpReachSchema.optional(),
+  }),
+)
 export type McpScope = z.infer<typeof McpScopeSchema>
 
 /** Commands whose arguments can serve as a thread's title prompt. */
-export const ThreadTitleCommandSchema = z.object({
-  command: nonEmpty,
-  argumentSubcommands: idList.optional(),
-  controlArguments: idList.optional(),
-})
+export const ThreadTitleCommandSchema = lazy(() =>
+  z.object({
+    command: nonEmpty,
+    argumentSubcommands: idList.optional(),
+    controlArguments: idList.optional(),
+  }),
+)
 export type ThreadTitleCommand = z.infer<typeof ThreadTitleCommandSchema>
 
 /** What an agent may declare differently for one presentation mode. */

@@ -1,69 +1,81 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text } from '../kit.ts'
+import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
 
-export const GitFileChangeSchema = z.object({
-  path: nonEmpty,
-  oldPath: text.optional(),
-  /** The short status letter: `M`, `A`, `D`, `R`, or `?` for an untracked file. */
-  status: nonEmpty,
-  staged: flag,
-  insertions: count,
-  deletions: count,
-})
+export const GitFileChangeSchema = lazy(() =>
+  z.object({
+    path: nonEmpty,
+    oldPath: text.optional(),
+    /** The short status letter: `M`, `A`, `D`, `R`, or `?` for an untracked file. */
+    status: nonEmpty,
+    staged: flag,
+    insertions: count,
+    deletions: count,
+  }),
+)
 export type GitFileChange = z.infer<typeof GitFileChangeSchema>
 
-export const GitRemoteInfoSchema = z.looseObject({ url: text, platform: text, owner: text, repo: text })
+export const GitRemoteInfoSchema = lazy(() =>
+  z.looseObject({ url: text, platform: text, owner: text, repo: text }),
+)
 export type GitRemoteInfo = z.infer<typeof GitRemoteInfoSchema>
 
 /** A `summary` lists the changed files without line counts of their own. */
-export const GitStatusEntrySchema = z.looseObject({
-  detail: z.enum(['summary', 'full']).optional(),
-  isRepo: flag,
-  branch: text,
-  headSha: text.optional(),
-  tracking: text,
-  hasRemote: flag,
-  remoteInfo: GitRemoteInfoSchema.nullable(),
-  ahead: count,
-  behind: count,
-  totalInsertions: count,
-  totalDeletions: count,
-  mergeInProgress: flag.optional(),
-  mergeMessage: text.optional(),
-  conflictFiles: z.array(GitFileChangeSchema).optional(),
-  staged: z.array(GitFileChangeSchema),
-  unstaged: z.array(GitFileChangeSchema),
-})
+export const GitStatusEntrySchema = lazy(() =>
+  z.looseObject({
+    detail: z.enum(['summary', 'full']).optional(),
+    isRepo: flag,
+    branch: text,
+    headSha: text.optional(),
+    tracking: text,
+    hasRemote: flag,
+    remoteInfo: GitRemoteInfoSchema.nullable(),
+    ahead: count,
+    behind: count,
+    totalInsertions: count,
+    totalDeletions: count,
+    mergeInProgress: flag.optional(),
+    mergeMessage: text.optional(),
+    conflictFiles: z.array(GitFileChangeSchema).optional(),
+    staged: z.array(GitFileChangeSchema),
+    unstaged: z.array(GitFileChangeSchema),
+  }),
+)
 export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 
-export const WorktreeInfoSchema = z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag })
+export const WorktreeInfoSchema = lazy(() =>
+  z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag }),
+)
 export type WorktreeInfo = z.infer<typeof WorktreeInfoSchema>
-export const WorktreeInfoListSchema = z.array(WorktreeInfoSchema)
+export const WorktreeInfoListSchema = lazy(() => z.array(WorktreeInfoSchema))
 
-export const BranchListSchema = z.looseObject({
-  current: text,
-  defaultBranch: text,
-  branches: z.array(
-    z.looseObject({
-      name: nonEmpty,
-      current: flag,
-      commit: text,
-      isRemote: flag.optional(),
-      remote: text.optional(),
-    }),
-  ),
-})
+export const BranchListSchema = lazy(() =>
+  z.looseObject({
+    current: text,
+    defaultBranch: text,
+    branches: z.array(
+      z.looseObject({
+        name: nonEmpty,
+        current: flag,
+        commit: text,
+        isRemote: flag.optional(),
+        remote: text.optional(),
+      }),
+    ),
+  }),
+)
 export type BranchList = z.infer<typeof BranchListSchema>
 
 /** What a host tells about a thread's folder without listing files. */
-export const GitSummarySchema = z.object({
-  isRepo: flag,
-  branch: text,
-  ahead: count,
-  behind: count,
-  totalInsertions: count,
-  totalDeletions: count,
-})
+export const GitSummarySchema = lazy(() =>
+  z.object({
+    isRepo: flag,
+    branch: text,
+    ahead: count,
+    behind: count,
+    totalInsertions: count,
+    totalDeletions: count,
+  }),
+)
 export type GitSummary = z.infer<typeof GitSummarySchema>
 
 /** The remote that a branch tracks. A status tells it only for the branch that is checked out. */

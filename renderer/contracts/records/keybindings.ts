@@ -1,23 +1,27 @@
 import * as z from 'zod'
-import { nonEmpty } from '../kit.ts'
+import { lazy, nonEmpty } from '../kit.ts'
 
 /** One shortcut. Chords are written like "Ctrl+Shift+P"; `key` holds where the platform has none of its own. */
-export const KeybindingEntrySchema = z.object({
-  command: nonEmpty,
-  key: nonEmpty.optional(),
-  mac: nonEmpty.optional(),
-  windows: nonEmpty.optional(),
-  linux: nonEmpty.optional(),
-  /** The shortcut works only while this holds: context names with !, &&, || and parentheses. */
-  when: nonEmpty.optional(),
-  args: z.unknown().optional(),
-})
+export const KeybindingEntrySchema = lazy(() =>
+  z.object({
+    command: nonEmpty,
+    key: nonEmpty.optional(),
+    mac: nonEmpty.optional(),
+    windows: nonEmpty.optional(),
+    linux: nonEmpty.optional(),
+    /** The shortcut works only while this holds: context names with !, &&, || and parentheses. */
+    when: nonEmpty.optional(),
+    args: z.unknown().optional(),
+  }),
+)
 export type KeybindingEntry = z.infer<typeof KeybindingEntrySchema>
 
-export const KeybindingsFileSchema = z.object({
-  version: z.literal(1).default(1),
-  keybindings: z.array(KeybindingEntrySchema).default([]),
-})
+export const KeybindingsFileSchema = lazy(() =>
+  z.object({
+    version: z.literal(1).default(1),
+    keybindings: z.array(KeybindingEntrySchema).default([]),
+  }),
+)
 export type KeybindingsFile = z.infer<typeof KeybindingsFileSchema>
 
 export const QUICK_COMPOSER_TOGGLE_COMMAND = 'quick-composer.toggle'

@@ -1,20 +1,22 @@
 import * as z from 'zod'
-import { nonEmpty } from '../kit.ts'
+import { lazy, nonEmpty } from '../kit.ts'
 
 const remoteServerId = nonEmpty.optional()
 
 /** Where a project lives. `remoteServerId` names the paired host whose machine holds the folder. */
-export const ProjectLocationSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('posix'), path: nonEmpty, remoteServerId }),
-  z.object({ kind: z.literal('windows'), path: nonEmpty, remoteServerId }),
-  z.object({
-    kind: z.literal('wsl'),
-    distro: nonEmpty,
-    linuxPath: nonEmpty,
-    uncPath: nonEmpty,
-    remoteServerId,
-  }),
-])
+export const ProjectLocationSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('posix'), path: nonEmpty, remoteServerId }),
+    z.object({ kind: z.literal('windows'), path: nonEmpty, remoteServerId }),
+    z.object({
+      kind: z.literal('wsl'),
+      distro: nonEmpty,
+      linuxPath: nonEmpty,
+      uncPath: nonEmpty,
+      remoteServerId,
+    }),
+  ]),
+)
 export type ProjectLocation = z.infer<typeof ProjectLocationSchema>
 
 /** The path as programs on that machine use it. */

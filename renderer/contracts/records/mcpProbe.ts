@@ -12,7 +12,9 @@ export const MCP_PROBE_ERROR_CODES = [
 ] as const
 export type McpProbeErrorCode = (typeof MCP_PROBE_ERROR_CODES)[number]
 
-export const McpProbeEnvironmentSchema = z.object({ runtime: z.enum(['host', 'wsl']), projectScoped: flag })
+export const McpProbeEnvironmentSchema = lazy(() =>
+  z.object({ runtime: z.enum(['host', 'wsl']), projectScoped: flag }),
+)
 export type McpProbeEnvironment = z.infer<typeof McpProbeEnvironmentSchema>
 
 /** Whether an MCP server can be reached, and which tools it offers. */

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { parseUrl } from '../helpers/parseUrl.ts'
-import { flag, nonEmpty, text } from '../kit.ts'
+import { flag, lazy, nonEmpty, text } from '../kit.ts'
 import { BUILT_IN_MCP_SERVER_NAMES } from './builtInMcp.ts'
 
 export const MCP_SERVER_NAME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/
@@ -27,31 +27,35 @@ const remoteTransport = {
   headers: z.record(text, text).default({}),
 }
 
-export const McpServerTransportSchema = z.discriminatedUnion('type', [
-  z.object({
-    type: z.literal('stdio'),
-    command: nonEmpty,
-    args: z.array(text).default([]),
-    env: z.record(text, text).default({}),
-    cwd: nonEmpty.optional(),
-  }),
-  z.object({ type: z.literal('http'), ...remoteTransport }),
-  z.object({ type: z.literal('sse'), ...remoteTransport }),
-])
+export const McpServerTransportSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    z.object({
+      type: z.literal('stdio'),
+      command: nonEmpty,
+      args: z.array(text).default([]),
+      env: z.record(text, text).default({}),
+      cwd: nonEmpty.optional(),
+    }),
+    z.object({ type: z.literal('http'), ...remoteTransport }),
+    z.object({ type: z.literal('sse'), ...remoteTransport }),
+  ]),
+)
 export type McpServerTransport = z.infer<typeof McpServerTransportSchema>
 
 /** An MCP server that the user added, for all projects or for one. */
-export const McpServerConfigSchema = z.object({
-  id: nonEmpty,
-  name: z
-    .string()
-    .regex(MCP_SERVER_NAME_PATTERN)
-    .refine((name) => !isReservedMcpServerName(name), 'MCP server name is reserved by a built-in server'),
-  description: text.default(''),
-  enabled: flag.default(true),
-  timeoutMs: z.int().positive().default(30_000),
-  /** Names of this server's tools that are switched off. */
-  disabledTools: z.array(nonEmpty).optional(),
-  transport: McpServerTransportSchema,
-})
+export const McpServerConfigSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    name: z
+      .string()
+      .regex(MCP_SERVER_NAME_PATTERN)
+      .refine((name) => !isReservedMcpServerName(name), 'MCP server name is reserved by a built-in server'),
+    description: text.default(''),
+    enabled: flag.default(true),
+    timeoutMs: z.int().positive().default(30_000),
+    /** Names of this server's tools that are switched off. */
+    disabledTools: z.array(nonEmpty).optional(),
+    transport: McpServerTransportSchema,
+  }),
+)
 export type McpServerConfig = z.infer<typeof McpServerConfigSchema>

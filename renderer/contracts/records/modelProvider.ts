@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, nonEmpty, text } from '../kit.ts'
+import { flag, lazy, nonEmpty, text } from '../kit.ts'
 
 export const MODEL_PROVIDER_PROTOCOLS = [
   'openai-completions',
@@ -8,19 +8,23 @@ export const MODEL_PROVIDER_PROTOCOLS = [
 ] as const
 
 /** A service that an agent may take models from. Its key is kept by the host and never sent back. */
-export const ModelProviderSchema = z.object({
-  id: nonEmpty,
-  name: nonEmpty,
-  /** Empty for a provider that the host knows by its id. */
-  baseURL: text,
-  protocol: z.enum(MODEL_PROVIDER_PROTOCOLS),
-  modelIds: z.array(nonEmpty),
-})
+export const ModelProviderSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    name: nonEmpty,
+    /** Empty for a provider that the host knows by its id. */
+    baseURL: text,
+    protocol: z.enum(MODEL_PROVIDER_PROTOCOLS),
+    modelIds: z.array(nonEmpty),
+  }),
+)
 export type ModelProvider = z.infer<typeof ModelProviderSchema>
 
-export const ConfiguredModelProviderSchema = ModelProviderSchema.extend({
-  credentialConfigured: flag,
-  removable: flag,
-  custom: flag.optional(),
-})
+export const ConfiguredModelProviderSchema = lazy(() =>
+  ModelProviderSchema.extend({
+    credentialConfigured: flag,
+    removable: flag,
+    custom: flag.optional(),
+  }),
+)
 export type ConfiguredModelProvider = z.infer<typeof ConfiguredModelProviderSchema>

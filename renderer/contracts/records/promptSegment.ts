@@ -1,34 +1,38 @@
 import * as z from 'zod'
-import { flag, nonEmpty, text } from '../kit.ts'
+import { flag, lazy, nonEmpty, text } from '../kit.ts'
 
-export const DiffCommentSegmentSchema = z.object({
-  kind: z.literal('diff_comment'),
-  path: nonEmpty,
-  lineNumber: z.number(),
-  side: z.enum(['old', 'new']),
-  staged: flag,
-  body: text,
-})
+export const DiffCommentSegmentSchema = lazy(() =>
+  z.object({
+    kind: z.literal('diff_comment'),
+    path: nonEmpty,
+    lineNumber: z.number(),
+    side: z.enum(['old', 'new']),
+    staged: flag,
+    body: text,
+  }),
+)
 
 /** One piece of a prompt as the composer holds it. */
-export const PromptSegmentSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('text'), content: text, selection: flag.optional() }),
-  z.object({ kind: z.literal('file'), path: nonEmpty }),
-  z.object({ kind: z.literal('attachment'), path: nonEmpty, mimeType: text.optional() }),
-  z.object({
-    kind: z.literal('skill'),
-    name: nonEmpty,
-    path: text.optional(),
-    invocation: text,
-    provider: text.optional(),
-    scope: text.optional(),
-    pluginId: text.optional(),
-    pluginName: text.optional(),
-  }),
-  z.object({ kind: z.literal('mcp'), id: nonEmpty, name: text }),
-  DiffCommentSegmentSchema,
-  z.object({ kind: z.literal('thread'), threadId: nonEmpty, title: text.optional() }),
-])
+export const PromptSegmentSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('text'), content: text, selection: flag.optional() }),
+    z.object({ kind: z.literal('file'), path: nonEmpty }),
+    z.object({ kind: z.literal('attachment'), path: nonEmpty, mimeType: text.optional() }),
+    z.object({
+      kind: z.literal('skill'),
+      name: nonEmpty,
+      path: text.optional(),
+      invocation: text,
+      provider: text.optional(),
+      scope: text.optional(),
+      pluginId: text.optional(),
+      pluginName: text.optional(),
+    }),
+    z.object({ kind: z.literal('mcp'), id: nonEmpty, name: text }),
+    DiffCommentSegmentSchema,
+    z.object({ kind: z.literal('thread'), threadId: nonEmpty, title: text.optional() }),
+  ]),
+)
 export type PromptSegment = z.infer<typeof PromptSegmentSchema>
 export type DiffCommentSegment = z.infer<typeof DiffCommentSegmentSchema>
 

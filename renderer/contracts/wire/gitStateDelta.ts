@@ -59,7 +59,7 @@ export const GitStateSnapshotSchema = lazy(() =>
 )
 export type GitStateSnapshot = z.infer<typeof GitStateSnapshotSchema>
 
-const keys = z.array(text).default([])
+const keys = lazy(() => z.array(text).default([]))
 
 export const GitStateDeltaSchema = lazy(() =>
   z.object({

@@ -6,41 +6,49 @@ import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
  * counted in UTF-16 units; a generation names one incarnation of that output.
  */
 
-export const TerminalSizeSchema = z.looseObject({
-  cols: z.int().positive(),
-  rows: z.int().positive(),
-})
+export const TerminalSizeSchema = lazy(() =>
+  z.looseObject({
+    cols: z.int().positive(),
+    rows: z.int().positive(),
+  }),
+)
 export type TerminalSize = z.infer<typeof TerminalSizeSchema>
 
 export const TerminalProcessStateSchema = z.enum(['running', 'exited'])
 export type TerminalProcessState = z.infer<typeof TerminalProcessStateSchema>
 
 /** From this cursor on, the terminal is `columns` wide. Null: the width is not known. */
-export const ColumnChangeSchema = z.object({ fromCursor: z.number(), columns: z.number().nullable() })
+export const ColumnChangeSchema = lazy(() =>
+  z.object({ fromCursor: z.number(), columns: z.number().nullable() }),
+)
 export type ColumnChange = z.infer<typeof ColumnChangeSchema>
 
 /** The retained output of a terminal; what a watch starts from. */
-export const TerminalSnapshotSchema = z.object({
-  status: z.literal('ready'),
-  generation: z.number().nullable(),
-  fromCursor: count,
-  toCursor: count,
-  data: text,
-  processState: TerminalProcessStateSchema,
-  terminalSize: TerminalSizeSchema.nullable(),
-  columnChanges: z.array(ColumnChangeSchema).optional(),
-})
+export const TerminalSnapshotSchema = lazy(() =>
+  z.object({
+    status: z.literal('ready'),
+    generation: z.number().nullable(),
+    fromCursor: count,
+    toCursor: count,
+    data: text,
+    processState: TerminalProcessStateSchema,
+    terminalSize: TerminalSizeSchema.nullable(),
+    columnChanges: z.array(ColumnChangeSchema).optional(),
+  }),
+)
 export type TerminalSnapshot = z.infer<typeof TerminalSnapshotSchema>
 
 /** The reason by which a host refuses chunked baselines; the client then asks for a whole one. */
 export const UNSUPPORTED_WATCH_VERSION = 'unsupported-version'
 
-export const TerminalWatchErrorSchema = z.object({
-  status: z.literal('error'),
-  code: text,
-  retryable: flag,
-  reason: text.optional(),
-})
+export const TerminalWatchErrorSchema = lazy(() =>
+  z.object({
+    status: z.literal('error'),
+    code: text,
+    retryable: flag,
+    reason: text.optional(),
+  }),
+)
 export type TerminalWatchError = z.infer<typeof TerminalWatchErrorSchema>
 
 export const TerminalWatchResultSchema = lazy(() =>

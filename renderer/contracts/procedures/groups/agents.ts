@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty, text } from '../../kit.ts'
+import { lazy, nonEmpty, text } from '../../kit.ts'
 import { AcpRegistrySchema, InstalledAcpAgentSchema } from '../../records/acpRegistry.ts'
 import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
 import {
@@ -18,7 +18,7 @@ import {
 } from '../../records/agentStatus.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 
-const onAgent = z.object({ agentKind: nonEmpty })
+const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))
 
 /** The environment of a status, as sign-in and updates name it. */
 const statusEnvironment = () => ({

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { bytes, count, flag, nonEmpty, text } from '../../kit.ts'
+import { bytes, count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import {
   type BrowserCredential,
   BrowserDeviceEmulationSchema,
@@ -19,9 +19,9 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 /** A document that only the client holds travels to the shell in one piece. */
 export const CLIENT_PDF_PREVIEW_MAX_BYTES = 64 * 1024 * 1024
 
-const onTab = z.object({ tabId: nonEmpty })
-const onGroup = z.object({ groupId: nonEmpty })
-const onCredential = z.object({ id: nonEmpty })
+const onTab = lazy(() => z.object({ tabId: nonEmpty }))
+const onGroup = lazy(() => z.object({ groupId: nonEmpty }))
+const onCredential = lazy(() => z.object({ id: nonEmpty }))
 
 type Outcome = { ok: boolean; error?: string }
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, nonEmpty, text } from '../../kit.ts'
+import { count, lazy, nonEmpty, text } from '../../kit.ts'
 import { MemoryCommandSchema } from '../../records/memory.ts'
 import { type Project, ProjectSchema } from '../../records/project.ts'
 import {
@@ -16,7 +16,7 @@ import {
 import { type Thread, ThreadSchema } from '../../records/thread.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 
-const onThread = z.object({ threadId: nonEmpty })
+const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const threadArgument = (threadId: string) => ({ threadId })
 const projectArgument = (projectId: string) => ({ projectId })
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { bytes, count, flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import { bytes, count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { ManagedLoopbackBootstrapSchema } from '../../records/attach.ts'
 import { GitSummarySchema } from '../../records/gitStatus.ts'
 import { type KeybindingsFile, KeybindingsFileSchema } from '../../records/keybindings.ts'
@@ -7,20 +7,22 @@ import { type ProjectLocation, ProjectLocationSchema } from '../../records/locat
 import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/remoteAccess.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
-const inProject = z.object({ projectLocation: ProjectLocationSchema })
+const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const localFile = () => z.object({ url: nonEmpty })
 const switchedOn = () => z.object({ enabled: flag })
 
-const FilePickerOptionsSchema = z.object({
-  title: text.optional(),
-  defaultPath: text.optional(),
-  filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
-  /** Picks files to attach to this thread; a client without the thread's disk uploads them. */
-  attachmentThreadId: nonEmpty.optional(),
-})
+const FilePickerOptionsSchema = lazy(() =>
+  z.object({
+    title: text.optional(),
+    defaultPath: text.optional(),
+    filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
+    /** Picks files to attach to this thread; a client without the thread's disk uploads them. */
+    attachmentThreadId: nonEmpty.optional(),
+  }),
+)
 export type FilePickerOptions = z.infer<typeof FilePickerOptionsSchema>
 
-const PairingRoleSchema = z.object({ preset: z.enum(['operator', 'viewer']).optional() })
+const PairingRoleSchema = lazy(() => z.object({ preset: z.enum(['operator', 'viewer']).optional() }))
 
 export type LocalListeningPort = {
   port: number

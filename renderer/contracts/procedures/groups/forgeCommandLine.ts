@@ -13,10 +13,10 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { prPayloads, prResults } from './pullRequests.ts'
 
 const id = z.int().min(1)
-const inProject = z.object({ projectLocation: ProjectLocationSchema })
+const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 
 /** Workflows and runs are read with the project's own account, else with the one the host chooses. */
-const ciProject = inProject.extend({ ghAccount: ForgeAccountSchema.optional() })
+const ciProject = lazy(() => inProject.extend({ ghAccount: ForgeAccountSchema.optional() }))
 const onWorkflow = () => ciProject.extend({ workflowId: id, ref: nonEmpty.optional() })
 const onRun = () => ciProject.extend({ runId: id })
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { FileCheckpointSchema, FileCheckpointTurnSchema } from '../../records/fileCheckpoint.ts'
 import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../../records/gitStatus.ts'
 import { ProjectLocationSchema } from '../../records/location.ts'
@@ -7,10 +7,10 @@ import { ProjectSchema } from '../../records/project.ts'
 import { ModelSelectionSchema } from '../../records/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
-const inProject = z.object({ projectLocation: ProjectLocationSchema })
-const onFile = inProject.extend({ filePath: nonEmpty })
-const inWorktree = z.object({ worktreeLocation: ProjectLocationSchema })
-const onThread = z.object({ threadId: nonEmpty })
+const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
+const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
+const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
+const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 
 const detail = z.enum(['summary', 'full']).optional()
 const remote = nonEmpty.optional()

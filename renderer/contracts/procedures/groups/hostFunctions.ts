@@ -1,9 +1,9 @@
 import * as z from 'zod'
-import { nonEmpty, text } from '../../kit.ts'
+import { lazy, nonEmpty, text } from '../../kit.ts'
 import { ProviderUsageAnswerSchema, ProviderUsageRequestSchema } from '../../records/usageSnapshot.ts'
 import { defineProcedureGroup } from '../define.ts'
 
-const ActionPayloadSchema = z.record(text, z.unknown())
+const ActionPayloadSchema = lazy(() => z.record(text, z.unknown()))
 
 /*
  * Functions of the desktop shell rather than procedures of its catalogue: a window of an older shell lacks

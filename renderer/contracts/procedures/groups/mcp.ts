@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
 import { ProjectLocationSchema } from '../../records/location.ts'
 import { McpAppDescriptorSchema } from '../../records/mcpApp.ts'
@@ -11,7 +11,7 @@ import {
 } from '../../records/mcpServer.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
-const record = z.record(text, z.unknown())
+const record = lazy(() => z.record(text, z.unknown()))
 
 /** Without a location, the user's own servers and sign-ins are meant. */
 const inScope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })

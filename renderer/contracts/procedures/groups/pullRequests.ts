@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, nonEmpty, text } from '../../kit.ts'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { ProjectLocationSchema } from '../../records/location.ts'
 import {
   PrCheckSchema,
@@ -18,8 +18,8 @@ import {
  * second form only adds the repository and the account.
  */
 
-const inProject = z.object({ projectLocation: ProjectLocationSchema })
-const onPr = inProject.extend({ prNumber: z.int().min(1) })
+const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
+const onPr = lazy(() => inProject.extend({ prNumber: z.int().min(1) }))
 const merge = () => onPr.extend({ method: PrMergeMethodSchema.default('merge'), admin: flag.default(false) })
 
 /** A commit id, in either of git's hash sizes. */

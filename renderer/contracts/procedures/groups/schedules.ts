@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty, text } from '../../kit.ts'
+import { lazy, nonEmpty, text } from '../../kit.ts'
 import {
   type AutomationsSnapshot,
   type Schedule,
@@ -11,7 +11,7 @@ import {
 import { ModelSelectionSchema } from '../../records/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
-const byId = z.object({ id: nonEmpty })
+const byId = lazy(() => z.object({ id: nonEmpty }))
 
 export const scheduleProcedures = defineProcedureGroup('main-local', {
   getSchedules: { result: unchecked<Schedule[]>() },

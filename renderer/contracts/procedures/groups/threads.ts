@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { count, flag, nonEmpty, text, textUnits } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import type { ThreadRuntimeUpdate } from '../../records/hostEvent.ts'
 import { ProjectLocationSchema } from '../../records/location.ts'
 import { PromptSegmentSchema } from '../../records/promptSegment.ts'
@@ -16,15 +16,14 @@ import {
   SteerInputSchema,
   ThreadInputSchema,
   ThreadStartSchema,
-  threadStartMembers,
 } from '../../records/threadInput.ts'
 import { WorkflowRunSchema } from '../../records/workflowRun.ts'
 import { TerminalSizeSchema, TerminalSnapshotSchema } from '../../wire/terminalWatch.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 
-const onThread = z.object({ threadId: nonEmpty })
-const onQueued = z.object({ threadId: nonEmpty, id: nonEmpty })
-const onSubagent = z.object({ threadId: nonEmpty, parentItemId: nonEmpty, viewerId: nonEmpty })
+const onThread = lazy(() => z.object({ threadId: nonEmpty }))
+const onQueued = lazy(() => onThread.extend({ id: nonEmpty }))
+const onSubagent = lazy(() => onThread.extend({ parentItemId: nonEmpty, viewerId: nonEmpty }))
 
 /** Thread ids of requests that other programs may make are bounded. */
 const boundedThreadId = textUnits(1, 200)
@@ -54,7 +53,7 @@ const openRequest = () => ({
 })
 
 const terminalData = { data: text }
-const terminalSize = { cols: z.int().positive(), rows: z.int().positive() }
+const terminalSize = () => ({ cols: z.int().positive(), rows: z.int().positive() })
 
 export const threadProcedures = defineProcedureGroup('supervisor', {
   startThread: { payload: ThreadStartSchema, result: startResult },
@@ -100,7 +99,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
           version: z.literal(1),
           action: z.literal('start'),
           operationId,
-          launch: z.strictObject({ ...threadStartMembers, threadId: boundedThreadId }),
+          launch: ThreadStartSchema.extend({ threadId: boundedThreadId }).strict(),
         }),
         z.object({ version: z.literal(1), action: z.literal('cancel'), operationId }),
       ]),
@@ -203,7 +202,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
 
   /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
   writeTerminal: { payload: () => onThread.extend(terminalData) },
-  resizeTerminal: { payload: () => onThread.extend(terminalSize) },
+  resizeTerminal: { payload: () => onThread.extend(terminalSize()) },
   startShell: {
     payload: () =>
       z.object({
@@ -234,7 +233,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         command: z.discriminatedUnion('action', [
           z.object({ action: z.literal('read') }),
           z.strictObject({ action: z.literal('write'), ...terminalData }),
-          z.strictObject({ action: z.literal('resize'), ...terminalSize }),
+          z.strictObject({ action: z.literal('resize'), ...terminalSize() }),
           z.object({ action: z.literal('close') }),
         ]),
       }),
