@@ -1,0 +1,20 @@
+import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { SessionConfigOption } from '../contracts/records/thread.ts'
+import { getProviderManifest } from './providerManifest.ts'
+import { foldSessionConfigOptions } from './sessionCapabilities.ts'
+
+/** The capabilities as an agent's composer shows them, with what its live session offers. */
+export function buildComposerCapabilities(
+  kind: string,
+  capabilities: ProviderCapabilities,
+  sessionOptions: readonly SessionConfigOption[] | null | undefined,
+): ProviderCapabilities {
+  return foldComposerCapabilities(kind, foldSessionConfigOptions(capabilities, sessionOptions))
+}
+
+export function foldComposerCapabilities(
+  kind: string,
+  capabilities: ProviderCapabilities,
+): ProviderCapabilities {
+  return getProviderManifest(kind)?.projectComposerCapabilities?.(capabilities) ?? capabilities
+}

@@ -1,0 +1,99 @@
+import { describe, expect, it } from 'vitest'
+import { listModelFamilies } from './modelFamilies.ts'
+import {
+  applyModelPickerChange,
+  collapseFamilyModels,
+  listAvailableEfforts,
+  type ModelConfig,
+  type ModelPickerChange,
+} from './modelPickerChange.ts'
+import { testCapabilities, testFamily } from './testAgent.ts'
+import { translateFamilySelection } from './translateFamilySelection.ts'
+
+const members = ['quick-high', 'quick-low', 'steady-high']
+const family = testFamily(members)
+const capabilities = testCapabilities([...members, 'plain'], { modelFamilies: [family] })
+
+describe('a declared family', () => {
+  const [first, ...others] = family.members
+  it.each([
+    [
+      'with an unknown label key',
+      { selectors: family.selectors.map((each) => ({ ...each, labelKey: 'no' })) },
+    ],
+    ['with a member that lacks a choice', { members: [{ ...family.members[0]!, selections: {} }] }],
+    ['with two members for one choice', { members: [...family.members, { ...first!, model: 'plain' }] }],
+    ['whose representative is no member', { model: 'plain' }],
+    [
+      'none of whose members is listed',
+      { members: others.map((each) => ({ ...each, model: `${each.model}!` })) },
+    ],
+  ])('%s is left out', (_name, fields) => {
+    const modelFamilies = [testFamily(members, fields)]
+    expect(listModelFamilies({ ...capabilities, modelFamilies })).toEqual([])
+  })
+
+  it('is represented by its first listed member when its own is missing', () => {
+    const listed = testCapabilities(['quick-low', 'steady-high'], { modelFamilies: [family] })
+    expect(listModelFamilies(listed)[0]?.model).toBe('quick-low')
+  })
+
+  it('gives way to an earlier one that has its members', () => {
+    const later = testFamily(['steady-high', 'quick-low'])
+    expect(listModelFamilies({ ...capabilities, modelFamilies: [family, later] })).toHaveLength(1)
+  })
+})
+
+it('offers a family as one model, and its efforts in order', () => {
+  expect(collapseFamilyModels(capabilities)).toEqual([
+    { id: 'quick-high', label: 'Family' },
+    { id: 'plain', label: 'PLAIN' },
+  ])
+  expect(listAvailableEfforts(capabilities, { model: 'quick-high' })).toEqual(['low', 'high'])
+})
+
+it.each<[string, ModelConfig, ModelPickerChange, ModelConfig | undefined]>([
+  [
+    'another effort is another member',
+    {},
+    { kind: 'effort', value: 'low' },
+    { model: 'quick-low', effort: '' },
+  ],
+  [
+    'another choice keeps the effort',
+    {},
+    { kind: 'selector', selectorId: 'speed', value: 'steady' },
+    { model: 'steady-high', effort: '' },
+  ],
+  ['no member, no change', { model: 'steady-high' }, { kind: 'effort', value: 'low' }, undefined],
+  ['a free value is simply set', {}, { kind: 'fast', value: true }, { fast: true }],
+  ['the family it is in changes nothing', {}, { kind: 'family', model: 'quick-high' }, {}],
+  ['thinking has no members', { thinking: true }, { kind: 'effort', value: 'low' }, undefined],
+  [
+    'but a plain model may still be chosen',
+    { thinking: true },
+    { kind: 'model', model: 'plain' },
+    { model: 'plain' },
+  ],
+  ['a model that is not there is refused', {}, { kind: 'model', model: 'gone' }, undefined],
+])('%s', (_name, config, change, patch) => {
+  expect(applyModelPickerChange(capabilities, { model: 'quick-high', ...config }, change)).toEqual(patch)
+})
+
+it('carries a choice to the matching family of another agent', () => {
+  const free = testFamily(['quick-x', 'steady-x'], { bindings: { effort: 'config', fast: 'config' } })
+  const target = testCapabilities(['quick-x', 'steady-x'], {
+    modelFamilies: [free],
+    efforts: ['low', 'high'],
+  })
+  const translate = (model: string) => translateFamilySelection(capabilities, target, { model })
+  expect(translate('steady-high')).toEqual({
+    kind: 'translated',
+    patch: { model: 'steady-x', effort: 'high', fast: false },
+  })
+  expect(translate('plain')).toEqual({ kind: 'no-family' })
+  const without = testCapabilities(['plain'])
+  expect(translateFamilySelection(capabilities, without, { model: 'quick-high' })).toEqual({
+    kind: 'refused',
+  })
+})

@@ -1,0 +1,102 @@
+import type { ModelFamily, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import { isKnownMessageKey } from '../frame/text/translateMessageKey.ts'
+
+/*
+ * A family is several concrete models that a picker offers as one entry: choices such as speed and size lead to a
+ * member. Declarations come from hosts, so each is checked, and one that doesn't hold together is left out.
+ */
+
+export type ModelFamilyMember = ModelFamily['members'][number]
+export type FamilyMember = { family: ModelFamily; member: ModelFamilyMember }
+
+/** In declaration order, each with the members that the agent lists now. */
+export function listModelFamilies(capabilities: ProviderCapabilities): ModelFamily[] {
+  const listed = new Set(capabilities.models.map(({ id }) => id))
+  const families: ModelFamily[] = []
+  const takenModels = new Set<string>()
+  for (const declared of capabilities.modelFamilies ?? []) {
+    const family = validateFamily(declared, listed)
+    if (!family || families.some(({ model }) => model === family.model)) continue
+    if (family.members.some(({ model }) => takenModels.has(model))) continue
+    families.push(family)
+    for (const { model } of family.members) takenModels.add(model)
+  }
+  return families
+}
+
+/** The family that has the model among its members. */
+export function findModelFamily(capabilities: ProviderCapabilities, model: string): ModelFamily | undefined {
+  return findFamilyMember(listModelFamilies(capabilities), model)?.family
+}
+
+export function findFamilyMember(
+  families: readonly ModelFamily[],
+  model: string | undefined,
+): FamilyMember | undefined {
+  if (!model) return undefined
+  for (const family of families) {
+    const member = family.members.find((each) => each.model === model)
+    if (member) return { family, member }
+  }
+  return undefined
+}
+
+function validateFamily(declared: ModelFamily, listed: ReadonlySet<string>): ModelFamily | undefined {
+  const { label, bindings, selectors, members } = declared
+  const bindsEffort = bindings?.effort === 'model'
+  const bindsFast = bindings?.fast === 'model'
+  const isBound = (binding: unknown) => binding === 'model' || binding === 'config'
+  const holds =
+    isText(declared.model) &&
+    isText(label) &&
+    isBound(bindings?.effort) &&
+    isBound(bindings?.fast) &&
+    hasDistinct(selectors, ({ id }) => id) &&
+    selectors.every(
+      (selector) =>
+        isKnownMessageKey(selector.labelKey) &&
+        selector.options.length > 0 &&
+        selector.options.every((option) => isText(option.label)) &&
+        hasDistinct(selector.options, ({ id }) => id),
+    ) &&
+    hasDistinct(members, ({ model }) => model) &&
+    members.every(
+      (member) =>
+        Object.keys(member.selections ?? {}).length === selectors.length &&
+        selectors.every(({ id, options }) => options.some((option) => option.id === member.selections[id])) &&
+        (!bindsEffort || isText(member.effort)) &&
+        (!bindsFast || typeof member.fast === 'boolean'),
+    ) &&
+    hasDistinct(members, (member) => choicesKey(member, bindsEffort, bindsFast))
+  if (!holds || !members.some(({ model }) => model === declared.model)) return undefined
+
+  const available = members.filter(({ model }) => listed.has(model))
+  const [first] = available
+  if (!first) return undefined
+  return {
+    ...declared,
+    selectors,
+    model: listed.has(declared.model) ? declared.model : first.model,
+    members: available.map(({ model, selections, effort, fast }) => ({
+      model,
+      selections: selections ?? {},
+      ...(bindsEffort && { effort }),
+      ...(bindsFast && { fast }),
+    })),
+  }
+}
+
+/** Equal for members that the same choices would lead to. */
+function choicesKey(member: ModelFamilyMember, bindsEffort: boolean, bindsFast: boolean): string {
+  const selections = Object.entries(member.selections ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
+  return JSON.stringify([selections, bindsEffort && member.effort, bindsFast && member.fast])
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value !== ''
+}
+
+function hasDistinct<T>(items: readonly T[], keyOf: (item: T) => unknown): boolean {
+  const keys = items.map(keyOf)
+  return keys.every(isText) && new Set(keys).size === keys.length
+}

@@ -1,0 +1,97 @@
+import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+
+/* What an agent offers for one of its models. */
+
+export type ModelControlOptions = {
+  reasoning: { values: string[]; default?: string }
+  fast: { supported: boolean; available: boolean; disabledReason?: string }
+}
+
+export function getModelControlOptions(
+  capabilities: ProviderCapabilities,
+  model: string,
+): ModelControlOptions {
+  const { modelEfforts, efforts, modelDefaultEfforts, defaultEffort, fastDisabledReason } = capabilities
+  const values = ownValue(modelEfforts, model) ?? efforts ?? []
+  const candidates = [ownValue(modelDefaultEfforts, model), defaultEffort]
+  const initial = candidates.find((effort) => effort && values.includes(effort)) ?? values[0]
+  const supported = capabilities.fastModels?.includes(model) ?? false
+  return {
+    reasoning: { values, ...(initial !== undefined && { default: initial }) },
+    fast: {
+      supported,
+      available: supported && !fastDisabledReason,
+      ...(supported && fastDisabledReason && { disabledReason: fastDisabledReason }),
+    },
+  }
+}
+
+export function hasEffortChoice(capabilities: ProviderCapabilities | undefined, model: string): boolean {
+  return capabilities !== undefined && getModelControlOptions(capabilities, model).reasoning.values.length > 1
+}
+
+export function isWorkflowModel(capabilities: ProviderCapabilities, model: string): boolean {
+  return capabilities.workflowModels?.includes(model) ?? false
+}
+
+/** The model when the agent has it, else its first one; empty when it has none. */
+export function resolveModelId(capabilities: ProviderCapabilities, model?: string): string {
+  const { models } = capabilities
+  return models.some(({ id }) => id === model) ? (model ?? '') : (models[0]?.id ?? '')
+}
+
+/** The effort when the model offers it, else the model's default; empty when it offers none. */
+export function resolveEffort(capabilities: ProviderCapabilities, model: string, effort?: string): string {
+  const { values, default: initial } = getModelControlOptions(capabilities, model).reasoning
+  return effort && values.includes(effort) ? effort : (initial ?? '')
+}
+
+/** Why the agent would refuse a choice; none when it would not. Hosts answer with the same English texts. */
+export function validateModelSelection(
+  capabilities: ProviderCapabilities,
+  { model, reasoning, fast }: { model: string; reasoning?: string; fast?: boolean },
+): string | undefined {
+  if (!capabilities.models.some(({ id }) => id === model)) return `Unknown model: ${model}`
+  const options = getModelControlOptions(capabilities, model)
+  if (reasoning !== undefined && !options.reasoning.values.includes(reasoning)) {
+    return `Unsupported reasoning for ${model}: ${reasoning}`
+  }
+  if (fast && !options.fast.supported) return `Fast is not supported by ${model}`
+  if (fast && !options.fast.available)
+    return options.fast.disabledReason ?? `Fast is unavailable for ${model}`
+  return undefined
+}
+
+/** Without the models that the user hid, or those that the agent hides while the user hid none. */
+export function removeHiddenModels(
+  capabilities: ProviderCapabilities,
+  hiddenModels: readonly string[] = capabilities.defaultHiddenModels ?? [],
+): ProviderCapabilities {
+  if (hiddenModels.length === 0) return capabilities
+  return { ...capabilities, models: capabilities.models.filter(({ id }) => !hiddenModels.includes(id)) }
+}
+
+export function removeHiddenModelsUnlessEmpty(
+  capabilities: ProviderCapabilities,
+  hiddenModels?: readonly string[],
+): ProviderCapabilities {
+  const filtered = removeHiddenModels(capabilities, hiddenModels)
+  return filtered.models.length > 0 ? filtered : capabilities
+}
+
+/** A hidden model stays in the list while it is the one in use. */
+export function keepSelectedModel(
+  filtered: ProviderCapabilities,
+  all: ProviderCapabilities,
+  selected?: string,
+): ProviderCapabilities {
+  const isSelected = ({ id }: CapabilityOption) => id === selected
+  if (!selected || filtered.models.some(isSelected) || !all.models.some(isSelected)) return filtered
+  const shown = new Set(filtered.models.map(({ id }) => id))
+  return { ...filtered, models: all.models.filter((model) => isSelected(model) || shown.has(model.id)) }
+}
+
+/** Model ids come from outside and may be the name of an inherited member. */
+function ownValue<T>(map: Record<string, T> | undefined, key: string): T | undefined {
+  return map && Object.hasOwn(map, key) ? map[key] : undefined
+}

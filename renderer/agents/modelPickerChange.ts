@@ -1,0 +1,174 @@
+import type {
+  CapabilityOption,
+  ModelFamily,
+  ProviderCapabilities,
+} from '../contracts/records/capabilities.ts'
+import type { ThreadConfig } from '../contracts/records/threadConfig.ts'
+import { sortEfforts } from '../state/config/effortNames.ts'
+import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './modelFamilies.ts'
+import { getModelControlOptions } from './modelOptions.ts'
+
+/*
+ * What an edit in a model picker does to a configuration. A family may bind effort or fast to its members: then a
+ * member's own value counts, and choosing another value means another member.
+ */
+
+/** The part of a thread's configuration that says which model runs, and how. */
+export type ModelConfig = Partial<
+  Pick<ThreadConfig, 'model' | 'effort' | 'fast' | 'thinking' | 'contextSize' | 'workflows'>
+>
+
+export type ModelPickerChange =
+  | { kind: 'model'; model: string }
+  /** `model` is the one that represents the family. */
+  | { kind: 'family'; model: string }
+  | { kind: 'selector'; selectorId: string; value: string }
+  | { kind: 'effort'; value: string }
+  | { kind: 'fast'; value: boolean }
+
+/** The change to merge into the configuration, empty when nothing is to change; none when it is refused. */
+export function applyModelPickerChange(
+  capabilities: ProviderCapabilities,
+  config: ModelConfig,
+  change: ModelPickerChange,
+): ModelConfig | undefined {
+  const families = listModelFamilies(capabilities)
+  const current = findFamilyMember(families, config.model)
+  const takeMember = (family: ModelFamily, member: ModelFamilyMember | undefined) =>
+    member && canEditFamilySelection(family, config) ? familyMemberPatch(family, member) : undefined
+
+  switch (change.kind) {
+    case 'model': {
+      const target = findFamilyMember(families, change.model)
+      if (target) return takeMember(target.family, target.member)
+      return capabilities.models.some(({ id }) => id === change.model) ? { model: change.model } : undefined
+    }
+    case 'family': {
+      const family = families.find(({ model }) => model === change.model)
+      if (family && current?.family === family) return {}
+      return (
+        family &&
+        takeMember(
+          family,
+          family.members.find(({ model }) => model === family.model),
+        )
+      )
+    }
+    case 'selector': {
+      const selector = current?.family.selectors.find(({ id }) => id === change.selectorId)
+      if (!current || !selector?.options.some(({ id }) => id === change.value)) return undefined
+      const selections = { ...current.member.selections, [selector.id]: change.value }
+      return takeMember(current.family, findMember(current.family, { ...current.member, selections }))
+    }
+    case 'effort':
+      if (current?.family.bindings.effort !== 'model') return { effort: change.value }
+      return takeMember(
+        current.family,
+        findMember(current.family, { ...current.member, effort: change.value }),
+      )
+    case 'fast':
+      if (current?.family.bindings.fast !== 'model') return { fast: change.value }
+      return takeMember(current.family, findMember(current.family, { ...current.member, fast: change.value }))
+  }
+}
+
+/** A family that binds values to its members has none for thinking or another context size. */
+export function canEditFamilySelection({ bindings }: ModelFamily, config: ModelConfig): boolean {
+  if (bindings.effort !== 'model' && bindings.fast !== 'model') return true
+  return config.thinking !== true && isDefault(config.contextSize)
+}
+
+/** Values that live in the member's model are cleared in the configuration. */
+export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamilyMember): ModelConfig {
+  return {
+    model: member.model,
+    ...(bindings.effort === 'model' && { effort: '' }),
+    ...(bindings.fast === 'model' && { fast: false }),
+  }
+}
+
+/** Model, effort and fast as in force for a family member; none for any other model or a muddled configuration. */
+export function resolveFamilyBoundConfig(
+  capabilities: ProviderCapabilities,
+  config: ModelConfig,
+): Pick<ModelConfig, 'model' | 'effort' | 'fast'> | undefined {
+  const current = findFamilyMember(listModelFamilies(capabilities), config.model)
+  if (!current || !leavesBoundValuesAlone(current.family, config)) return undefined
+  const { family, member } = current
+  const effort = family.bindings.effort === 'model' ? member.effort : config.effort
+  const fast = family.bindings.fast === 'model' ? member.fast : config.fast
+  return { model: member.model, ...(effort !== undefined && { effort }), ...(fast !== undefined && { fast }) }
+}
+
+/** The options that lead to a member, everything else staying as it is. */
+export function listSelectorOptions(
+  capabilities: ProviderCapabilities,
+  config: ModelConfig,
+  selectorId: string,
+): { id: string; label: string }[] {
+  const current = findFamilyMember(listModelFamilies(capabilities), config.model)
+  const selector = current?.family.selectors.find(({ id }) => id === selectorId)
+  if (!current || !selector) return []
+  const { family, member } = current
+  return selector.options.filter(({ id }) =>
+    findMember(family, { ...member, selections: { ...member.selections, [selectorId]: id } }),
+  )
+}
+
+export function listAvailableEfforts(capabilities: ProviderCapabilities, config: ModelConfig): string[] {
+  const current = findFamilyMember(listModelFamilies(capabilities), config.model)
+  if (current?.family.bindings.effort !== 'model') {
+    return getModelControlOptions(capabilities, config.model ?? '').reasoning.values
+  }
+  const { family, member } = current
+  const efforts = family.members.flatMap((each) =>
+    each.effort !== undefined && findMember(family, { ...member, effort: each.effort }) === each
+      ? each.effort
+      : [],
+  )
+  return sortEfforts([...new Set(efforts)])
+}
+
+export function canToggleFast(capabilities: ProviderCapabilities, config: ModelConfig): boolean {
+  const current = findFamilyMember(listModelFamilies(capabilities), config.model)
+  if (current?.family.bindings.fast !== 'model') {
+    return getModelControlOptions(capabilities, config.model ?? '').fast.available
+  }
+  const { family, member } = current
+  return findMember(family, { ...member, fast: !member.fast }) !== undefined
+}
+
+/** The models as a picker lists them: a family stands in the place of the member that represents it. */
+export function collapseFamilyModels(capabilities: ProviderCapabilities): CapabilityOption[] {
+  const families = listModelFamilies(capabilities)
+  if (families.length === 0) return capabilities.models
+  return capabilities.models.flatMap((model) => {
+    const family = findFamilyMember(families, model.id)?.family
+    if (!family) return model
+    return family.model === model.id ? { id: model.id, label: family.label } : []
+  })
+}
+
+/** The member with these choices, as far as the family binds them. */
+export function findMember(
+  { members, bindings }: ModelFamily,
+  wanted: Omit<ModelFamilyMember, 'model'>,
+): ModelFamilyMember | undefined {
+  return members.find(
+    ({ selections, effort, fast }) =>
+      Object.entries(selections).every(([id, value]) => wanted.selections[id] === value) &&
+      (bindings.effort !== 'model' || effort === wanted.effort) &&
+      (bindings.fast !== 'model' || fast === wanted.fast),
+  )
+}
+
+/** Whether the configuration has no value of its own where the family's members fix one. */
+export function leavesBoundValuesAlone({ bindings }: ModelFamily, config: ModelConfig): boolean {
+  return (
+    (bindings.effort !== 'model' || isDefault(config.effort)) && (bindings.fast !== 'model' || !config.fast)
+  )
+}
+
+export function isDefault(value: string | undefined): boolean {
+  return !value || value === 'default'
+}

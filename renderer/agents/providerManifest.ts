@@ -1,0 +1,118 @@
+import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import { normalizeProviderKind, type ProviderKind } from '../contracts/records/providerKind.ts'
+import type { ModelConfig } from './modelPickerChange.ts'
+import { createModelVariantSuffix } from './modelVariantSuffix.ts'
+
+/** What the client knows of an agent before any host has told it anything. */
+export type ProviderManifest = Readonly<{
+  kind: ProviderKind
+  /** Catalog id of the name. */
+  label: string
+  /** Lower comes first in lists of agents. */
+  order: number
+  /** The rank for tasks such as writing a title; `order` when absent. */
+  utilityOrder?: number
+  /** Whether picking a model that can run fast turns fast mode on. It does unless this says no. */
+  defaultFastEnabled?: boolean
+  normalizeModelConfig?: <Config extends ModelConfig>(
+    config: Config,
+    models: readonly CapabilityOption[],
+  ) => Config
+  /** The capabilities as the composer should see them. */
+  projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
+}>
+
+const grokFastVariant = createModelVariantSuffix('-build-fast')
+
+const manifests: readonly ProviderManifest[] = [
+  { kind: 'antigravity', label: 'Gw2oI0', order: 50 },
+  {
+    kind: 'claude',
+    label: '8w5rjE',
+    order: 10,
+    utilityOrder: 20,
+    defaultFastEnabled: false,
+    normalizeModelConfig: foldUltracode,
+  },
+  { kind: 'codex', label: '_hi665', order: 20, utilityOrder: 10 },
+  { kind: 'commandcode', label: 'ldQF7W', order: 60, normalizeModelConfig: matchModelIgnoringCase },
+  { kind: 'copilot', label: 'v-zhbw', order: 90 },
+  { kind: 'cursor', label: 'mO0Peh', order: 80 },
+  { kind: 'deepseek', label: 'x9-n64', order: 49 },
+  { kind: 'devin', label: 'QdZ9f1', order: 48, defaultFastEnabled: false },
+  { kind: 'factory', label: 'qW__Ky', order: 100 },
+  { kind: 'fx', label: 'UrCID1', order: 110 },
+  { kind: 'gemini', label: 'BhH4O9', order: 30 },
+  {
+    kind: 'grok',
+    label: 'cugV7n',
+    order: 40,
+    defaultFastEnabled: false,
+    normalizeModelConfig: grokFastVariant.normalizeConfig,
+    projectComposerCapabilities: grokFastVariant.foldCapabilities,
+  },
+  { kind: 'kimi', label: 'z5-tHR', order: 45 },
+  { kind: 'muse', label: 'QaVUV5', order: 47 },
+  { kind: 'opencode', label: '60x4cj', order: 70 },
+  { kind: 'pi', label: 'n17j62', order: 75 },
+  { kind: 'qoder', label: 'FQVvBf', order: 37 },
+  { kind: 'qwen', label: '4FOcEj', order: 35 },
+]
+
+const byKind: ReadonlyMap<string, ProviderManifest> = new Map(manifests.map((each) => [each.kind, each]))
+
+/** None for agents from a registry and for kinds we don't know. */
+export function getProviderManifest(kind: string): ProviderManifest | undefined {
+  return byKind.get(normalizeProviderKind(kind))
+}
+
+export function listProviderManifests(): ProviderManifest[] {
+  return manifests.toSorted((a, b) => a.order - b.order)
+}
+
+/** Agents that we don't know come last. */
+export function getProviderOrder(kind: string): number {
+  return getProviderManifest(kind)?.order ?? Number.MAX_SAFE_INTEGER
+}
+
+export function getProviderUtilityOrder(kind: string): number {
+  const manifest = getProviderManifest(kind)
+  return manifest?.utilityOrder ?? manifest?.order ?? Number.MAX_SAFE_INTEGER
+}
+
+export function isFastDefaultEnabled(kind: string): boolean {
+  return getProviderManifest(kind)?.defaultFastEnabled ?? true
+}
+
+/** Rewrites what an agent names differently from how we keep it. */
+export function normalizeProviderModelConfig<Config extends ModelConfig>(
+  kind: string,
+  config: Config,
+  models: readonly CapabilityOption[],
+): Config {
+  return getProviderManifest(kind)?.normalizeModelConfig?.(config, models) ?? config
+}
+
+export function normalizeProviderModelId(
+  kind: string,
+  model: string,
+  models: readonly CapabilityOption[],
+): string {
+  return normalizeProviderModelConfig(kind, { model }, models).model
+}
+
+/** "ultracode" is the highest effort together with workflows. */
+function foldUltracode<Config extends ModelConfig>(config: Config): Config {
+  if (config.effort !== 'ultracode') return config
+  return { ...config, effort: 'xHigh', workflows: config.workflows ?? true }
+}
+
+function matchModelIgnoringCase<Config extends ModelConfig>(
+  config: Config,
+  models: readonly CapabilityOption[],
+): Config {
+  const wanted = config.model?.toLowerCase()
+  if (!wanted || models.some(({ id }) => id === config.model)) return config
+  const match = models.find(({ id }) => id.toLowerCase() === wanted)
+  return match ? { ...config, model: match.id } : config
+}
