@@ -34,12 +34,7 @@ export class RemoteRequestError extends Error {
 const neverSent = { requestPhase: 'presend', requestMayHaveCommitted: false } as const
 
 export function certificateMismatchError(): RemoteRequestError {
-  return new RemoteRequestError(
-    "The server's TLS certificate is not the one this device was paired with. Pair it again if the certificate was replaced.",
-    502,
-    'certificate_fingerprint_mismatch',
-    neverSent,
-  )
+  return new RemoteRequestError(text('OQwYzW'), 502, 'certificate_fingerprint_mismatch', neverSent)
 }
 
 /** For a host that nothing was sent to, because it can't be reached or can't prove who it is. */

@@ -1,4 +1,5 @@
 import type * as z from 'zod'
+import { text } from '../ports.ts'
 import { RemoteRequestError } from './errors.ts'
 
 /** Checks what a host answered. After a change, an unreadable answer still means that it was carried out. */
@@ -10,10 +11,9 @@ export function readAnswer<Schema extends z.ZodType>(
 ): z.output<Schema> {
   const read = record.safeParse(answer)
   if (read.success) return read.data
-  throw new RemoteRequestError(
-    `The host's answer could not be read (${label}). Update this app and the host to the same version.`,
-    502,
-    'invalid_response',
-    { cause: read.error, requestPhase: 'dispatched', requestMayHaveCommitted: mutation },
-  )
+  throw new RemoteRequestError(text('zSdNyt', { label }), 502, 'invalid_response', {
+    cause: read.error,
+    requestPhase: 'dispatched',
+    requestMayHaveCommitted: mutation,
+  })
 }
