@@ -1,0 +1,38 @@
+import { tmpdir } from 'node:os'
+import { afterAll, expect, it, vi } from 'vitest'
+import { AgentCommands } from './agentCommands.ts'
+
+const seen: string[] = []
+const commands = new AgentCommands({ cwd: tmpdir(), onOutput: (_id, text) => seen.push(text) })
+afterAll(() => commands.releaseAll())
+
+it('runs a program with arguments as they are, and a lone command line in a shell', async () => {
+  const direct = commands.create({ command: 'printf', args: ['%s', '$HOME; ls'] }).terminalId
+  const shell = commands.create({ command: 'echo out; echo err >&2; exit 4' }).terminalId
+  expect(await commands.waitForExit(direct)).toEqual({ exitCode: 0, signal: null })
+  expect(commands.output(direct).output).toBe('$HOME; ls')
+  expect(await commands.waitForExit(shell)).toEqual({ exitCode: 4, signal: null })
+  expect(commands.output(shell).output.split('\n').sort()).toEqual(['', 'err', 'out'])
+  expect(seen.join('')).toContain('err')
+})
+
+it('keeps the end of a long output, in whole characters', async () => {
+  const { terminalId } = commands.create({ command: `printf 'aäöü'`, outputByteLimit: 5 })
+  await commands.waitForExit(terminalId)
+  expect(commands.output(terminalId)).toMatchObject({ output: 'öü', truncated: true })
+})
+
+it('ends a command with everything it started', async () => {
+  const { terminalId } = commands.create({ command: 'while sleep 0.02; do echo alive; done & wait' })
+  await vi.waitFor(() => expect(commands.output(terminalId).output).toContain('alive'))
+  commands.kill(terminalId)
+  expect(await commands.waitForExit(terminalId)).toMatchObject({ signal: 'SIGKILL' })
+  const { output } = commands.output(terminalId)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(commands.output(terminalId).output).toBe(output)
+})
+
+it('reports a program that does not exist as ended', async () => {
+  const { terminalId } = commands.create({ command: 'no-such-program', args: ['x'] })
+  expect(await commands.waitForExit(terminalId)).toEqual({ exitCode: 127, signal: null })
+})

@@ -1,0 +1,129 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type {
+  CreateTerminalRequest,
+  TerminalExitStatus,
+  TerminalOutputResponse,
+} from '@agentclientprotocol/sdk'
+import { notFound } from '../http/hostError.ts'
+import { OutputTail } from './outputTail.ts'
+import { userEnvironment } from './userEnvironment.ts'
+
+type Options = {
+  /** Where commands run that name no folder. */
+  cwd: string
+  /** New output, as it comes. */
+  onOutput?: (terminalId: string, text: string) => void
+}
+
+type Command = {
+  process: ChildProcess
+  output: OutputTail
+  byteLimit: number
+  exitStatus: TerminalExitStatus | undefined
+  exited: Promise<TerminalExitStatus>
+}
+
+const USUAL_BYTE_LIMIT = 1024 * 1024
+/** A background process may hold the output open for ever. */
+const LAST_OUTPUT_MS = 200
+
+/**
+ * The commands that one agent asks the host to run for it (`terminal/create` and its kin). They have no real
+ * terminal: tools then leave out colours and progress bars, which agents could not read.
+ */
+export class AgentCommands {
+  readonly #options: Options
+  readonly #commands = new Map<string, Command>()
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  create(request: Omit<CreateTerminalRequest, 'sessionId'>): { terminalId: string } {
+    const { command, args = [], env = [], cwd, outputByteLimit } = request
+    const given = Object.fromEntries(env.map(({ name, value }) => [name, value]))
+    const options = {
+      cwd: cwd ?? this.#options.cwd,
+      env: { ...userEnvironment(), ...given },
+      // Some agents send a whole command line and no arguments.
+      shell: args.length === 0,
+      // A group of its own, so that what the command starts ends with it.
+      detached: process.platform !== 'win32',
+    }
+    const child = spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+    const terminalId = randomUUID()
+    const byteLimit = outputByteLimit ?? USUAL_BYTE_LIMIT
+    const output = new OutputTail(byteLimit)
+    const append = (text: string) => {
+      output.append(text)
+      this.#options.onOutput?.(terminalId, text)
+    }
+    child.stdout.setEncoding('utf8').on('data', append)
+    child.stderr.setEncoding('utf8').on('data', append)
+
+    const exited = new Promise<TerminalExitStatus>((resolve) => {
+      const finish = (exitStatus: TerminalExitStatus) => {
+        started.exitStatus ??= exitStatus
+        resolve(started.exitStatus)
+      }
+      child.once('close', (exitCode, signal) => finish({ exitCode, signal }))
+      child.once('exit', (exitCode, signal) => setTimeout(() => finish({ exitCode, signal }), LAST_OUTPUT_MS))
+      child.once('error', (error) => {
+        append(`${error.message}\n`)
+        finish({ exitCode: 127, signal: null })
+      })
+    })
+    const started: Command = { process: child, output, byteLimit, exitStatus: undefined, exited }
+    this.#commands.set(terminalId, started)
+    return { terminalId }
+  }
+
+  output(terminalId: string): TerminalOutputResponse {
+    const { output, byteLimit, exitStatus } = this.#get(terminalId)
+    const bytes = Buffer.from(output.read(0))
+    const text = lastBytes(bytes, byteLimit)
+    return {
+      output: text,
+      truncated: output.start > 0 || bytes.length > byteLimit,
+      exitStatus: exitStatus ?? null,
+    }
+  }
+
+  waitForExit(terminalId: string): Promise<TerminalExitStatus> {
+    return this.#get(terminalId).exited
+  }
+
+  /** The output can still be read until the command is released. */
+  kill(terminalId: string): void {
+    killGroup(this.#get(terminalId).process)
+  }
+
+  release(terminalId: string): void {
+    this.kill(terminalId)
+    this.#commands.delete(terminalId)
+  }
+
+  releaseAll(): void {
+    for (const terminalId of this.#commands.keys()) this.release(terminalId)
+  }
+
+  #get(terminalId: string): Command {
+    const command = this.#commands.get(terminalId)
+    if (command) return command
+    throw notFound(`There is no terminal "${terminalId}".`)
+  }
+}
+
+/** The end of a text that fits into so many bytes, without half a character at its start. */
+function lastBytes(bytes: Buffer, limit: number): string {
+  let start = Math.max(0, bytes.length - limit)
+  while (start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += 1
+  return bytes.toString('utf8', start)
+}
+
+function killGroup(command: ChildProcess): void {
+  if (command.pid === undefined || command.exitCode !== null || command.signalCode !== null) return
+  if (process.platform === 'win32') command.kill()
+  else process.kill(-command.pid, 'SIGKILL')
+}

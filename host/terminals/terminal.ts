@@ -1,0 +1,115 @@
+import { closeSync, constants, openSync } from 'node:fs'
+import { spawn, type IPty } from '@lydell/node-pty'
+import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
+import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { OutputTail } from './outputTail.ts'
+
+export type TerminalCommand = {
+  file: string
+  args: string[]
+  cwd: string
+  env: Record<string, string>
+  size: TerminalSize
+}
+
+/** As much as clients keep themselves. */
+const KEPT_OUTPUT = 200_000
+const KILL_AFTER_MS = 5_000
+
+let lastGeneration = Date.now()
+
+/** One program in a pseudo-terminal, with the newest part of its output. */
+export class Terminal {
+  /** Tells the output of this process from that of an earlier one under the same id, also after a restart. */
+  readonly generation = (lastGeneration += 1)
+  readonly output = new OutputTail(KEPT_OUTPUT)
+  readonly #columns = new TerminalColumnHistory()
+  readonly #pty: IPty
+  readonly #listeners: { output(): void; exit(exitCode: number): void }
+  #size: TerminalSize
+  #exited = false
+
+  constructor(command: TerminalCommand, listeners: { output(): void; exit(exitCode: number): void }) {
+    const { file, args, cwd, env, size } = command
+    this.#listeners = listeners
+    this.#size = size
+    this.#pty = spawn(file, args, { name: 'xterm-256color', cwd, env, cols: size.cols, rows: size.rows })
+    const release = holdOpen(this.#pty)
+    this.#pty.onData((text) => this.#append(text))
+    this.#pty.onExit(({ exitCode }) => {
+      release()
+      this.#exited = true
+      listeners.exit(exitCode)
+    })
+  }
+
+  get hasExited(): boolean {
+    return this.#exited
+  }
+
+  get size(): TerminalSize {
+    return this.#size
+  }
+
+  write(data: string): void {
+    if (!this.#exited) this.#pty.write(data)
+  }
+
+  resize(size: TerminalSize): void {
+    if (this.#exited) return
+    this.#size = { cols: size.cols, rows: size.rows }
+    this.#pty.resize(size.cols, size.rows)
+  }
+
+  /** Ends the program as closing a terminal window does, and by force when it stays. */
+  close(): void {
+    if (this.#exited) return
+    this.#kill('SIGHUP')
+    setTimeout(() => this.#kill('SIGKILL'), KILL_AFTER_MS).unref()
+  }
+
+  snapshot(): TerminalSnapshot {
+    const { fromCursor, data } = this.output.readWholeLines()
+    const toCursor = this.output.end
+    return {
+      status: 'ready',
+      generation: this.generation,
+      fromCursor,
+      toCursor,
+      data,
+      processState: this.#exited ? 'exited' : 'running',
+      terminalSize: this.#size,
+      columnChanges: this.#columns.snapshot(fromCursor, toCursor),
+    }
+  }
+
+  #append(text: string): void {
+    if (text === '') return
+    const from = this.output.end
+    this.output.append(text)
+    this.#columns.record(from, this.output.end, this.#size.cols)
+    this.#listeners.output()
+  }
+
+  #kill(signal: 'SIGHUP' | 'SIGKILL'): void {
+    if (this.#exited) return
+    // Windows knows no signals and refuses them.
+    this.#pty.kill(process.platform === 'win32' ? undefined : signal)
+  }
+}
+
+/**
+ * Keeps the terminal's other end open until the exit is known. Without that, a program that prints a little and
+ * ends at once takes its last output with it.
+ */
+function holdOpen(pty: IPty): () => void {
+  const { ptsName } = pty as IPty & { ptsName?: string }
+  if (process.platform === 'win32' || ptsName === undefined) return () => undefined
+  try {
+    const held = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
+    return () => closeSync(held)
+  } catch {
+    // A terminal that may lose its last words is still better than none.
+    return () => undefined
+  }
+}

@@ -1,0 +1,145 @@
+import {
+  UNSUPPORTED_WATCH_VERSION,
+  type TerminalWatchRequest,
+  type TerminalWatchResult,
+} from '../../renderer/contracts/wire/terminalWatch.ts'
+import type { HostSocket } from '../hostModule.ts'
+import type { Terminal } from './terminal.ts'
+
+type Watch = {
+  socket: HostSocket
+  /** Absent for clients that take output without positions. */
+  watchId: string | undefined
+  /** Set once the watch was answered; output follows from `sentTo` on. */
+  terminal: Terminal | undefined
+  sentTo: number
+  notFoundTimer?: NodeJS.Timeout
+}
+
+/** Output is gathered this long, since programs write it in very small pieces. */
+const GATHER_MS = 8
+/** With this much on its way already, a window is left alone until it has caught up. */
+const MAX_WAITING_BYTES = 256 * 1024
+const RETRY_MS = 40
+/** Clients watch first and start the shell then; they wait 10 seconds for an answer. */
+const AWAIT_START_MS = 9_000
+
+/**
+ * Who looks at which terminal. Nothing is queued for a slow window: it is sent what the terminal still keeps, and
+ * where that leaves a gap, its client asks for the whole picture anew.
+ */
+export class TerminalWatches {
+  readonly #find: (id: string) => Terminal | undefined
+  readonly #watches = new Map<string, Map<HostSocket, Watch>>()
+  readonly #timers = new Map<string, NodeJS.Timeout>()
+
+  constructor(find: (id: string) => Terminal | undefined) {
+    this.#find = find
+  }
+
+  watch(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): void {
+    this.unwatch(socket, id)
+    if (request && request.version !== 1) {
+      const error = {
+        status: 'error',
+        code: 'unsupported',
+        retryable: false,
+        reason: UNSUPPORTED_WATCH_VERSION,
+      } as const
+      return sendResult(socket, id, request.watchId, error)
+    }
+    const watch: Watch = { socket, watchId: request?.watchId, terminal: undefined, sentTo: 0 }
+    const watches = this.#watches.get(id) ?? new Map<HostSocket, Watch>()
+    this.#watches.set(id, watches.set(socket, watch))
+    const terminal = this.#find(id)
+    if (terminal) answer(id, watch, terminal)
+    else watch.notFoundTimer = setTimeout(() => this.#giveUp(id, watch), AWAIT_START_MS).unref()
+  }
+
+  unwatch(socket: HostSocket, id: string): void {
+    const watches = this.#watches.get(id)
+    clearTimeout(watches?.get(socket)?.notFoundTimer)
+    watches?.delete(socket)
+    if (watches?.size === 0) this.#watches.delete(id)
+  }
+
+  socketClosed(socket: HostSocket): void {
+    for (const id of this.#watches.keys()) this.unwatch(socket, id)
+  }
+
+  /**
+   * Answers those who waited. Clients renew their watches of an earlier process under this id by themselves, except
+   * those that know no positions.
+   */
+  started(id: string, terminal: Terminal): void {
+    for (const watch of this.#watches.get(id)?.values() ?? []) {
+      if (!watch.terminal || watch.watchId === undefined) answer(id, watch, terminal)
+    }
+  }
+
+  /** There is new output; it goes out soon. */
+  changed(id: string): void {
+    if (!this.#watches.has(id) || this.#timers.has(id)) return
+    this.#timers.set(
+      id,
+      setTimeout(() => this.flush(id), GATHER_MS),
+    )
+  }
+
+  flush(id: string): void {
+    clearTimeout(this.#timers.get(id))
+    this.#timers.delete(id)
+    const behind = [...(this.#watches.get(id)?.values() ?? [])].filter((watch) => !sendOutput(id, watch))
+    if (behind.length > 0)
+      this.#timers.set(
+        id,
+        setTimeout(() => this.flush(id), RETRY_MS),
+      )
+  }
+
+  close(): void {
+    for (const timer of this.#timers.values()) clearTimeout(timer)
+    for (const [id, watches] of this.#watches) for (const socket of watches.keys()) this.unwatch(socket, id)
+  }
+
+  #giveUp(id: string, watch: Watch): void {
+    const { socket, watchId } = watch
+    if (watchId === undefined) return
+    this.unwatch(socket, id)
+    sendResult(socket, id, watchId, { status: 'error', code: 'not-found', retryable: true })
+  }
+}
+
+function answer(id: string, watch: Watch, terminal: Terminal): void {
+  clearTimeout(watch.notFoundTimer)
+  const snapshot = terminal.snapshot()
+  watch.terminal = terminal
+  watch.sentTo = snapshot.toCursor
+  if (watch.watchId !== undefined) sendResult(watch.socket, id, watch.watchId, snapshot)
+  else watch.socket.send({ type: 'terminal-output', id, data: snapshot.data })
+}
+
+function sendResult(socket: HostSocket, id: string, watchId: string, result: TerminalWatchResult): void {
+  socket.send({ type: 'terminal-watch-result', id, cursorSync: { version: 1, watchId, result } })
+}
+
+/** False while the window is too far behind to be sent more. */
+function sendOutput(id: string, watch: Watch): boolean {
+  const { socket, watchId, terminal, sentTo } = watch
+  if (!terminal || terminal.output.end === sentTo) return true
+  if (socket.waitingBytes > MAX_WAITING_BYTES) return false
+
+  const { output } = terminal
+  watch.sentTo = output.end
+  // Where something is lost already, the client throws the rest away: an empty frame tells it just as well.
+  const fromCursor = output.start > sentTo && watchId !== undefined ? output.end : sentTo
+  const data = output.read(fromCursor)
+  if (watchId === undefined) {
+    socket.send({ type: 'terminal-output', id, data })
+    return true
+  }
+  const { generation, size } = terminal
+  const cursorSync = { watchId, generation, fromCursor, toCursor: output.end, terminalColumns: size.cols }
+  socket.send({ type: 'terminal-output', id, data, cursorSync })
+  return true
+}

@@ -1,0 +1,124 @@
+import { tmpdir } from 'node:os'
+import { afterEach, expect, it, vi } from 'vitest'
+import type { HostSocketFrame, HostSocketFrameOf } from '../../renderer/contracts/wire/frames.ts'
+import type { HostSocket } from '../hostModule.ts'
+import { Terminals } from './terminals.ts'
+import { TerminalWatches } from './terminalWatches.ts'
+
+const exits = new Map<string, number>()
+const watches = new TerminalWatches((id) => terminals.find(id))
+const terminals: Terminals = new Terminals({
+  output: (id) => watches.changed(id),
+  exit(id, _terminal, exitCode) {
+    watches.flush(id)
+    exits.set(id, exitCode)
+  },
+})
+
+afterEach(() => {
+  terminals.closeAll()
+  exits.clear()
+})
+
+function run(id: string, script: string) {
+  const size = { cols: 80, rows: 24 }
+  const env = { PATH: process.env.PATH!, LANG: 'C.UTF-8' }
+  const terminal = terminals.start(id, { file: '/bin/sh', args: ['-c', script], cwd: tmpdir(), env, size })
+  watches.started(id, terminal)
+  return terminal
+}
+
+const ended = (id: string) => vi.waitFor(() => expect(exits.has(id)).toBe(true), { timeout: 20_000 })
+
+/** A window that follows a terminal by the rules of the client: what doesn't join up makes it watch anew. */
+function viewer(id: string) {
+  let text = ''
+  let cursor = 0
+  let watchId = 0
+  const state = { waitingBytes: 0, baselines: 0 }
+  const results: HostSocketFrameOf<'terminal-watch-result'>['cursorSync']['result'][] = []
+  const socket = {
+    get waitingBytes() {
+      return state.waitingBytes
+    },
+    send(frame: HostSocketFrame) {
+      if (frame.type === 'terminal-watch-result') {
+        const { result } = frame.cursorSync
+        results.push(result)
+        if (result.status !== 'ready') return
+        state.baselines += 1
+        expect(result.toCursor - result.fromCursor).toBe(result.data.length)
+        text = result.data
+        cursor = result.toCursor
+      } else if (frame.type === 'terminal-output' && frame.cursorSync?.watchId === String(watchId)) {
+        const { fromCursor, toCursor } = frame.cursorSync
+        expect(toCursor - fromCursor).toBe(frame.data.length)
+        if (fromCursor > cursor) return watch()
+        text += frame.data.slice(cursor - fromCursor)
+        cursor = toCursor
+      }
+    },
+  } as HostSocket
+  function watch() {
+    watchId += 1
+    watches.watch(socket, id, { version: 1, watchId: String(watchId) })
+  }
+  watch()
+  return { state, results, socket, read: () => text }
+}
+
+it('keeps the whole output of a program that prints and ends at once', async () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `short-${index}`)
+  const viewers = ids.map(viewer)
+  for (const id of ids) run(id, 'head -c 9000 /dev/zero | tr "\\0" x; printf "grün 🌱"; exit 3')
+  for (const [index, id] of ids.entries()) {
+    await ended(id)
+    expect(viewers[index]!.read()).toBe(`${'x'.repeat(9000)}grün 🌱`)
+  }
+  expect(exits.get('short-0')).toBe(3)
+})
+
+it('answers a watch that came before the terminal once it starts', async () => {
+  const early = viewer('late')
+  expect(early.results).toEqual([])
+  run('late', 'echo one; sleep 0.1; echo two')
+  await ended('late')
+  expect(early.read()).toBe('one\r\ntwo\r\n')
+  expect(viewer('late').results[0]).toMatchObject({ processState: 'exited', data: 'one\r\ntwo\r\n' })
+})
+
+it('gives up on a terminal that never starts, in a way that lets clients try again', () => {
+  vi.useFakeTimers()
+  const { results } = viewer('nobody')
+  vi.advanceTimersByTime(9_500)
+  vi.useRealTimers()
+  expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
+})
+
+it('queues nothing for a slow window, which then sees the newest output', async () => {
+  const slow = viewer('flood')
+  const terminal = run(
+    'flood',
+    'i=0; while [ $i -lt 60 ]; do i=$((i+1)); head -c 99999 /dev/zero | tr "\\0" y; echo; done; echo end',
+  )
+  slow.state.waitingBytes = 1_000_000
+  await ended('flood')
+  expect(slow.read()).toBe('')
+  expect(terminal.output.end).toBeGreaterThan(6_000_000)
+
+  slow.state.waitingBytes = 0
+  await vi.waitFor(() => expect(slow.read().endsWith('y\r\nend\r\n')).toBe(true))
+  expect(slow.read().length).toBeLessThanOrEqual(200_000)
+  expect(slow.state.baselines).toBe(2)
+})
+
+it('numbers a new process under an old id as a new one', async () => {
+  const first = run('again', 'echo first')
+  await ended('again')
+  const second = run('again', 'echo second; sleep 5')
+  const { results } = viewer('again')
+  expect(second.generation).toBeGreaterThan(first.generation)
+  expect(results[0]).toMatchObject({ generation: second.generation, processState: 'running' })
+  terminals.resize('again', { cols: 40, rows: 10 })
+  expect(terminals.find('again')!.size).toEqual({ cols: 40, rows: 10 })
+})

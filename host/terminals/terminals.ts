@@ -1,0 +1,69 @@
+import type { TerminalSize } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { notFound } from '../http/hostError.ts'
+import { Terminal, type TerminalCommand } from './terminal.ts'
+
+export type TerminalListeners = {
+  output(id: string, terminal: Terminal): void
+  exit(id: string, terminal: Terminal, exitCode: number): void
+}
+
+/** Tabs of ended commands stay open, and another window may still want to read them. */
+const KEPT_AFTER_EXIT_MS = 10 * 60_000
+
+/** The terminals of this host by the ids that clients gave them. */
+export class Terminals {
+  readonly #terminals = new Map<string, Terminal>()
+  readonly #listeners: TerminalListeners
+
+  constructor(listeners: TerminalListeners) {
+    this.#listeners = listeners
+  }
+
+  find(id: string): Terminal | undefined {
+    return this.#terminals.get(id)
+  }
+
+  /** Replaces the ended terminal that had this id, if any. */
+  start(id: string, command: TerminalCommand): Terminal {
+    const terminal: Terminal = new Terminal(command, {
+      output: () => this.#listeners.output(id, terminal),
+      exit: (exitCode) => {
+        setTimeout(() => this.#forget(id, terminal), KEPT_AFTER_EXIT_MS).unref()
+        this.#listeners.exit(id, terminal, exitCode)
+      },
+    })
+    this.#terminals.set(id, terminal)
+    return terminal
+  }
+
+  write(id: string, data: string): void {
+    this.#running(id).write(data)
+  }
+
+  /** Says whether anything changed. Viewers also report sizes of terminals that have just ended. */
+  resize(id: string, size: TerminalSize): void {
+    this.#terminals.get(id)?.resize(size)
+  }
+
+  close(id: string): void {
+    const terminal = this.#terminals.get(id)
+    if (!terminal) return
+    terminal.close()
+    this.#forget(id, terminal)
+  }
+
+  closeAll(): void {
+    for (const id of this.#terminals.keys()) this.close(id)
+  }
+
+  #running(id: string): Terminal {
+    const terminal = this.#terminals.get(id)
+    if (terminal && !terminal.hasExited) return terminal
+    throw notFound('This terminal has ended.')
+  }
+
+  /** The id may belong to a new process by now. */
+  #forget(id: string, terminal: Terminal): void {
+    if (this.#terminals.get(id) === terminal) this.#terminals.delete(id)
+  }
+}

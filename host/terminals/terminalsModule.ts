@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import * as z from 'zod'
+import { text } from '../../renderer/contracts/kit.ts'
+import { threadProcedures } from '../../renderer/contracts/procedures/groups/threads.ts'
+import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
+import { TerminalSizeSchema } from '../../renderer/contracts/wire/terminalWatch.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { notFound } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { post } from '../http/route.ts'
+import { writeShellIntegration } from './shellIntegration.ts'
+import { Terminals } from './terminals.ts'
+import { TerminalWatches } from './terminalWatches.ts'
+import { userShell } from './userShell.ts'
+
+type ShellStart = ReturnType<typeof threadProcedures.startShell.parseArgs>
+
+/** Shells in real terminals, watched by any number of windows. */
+export function createTerminalsModule({ dataDir, events }: HostContext): HostModule {
+  const integration = writeShellIntegration(join(dataDir, 'shell'))
+  const watches = new TerminalWatches((id) => terminals.find(id))
+  const terminals: Terminals = new Terminals({
+    output: (id) => watches.changed(id),
+    exit(id, _terminal, exitCode) {
+      // The last output first: clients close a tab when its shell has ended.
+      watches.flush(id)
+      events.publish({ type: 'thread-exited', threadId: id, exitCode })
+    },
+  })
+
+  function startShell({ shellId, projectLocation, worktreePath, startInHome, initialSize }: ShellStart) {
+    const earlier = terminals.find(shellId)
+    // Every window that shows a shell asks for it, and a reloaded one asks again.
+    if (earlier && !earlier.hasExited) return
+    const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
+    if (!existsSync(cwd)) throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
+    const terminal = terminals.start(shellId, {
+      ...userShell(integration),
+      cwd,
+      size: initialSize ?? DEFAULT_TERMINAL_SIZE,
+    })
+    // Clients type waiting commands again after this event, so it must only come for a new process.
+    if (earlier) events.publish({ type: 'thread-reset', threadId: shellId })
+    watches.started(shellId, terminal)
+  }
+
+  return {
+    capabilities: { terminalCursorSync: { versions: [1] } },
+    routes: [
+      post('/api/terminal/start', 'terminal:operate', threadProcedures.startShell.payloadSchema, ({ body }) =>
+        startShell(body),
+      ),
+      post(
+        '/api/threads/:id/terminal/write',
+        'terminal:operate',
+        z.object({ data: text }),
+        ({ params, body }) => terminals.write(params.id, body.data),
+      ),
+      post('/api/threads/:id/terminal/resize', 'terminal:operate', TerminalSizeSchema, ({ params, body }) =>
+        terminals.resize(params.id, body),
+      ),
+      post('/api/threads/:id/terminal/close', 'terminal:operate', z.unknown(), ({ params }) =>
+        terminals.close(params.id),
+      ),
+    ],
+    procedures: [
+      procedure('readTerminalSnapshot', ({ threadId }) => terminals.find(threadId)?.snapshot() ?? null),
+      procedure('readTerminalSize', ({ threadId }) => terminals.find(threadId)?.size ?? null),
+      procedure('readTerminalScrollback', ({ threadId }) => terminals.find(threadId)?.snapshot().data ?? ''),
+    ],
+    socketMessages: [
+      {
+        type: 'terminal-watch',
+        scope: 'terminal:read',
+        handle: (socket, { id, cursorSync }) => watches.watch(socket, id, cursorSync),
+      },
+      {
+        type: 'terminal-unwatch',
+        scope: 'terminal:read',
+        handle: (socket, { id }) => watches.unwatch(socket, id),
+      },
+    ],
+    socketClosed: (socket) => watches.socketClosed(socket),
+    close() {
+      watches.close()
+      terminals.closeAll()
+    },
+  }
+}

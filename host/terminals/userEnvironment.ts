@@ -1,0 +1,23 @@
+import { delimiter } from 'node:path'
+
+/**
+ * The environment of programs that run for the user. `npm start` adds its own settings and tool folders to that
+ * of the host, which would make npm and node behave differently in the user's projects.
+ */
+export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  const kept: Record<string, string> = {}
+  for (const [name, value] of Object.entries(environment)) {
+    if (value === undefined || /^(npm_|INIT_CWD$|NODE_ENV$)/i.test(name)) continue
+    kept[name] =
+      name.toUpperCase() === 'PATH' && environment.npm_lifecycle_event ? withoutNpmFolders(value) : value
+  }
+  return kept
+}
+
+function withoutNpmFolders(path: string): string {
+  const isFromNpm = (folder: string) => /[\\/](node_modules[\\/]\.bin|node-gyp-bin)$/.test(folder)
+  return path
+    .split(delimiter)
+    .filter((folder) => !isFromNpm(folder))
+    .join(delimiter)
+}

@@ -1,0 +1,36 @@
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import { writeShellIntegration } from './shellIntegration.ts'
+import { Terminal } from './terminal.ts'
+import { userShell } from './userShell.ts'
+
+const home = mkdtempSync(join(tmpdir(), 'quorvane-shell-'))
+const integration = writeShellIntegration(join(home, 'start files'))
+const opened: Terminal[] = []
+afterAll(() => {
+  for (const terminal of opened) terminal.close()
+  vi.unstubAllEnvs()
+})
+
+it.each([
+  ['bash', '.bashrc', `PS1='mine> '`],
+  ['bash', '.bashrc', `PROMPT_COMMAND='PS1="mine> ";'`],
+  ['bash', '.bashrc', `PROMPT_COMMAND=('PS1="mine> "')`],
+  ['zsh', '.zshrc', `PS1='mine> '`],
+])('marks the end of the prompt in %s and keeps %s: %s', async (shell, startFile, setting) => {
+  const file = ['/bin', '/usr/bin', '/usr/local/bin'].map((folder) => join(folder, shell)).find(existsSync)
+  if (!file) return
+  writeFileSync(join(home, startFile), setting)
+  vi.stubEnv('SHELL', file)
+  vi.stubEnv('HOME', home)
+  const terminal = new Terminal(
+    { ...userShell(integration), cwd: home, size: { cols: 80, rows: 24 } },
+    { output: () => undefined, exit: () => undefined },
+  )
+  opened.push(terminal)
+  await vi.waitFor(() => expect(terminal.output.read(0)).toContain('mine> \x1b]133;B\x07'), {
+    timeout: 5_000,
+  })
+})

@@ -1,0 +1,25 @@
+import { userInfo } from 'node:os'
+import { basename } from 'node:path'
+import type { ShellIntegration } from './shellIntegration.ts'
+import type { TerminalCommand } from './terminal.ts'
+import { userEnvironment } from './userEnvironment.ts'
+
+/** The user's shell as a terminal program would start it. */
+export function userShell(integration: ShellIntegration): Pick<TerminalCommand, 'file' | 'args' | 'env'> {
+  const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
+  if (process.platform === 'win32') return { file: 'powershell.exe', args: ['-NoLogo'], env }
+
+  const file = env.SHELL || userInfo().shell || '/bin/sh'
+  // People on macOS set up their shells for logins, since every terminal window there is one.
+  const login = process.platform === 'darwin' ? ['-l'] : []
+  switch (basename(file)) {
+    case 'bash':
+      return { file, args: login.length > 0 ? login : ['--rcfile', integration.bashStart], env }
+    case 'zsh': {
+      const { ZDOTDIR = '' } = env
+      return { file, args: login, env: { ...env, ZDOTDIR: integration.zshFolder, QUORVANE_ZDOTDIR: ZDOTDIR } }
+    }
+    default:
+      return { file, args: login, env }
+  }
+}
