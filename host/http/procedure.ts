@@ -1,3 +1,5 @@
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
 import type { Session } from './session.ts'
 
 /**
@@ -15,9 +17,12 @@ export type ProcedureCall = {
   signal: AbortSignal
 }
 
-export function procedure<Payload>(
-  name: string,
-  handle: (payload: Payload, call: ProcedureCall) => unknown,
+export function procedure<Name extends RoutedProcedureName>(
+  name: Name,
+  handle: (
+    payload: ProcedurePayload<Name>,
+    call: ProcedureCall,
+  ) => ProcedureResult<Name> | Promise<ProcedureResult<Name>>,
 ): Procedure {
   return { name, handle: handle as Procedure['handle'] }
 }
