@@ -1,39 +1,9 @@
 import * as z from 'zod'
 
 /*
- * The vocabulary of our records. Leaves are shared constants: building a schema costs about 25 µs,
- * and the contracts hold thousands of them.
+ * The vocabulary of our records. Building a schema costs about 25 µs and the contracts hold thousands of them:
+ * the leaves are shared, and everything else is `lazy`.
  */
-
-export const text = z.string()
-export const nonEmpty = z.string().min(1)
-export const flag = z.boolean()
-export const count = z.int().nonnegative()
-export const isoTime = z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time')
-
-/** The content of a file. Pages and workers have realms of their own, so the tag decides and not the class. */
-export const bytes = z.custom<Uint8Array>(
-  (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',
-  'must be bytes',
-)
-
-/** Ids made by others may lack version bits, so this accepts any GUID form. */
-export const uuid = z.guid()
-
-/**
- * Length bounds in UTF-16 code units. The library's own `min` and `max` count code points, which would
- * let a text through that a host or an older client refuses.
- */
-export function textUnits(min: number, max = Number.POSITIVE_INFINITY) {
-  return z
-    .string()
-    .refine(
-      (value) => value.length >= min && value.length <= max,
-      max === Number.POSITIVE_INFINITY
-        ? `must have at least ${min} characters`
-        : `must have ${min} to ${max} characters`,
-    )
-}
 
 /**
  * Delays building a record until something is checked with it: most windows use few of them, and building them all
@@ -48,4 +18,38 @@ type Pending = { build: () => z.ZodType; schema?: z.ZodType }
 const onFirstUse: ProxyHandler<Pending> = {
   get: (pending, member) => Reflect.get((pending.schema ??= pending.build()), member),
   has: (pending, member) => member in (pending.schema ??= pending.build()),
+}
+
+export const text = z.string()
+export const nonEmpty = z.string().min(1)
+export const flag = z.boolean()
+export const count = z.int().nonnegative()
+export const isoTime = lazy(() =>
+  z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time'),
+)
+
+/** The content of a file. Pages and workers have realms of their own, so the tag decides and not the class. */
+export const bytes = lazy(() =>
+  z.custom<Uint8Array>(
+    (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',
+    'must be bytes',
+  ),
+)
+
+/** Ids made by others may lack version bits, so this accepts any GUID form. */
+export const uuid = lazy(() => z.guid())
+
+/**
+ * Length bounds in UTF-16 code units. The library's own `min` and `max` count code points, which would
+ * let a text through that a host or an older client refuses.
+ */
+export function textUnits(min: number, max = Number.POSITIVE_INFINITY) {
+  return z
+    .string()
+    .refine(
+      (value) => value.length >= min && value.length <= max,
+      max === Number.POSITIVE_INFINITY
+        ? `must have at least ${min} characters`
+        : `must have ${min} to ${max} characters`,
+    )
 }

@@ -18,7 +18,7 @@ export interface ProcedureDescriptor<
   readonly payloadSchema: z.ZodType<Payload>
   parseArgs(...args: Args): Payload
   /** Absent: the result isn't checked. `VOID_RESULT`: there is none. */
-  readonly resultSchema?: z.ZodType<Result>
+  readonly resultSchema?: z.ZodType<Result> | undefined
 }
 
 const noResult = z
@@ -78,49 +78,30 @@ export function defineProcedureGroup<Rows extends Record<string, ProcedureRow>>(
   rows: Rows,
 ): ProcedureGroup<Rows> {
   const group: Record<string, ProcedureDescriptor> = {}
-  for (const [name, row] of Object.entries(rows)) group[name] = fromRow(name, transport, row)
+  for (const name in rows) group[name] = fromRow(name, transport, rows[name] as ProcedureRow)
   return group as ProcedureGroup<Rows>
 }
 
 function fromRow(name: string, groupTransport: ProcedureTransport, row: ProcedureRow): ProcedureDescriptor {
   const transport = row.transport ?? groupTransport
-  const result = isUnchecked(row.result) ? undefined : row.result
+  const result = row.result === uncheckedMark ? undefined : (row.result as Deferred | undefined)
   if (!row.payload) return defineNoArgProcedure(name, transport, result)
   if (!row.args) return defineSchemaProcedure(name, transport, row.payload, result)
-  const payload = once(row.payload)
-  const toPayload = row.args as (...args: unknown[]) => unknown
-  return defineProcedure(
-    name,
-    transport,
-    payload,
-    (...args) => parseWithSchema(payload(), toPayload(...args)),
-    result,
-  )
+  return defineProcedure(name, transport, row.payload, row.args as ArgumentParser, result)
 }
 
-function isUnchecked(result: ProcedureRow['result']): result is Unchecked<unknown> | undefined {
-  return result === undefined || result === uncheckedMark
-}
+type ArgumentParser = (...args: unknown[]) => unknown
+const firstArgument: ArgumentParser = (payload) => payload
+const noArguments: ArgumentParser = () => ({})
 
 export function defineProcedure(
   name: string,
   transport: ProcedureTransport,
   payload: Deferred,
-  parseArgs: (...args: unknown[]) => unknown,
+  toPayload: ArgumentParser,
   result?: Deferred,
 ): ProcedureDescriptor {
-  const payloadSchema = once(payload)
-  const descriptor: ProcedureDescriptor = {
-    channel: procedureChannel(name),
-    transport,
-    get payloadSchema() {
-      return payloadSchema()
-    },
-    parseArgs,
-  }
-  return result
-    ? Object.defineProperty(descriptor, 'resultSchema', { get: once(result), enumerable: true })
-    : descriptor
+  return new Procedure(name, transport, payload, toPayload, result)
 }
 
 /** The usual form: the first argument is the payload, further ones are ignored. */
@@ -130,8 +111,7 @@ export function defineSchemaProcedure(
   payload: Deferred,
   result?: Deferred,
 ): ProcedureDescriptor {
-  const schema = once(payload)
-  return defineProcedure(name, transport, schema, (value) => parseWithSchema(schema(), value), result)
+  return defineProcedure(name, transport, payload, firstArgument, result)
 }
 
 export function defineNoArgProcedure(
@@ -139,13 +119,50 @@ export function defineNoArgProcedure(
   transport: ProcedureTransport,
   result?: Deferred,
 ): ProcedureDescriptor {
-  return defineProcedure(name, transport, EMPTY_PAYLOAD_SCHEMA, () => ({}), result)
+  return defineProcedure(name, transport, EMPTY_PAYLOAD_SCHEMA, noArguments, result)
 }
 
-function once<Schema extends z.ZodType>(deferred: Deferred<Schema>): () => Schema {
-  if (typeof deferred !== 'function') return () => deferred
-  let built: Schema | undefined
-  return () => (built ??= deferred())
+/** Does nothing until it is asked: there are hundreds, and a window calls a few dozen of them. */
+class Procedure implements ProcedureDescriptor {
+  readonly transport: ProcedureTransport
+  readonly #name: string
+  readonly #toPayload: ArgumentParser
+  #payload: Deferred
+  #result: Deferred | undefined
+
+  constructor(
+    name: string,
+    transport: ProcedureTransport,
+    payload: Deferred,
+    toPayload: ArgumentParser,
+    result: Deferred | undefined,
+  ) {
+    this.#name = name
+    this.transport = transport
+    this.#payload = payload
+    this.#toPayload = toPayload
+    this.#result = result
+  }
+
+  get channel(): string {
+    return procedureChannel(this.#name)
+  }
+
+  get payloadSchema(): z.ZodType {
+    return (this.#payload = built(this.#payload))
+  }
+
+  get resultSchema(): z.ZodType | undefined {
+    return this.#result && (this.#result = built(this.#result))
+  }
+
+  parseArgs(...args: unknown[]): unknown {
+    return parseWithSchema(this.payloadSchema, this.#toPayload(...args))
+  }
+}
+
+function built(deferred: Deferred): z.ZodType {
+  return typeof deferred === 'function' ? deferred() : deferred
 }
 
 export function procedureChannel(name: string): string {

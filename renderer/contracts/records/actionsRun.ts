@@ -3,7 +3,7 @@ import { flag, lazy, nonEmpty, text } from '../kit.ts'
 
 /* CI workflows and their runs. Statuses and conclusions are compared without case, an unfinished one is empty. */
 
-const id = z.int().positive()
+const id = lazy(() => z.int().positive())
 
 export const ActionsWorkflowSchema = lazy(() => z.object({ id, name: text, path: text, state: text }))
 export type ActionsWorkflow = z.infer<typeof ActionsWorkflowSchema>

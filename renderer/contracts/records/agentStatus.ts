@@ -4,7 +4,7 @@ import { AgentEnvironmentSchema } from './agentEnvironment.ts'
 import { ProviderCapabilitiesSchema, type SlashCommandEntry } from './capabilities.ts'
 import { PresentationModeSchema } from './threadConfig.ts'
 
-export const AuthStateSchema = z.enum(['authenticated', 'missing', 'unknown'])
+export const AuthStateSchema = lazy(() => z.enum(['authenticated', 'missing', 'unknown']))
 export type AuthState = z.infer<typeof AuthStateSchema>
 
 /** The account an agent is signed in with. */
@@ -21,13 +21,13 @@ export const ProviderMetadataSchema = lazy(() =>
 )
 export type ProviderMetadata = z.infer<typeof ProviderMetadataSchema>
 
-const authMethod = { id: nonEmpty, name: nonEmpty, description: text.nullish() }
+const authMethod = () => ({ id: nonEmpty, name: nonEmpty, description: text.nullish() })
 
 /** A way to sign in. One without a type is handled by the agent itself. */
 export const AuthMethodSchema = lazy(() =>
   z.union([
     z.object({
-      ...authMethod,
+      ...authMethod(),
       type: z.literal('env_var'),
       link: text.nullish(),
       vars: z.array(
@@ -40,17 +40,17 @@ export const AuthMethodSchema = lazy(() =>
       ),
     }),
     z.object({
-      ...authMethod,
+      ...authMethod(),
       type: z.literal('terminal'),
       args: z.array(text).optional(),
       env: z.record(text, text).optional(),
     }),
-    z.object({ ...authMethod, type: z.literal('agent').optional() }),
+    z.object({ ...authMethod(), type: z.literal('agent').optional() }),
   ]),
 )
 export type AuthMethod = z.infer<typeof AuthMethodSchema>
 
-export const GlobalPackageManagerSchema = z.enum(['npm-global', 'pnpm-global', 'bun-global'])
+export const GlobalPackageManagerSchema = lazy(() => z.enum(['npm-global', 'pnpm-global', 'bun-global']))
 
 /** Every way in which a host may bring an agent up to date. */
 export const AgentUpdateSourcesSchema = lazy(() => {

@@ -16,10 +16,10 @@ export const BrowserDeviceEmulationSchema = lazy(() =>
 )
 export type BrowserDeviceEmulation = z.infer<typeof BrowserDeviceEmulationSchema>
 
-export const browserZoomFactor = z.number().min(0.25).max(5)
+export const browserZoomFactor = lazy(() => z.number().min(0.25).max(5))
 
 /** Pages of the client itself that a tab may show in place of a web page. */
-export const BrowserInternalPageSchema = z.enum(['downloads', 'passwords'])
+export const BrowserInternalPageSchema = lazy(() => z.enum(['downloads', 'passwords']))
 export type BrowserInternalPage = z.infer<typeof BrowserInternalPageSchema>
 
 export const BrowserTabSchema = lazy(() =>
@@ -50,7 +50,7 @@ export const BROWSER_TAB_GROUP_COLORS = [
   'orange',
   'gray',
 ] as const
-export const BrowserTabGroupColorSchema = z.enum(BROWSER_TAB_GROUP_COLORS)
+export const BrowserTabGroupColorSchema = lazy(() => z.enum(BROWSER_TAB_GROUP_COLORS))
 export type BrowserTabGroupColor = z.infer<typeof BrowserTabGroupColorSchema>
 
 export const BrowserTabGroupSchema = lazy(() =>

@@ -22,7 +22,7 @@ export const CapabilityOptionSchema = lazy(() =>
 export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 
 /** Whether live input goes through the agent's terminal or through its server channel. */
-export const LiveInputModeSchema = z.enum(['terminal', 'server'])
+export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
 
 /** Values of other settings that a choice within the family makes meaningless. */
@@ -35,7 +35,7 @@ export const RedundantValuesSchema = lazy(() =>
   }),
 )
 
-const FamilyBindingSchema = z.enum(['model', 'config'])
+const FamilyBindingSchema = lazy(() => z.enum(['model', 'config']))
 
 export const ModelFamilySelectorSchema = lazy(() =>
   z.object({
@@ -117,7 +117,7 @@ export const BypassPermissionsSchema = lazy(() =>
 export type BypassPermissions = z.infer<typeof BypassPermissionsSchema>
 
 /** When MCP servers can reach the agent in one presentation mode. */
-export const McpReachSchema = z.enum(['none', 'launch', 'always'])
+export const McpReachSchema = lazy(() => z.enum(['none', 'launch', 'always']))
 export type McpReach = z.infer<typeof McpReachSchema>
 export const McpScopeSchema = lazy(() =>
   z.object({

@@ -11,27 +11,29 @@ const MAX_SECONDS = 300
 /** One recording: a WAV file of 16-bit mono samples. */
 export const HEX_VOICE_MAX_UPLOAD_BYTES = WAV_HEADER_BYTES + MAX_SECONDS * HEX_VOICE_SAMPLE_RATE * 2
 
-export const HexVoiceErrorCodeSchema = z.enum([
-  'unavailable',
-  'busy',
-  'invalid_request',
-  'not_ready',
-  'failed',
-  'cancelled',
-  'timeout',
-  'disconnected',
-  'incompatible',
-  'unsupported',
-  'download_failed',
-  'integrity',
-  'permission_denied',
-])
+export const HexVoiceErrorCodeSchema = lazy(() =>
+  z.enum([
+    'unavailable',
+    'busy',
+    'invalid_request',
+    'not_ready',
+    'failed',
+    'cancelled',
+    'timeout',
+    'disconnected',
+    'incompatible',
+    'unsupported',
+    'download_failed',
+    'integrity',
+    'permission_denied',
+  ]),
+)
 export type HexVoiceErrorCode = z.infer<typeof HexVoiceErrorCodeSchema>
 
-const id = z.uuid()
-const model = textUnits(1, 128)
-const language = textUnits(1, 32)
-const progress = z.number().min(0).max(100).optional()
+const id = lazy(() => z.uuid())
+const model = lazy(() => textUnits(1, 128))
+const language = lazy(() => textUnits(1, 32))
+const progress = lazy(() => z.number().min(0).max(100).optional())
 
 export const HexVoiceRequestSchema = lazy(() => {
   const job = { id, model, language }

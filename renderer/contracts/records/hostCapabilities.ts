@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { flag, lazy } from '../kit.ts'
 
-const off = flag.default(false)
+const off = lazy(() => flag.default(false))
 
 /** What a host's machine can do for the windows it serves. */
 export const HostCapabilitiesSchema = lazy(() =>
@@ -18,4 +18,9 @@ export const HostCapabilitiesSchema = lazy(() =>
 export type HostCapabilities = z.infer<typeof HostCapabilitiesSchema>
 
 /** For hosts that declare nothing. */
-export const DEFAULT_HOST_CAPABILITIES: HostCapabilities = HostCapabilitiesSchema.parse({})
+export const DEFAULT_HOST_CAPABILITIES: HostCapabilities = {
+  ssh: false,
+  browserPanel: false,
+  osNotifications: false,
+  autoUpdate: false,
+}

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty } from '../kit.ts'
 
-const remoteServerId = nonEmpty.optional()
+const remoteServerId = lazy(() => nonEmpty.optional())
 
 /** Where a project lives. `remoteServerId` names the paired host whose machine holds the folder. */
 export const ProjectLocationSchema = lazy(() =>

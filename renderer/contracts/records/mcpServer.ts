@@ -22,10 +22,10 @@ export function isValidMcpServerUrl(value: string): boolean {
   )
 }
 
-const remoteTransport = {
+const remoteTransport = () => ({
   url: z.string().refine(isValidMcpServerUrl, 'must be an http or https address without credentials'),
   headers: z.record(text, text).default({}),
-}
+})
 
 export const McpServerTransportSchema = lazy(() =>
   z.discriminatedUnion('type', [
@@ -36,8 +36,8 @@ export const McpServerTransportSchema = lazy(() =>
       env: z.record(text, text).default({}),
       cwd: nonEmpty.optional(),
     }),
-    z.object({ type: z.literal('http'), ...remoteTransport }),
-    z.object({ type: z.literal('sse'), ...remoteTransport }),
+    z.object({ type: z.literal('http'), ...remoteTransport() }),
+    z.object({ type: z.literal('sse'), ...remoteTransport() }),
   ]),
 )
 export type McpServerTransport = z.infer<typeof McpServerTransportSchema>

@@ -57,7 +57,7 @@ export const MemoryStatusSchema = lazy(() =>
 export type MemoryStatus = z.infer<typeof MemoryStatusSchema>
 
 /** All of a host's memory, in a form that only hosts read. */
-const MemoryStateSchema = z.unknown()
+const MemoryStateSchema = lazy(() => z.unknown())
 
 export const MemoryCommandSchema = lazy(() => {
   /** By project id: how hosts recognise the same project on another machine. */

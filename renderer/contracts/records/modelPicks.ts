@@ -32,7 +32,7 @@ const selectionUsage = () => ({
 export const SelectionUsageSchema = lazy(() => z.object(selectionUsage()))
 export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
-export const TaskTagSchema = textUnits(1, 32)
+export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
 /** What a learned selection was learned for, and which parts of it somebody named rather than left to chance. */
 const learnedFrom = () => ({
@@ -43,7 +43,7 @@ const learnedFrom = () => ({
 export const CrossagentSelectionUsageSchema = lazy(() => z.object({ ...selectionUsage(), ...learnedFrom() }))
 export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSchema>
 
-const id = textUnits(1, 256)
+const id = lazy(() => textUnits(1, 256))
 
 /** Names one learned selection in the procedures that edit them. */
 export const CrossagentMemoryEntryKeySchema = lazy(() =>
@@ -51,20 +51,20 @@ export const CrossagentMemoryEntryKeySchema = lazy(() =>
 )
 export type CrossagentMemoryEntryKey = z.infer<typeof CrossagentMemoryEntryKeySchema>
 
-const routingTarget = {
+const routingTarget = () => ({
   agentKind: id,
   modelId: id.optional(),
   effort: id.optional(),
   fast: flag.optional(),
-}
-export const RoutingTargetSchema = lazy(() => z.object(routingTarget))
+})
+export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
 /** Sends tasks with these tags to one agent, whatever was learned. The tags name the override. */
 export const RoutingOverrideSchema = lazy(() =>
   z.object({
     tags: z.array(TaskTagSchema).min(1).max(5),
-    ...routingTarget,
+    ...routingTarget(),
     fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
     /** When to turn to a fallback: only if the target fails to start, or if it fails at all. */
     retryMode: z.enum(['startup', 'any-failure']).optional(),

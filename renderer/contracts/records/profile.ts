@@ -4,11 +4,11 @@ import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 /* What the profile page knows about the user's work: one record about activity and one about tokens for each device. */
 
 /** Milliseconds since the epoch, or an offset in minutes. */
-const signed = z.int()
-const share = z.number()
+const signed = lazy(() => z.int())
+const share = lazy(() => z.number())
 
-export const ProfileScopeSchema = z.enum(['device', 'all'])
-export const ProfileWindowSchema = z.enum(['7d', '30d', 'all'])
+export const ProfileScopeSchema = lazy(() => z.enum(['device', 'all']))
+export const ProfileWindowSchema = lazy(() => z.enum(['7d', '30d', 'all']))
 
 export const ProfileIdentitySchema = lazy(() =>
   z.object({
@@ -53,7 +53,7 @@ export const ProfileStatsRequestSchema = lazy(() =>
 )
 export type ProfileStatsRequest = z.infer<typeof ProfileStatsRequestSchema>
 
-const optionalName = text.nullish()
+const optionalName = lazy(() => text.nullish())
 
 export const UsageEventSchema = lazy(() =>
   z.object({
@@ -76,7 +76,7 @@ export const ShareEntrySchema = lazy(() =>
 )
 export type ShareEntry = z.infer<typeof ShareEntrySchema>
 
-const hour = z.int().min(0).max(23)
+const hour = lazy(() => z.int().min(0).max(23))
 export const HourCountSchema = lazy(() => z.object({ hour, count }))
 export type HourCount = z.infer<typeof HourCountSchema>
 
@@ -147,9 +147,9 @@ export const ProfileInsightSummarySchema = lazy(() =>
 )
 export type ProfileInsightSummary = z.infer<typeof ProfileInsightSummarySchema>
 
-const shares = z.array(ShareEntrySchema)
-const toolRuns = z.array(ToolRunEntrySchema)
-const aiActions = z.array(AiActionEntrySchema)
+const shares = lazy(() => z.array(ShareEntrySchema))
+const toolRuns = lazy(() => z.array(ToolRunEntrySchema))
+const aiActions = lazy(() => z.array(AiActionEntrySchema))
 
 export const ActivityPeriodStatsSchema = lazy(() =>
   z.object({

@@ -7,10 +7,10 @@ import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
  */
 
 export const PR_MERGE_METHODS = ['merge', 'squash', 'rebase'] as const
-export const PrMergeMethodSchema = z.enum(PR_MERGE_METHODS)
+export const PrMergeMethodSchema = lazy(() => z.enum(PR_MERGE_METHODS))
 export type PrMergeMethod = z.infer<typeof PrMergeMethodSchema>
 
-export const PrReviewDecisionSchema = z.enum(['comment', 'approve', 'request-changes'])
+export const PrReviewDecisionSchema = lazy(() => z.enum(['comment', 'approve', 'request-changes']))
 export type PrReviewDecision = z.infer<typeof PrReviewDecisionSchema>
 
 /** Upper-case a conclusion before the test. Lists of runs tell a cancelled run apart first. */
@@ -147,7 +147,7 @@ export const PrReviewSchema = lazy(() =>
 )
 export type PrReview = z.infer<typeof PrReviewSchema>
 
-export const DiffSideSchema = z.enum(['LEFT', 'RIGHT'])
+export const DiffSideSchema = lazy(() => z.enum(['LEFT', 'RIGHT']))
 export type DiffSide = z.infer<typeof DiffSideSchema>
 
 /** The first comment opens the thread. The path is empty for a thread on the pull request as a whole. */

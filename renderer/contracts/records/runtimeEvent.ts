@@ -82,7 +82,7 @@ export const BackgroundTaskSchema = lazy(() =>
 )
 export type BackgroundTask = z.infer<typeof BackgroundTaskSchema>
 
-export const TurnStateSchema = z.enum(['completed', 'interrupted', 'cancelled', 'failed'])
+export const TurnStateSchema = lazy(() => z.enum(['completed', 'interrupted', 'cancelled', 'failed']))
 export type TurnState = z.infer<typeof TurnStateSchema>
 
 const threadId = nonEmpty

@@ -4,7 +4,7 @@ import { isFiveFieldNumericCron, isValidIanaTimeZone, normalizeCronExpression } 
 
 /* Agent runs that a host starts by itself. Times are ISO texts, weekdays count from Sunday = 0. */
 
-const timeZone = z.string().refine(isValidIanaTimeZone, 'must be an IANA time zone')
+const timeZone = lazy(() => z.string().refine(isValidIanaTimeZone, 'must be an IANA time zone'))
 
 export const ScheduleRecurrenceSchema = lazy(() =>
   z.discriminatedUnion('kind', [
@@ -37,8 +37,8 @@ export const ScheduleRecurrenceSchema = lazy(() =>
 )
 export type ScheduleRecurrence = z.infer<typeof ScheduleRecurrenceSchema>
 
-const attempts = z.int().min(2).max(10)
-const delaySeconds = z.number().positive()
+const attempts = lazy(() => z.int().min(2).max(10))
+const delaySeconds = lazy(() => z.number().positive())
 
 /** What a run may do, and what becomes of it when it fails, is late or is judged to be done. */
 export const ScheduleAutomationSchema = lazy(() =>
@@ -123,15 +123,9 @@ const task = () => ({
 export const ScheduleTaskSchema = lazy(() => z.object({ ...task(), automation: ScheduleAutomationSchema }))
 export type ScheduleTask = z.infer<typeof ScheduleTaskSchema>
 
-export const ScheduleRunStatusSchema = z.enum([
-  'running',
-  'waiting-for-approval',
-  'succeeded',
-  'failed',
-  'cancelled',
-  'skipped',
-  'interrupted',
-])
+export const ScheduleRunStatusSchema = lazy(() =>
+  z.enum(['running', 'waiting-for-approval', 'succeeded', 'failed', 'cancelled', 'skipped', 'interrupted']),
+)
 export type ScheduleRunStatus = z.infer<typeof ScheduleRunStatusSchema>
 
 export const ScheduleSchema = lazy(() =>

@@ -39,10 +39,10 @@ export const SETTINGS_LIST_ENTRY_FIELDS = [
 ] as const
 
 /** `missing`, or a digest of the subject's value. */
-export const SettingsRevisionSchema = z.string().regex(/^(?:missing|s1:[0-9a-f]{64})$/)
+export const SettingsRevisionSchema = lazy(() => z.string().regex(/^(?:missing|s1:[0-9a-f]{64})$/))
 
 const reservedKeys = new Set(['__proto__', 'prototype', 'constructor'])
-const entryKey = nonEmpty.refine((key) => !reservedKeys.has(key), 'Reserved settings entry key')
+const entryKey = lazy(() => nonEmpty.refine((key) => !reservedKeys.has(key), 'Reserved settings entry key'))
 
 export const SettingsSubjectSchema = lazy(() =>
   z.discriminatedUnion('kind', [

@@ -2,14 +2,14 @@ import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../kit.ts'
 
 /** Whether all agents see the skill or only the threads of this program. */
-export const SkillAvailabilitySchema = z.enum(['shared', 'quorvane'])
+export const SkillAvailabilitySchema = lazy(() => z.enum(['shared', 'quorvane']))
 export type SkillAvailability = z.infer<typeof SkillAvailabilitySchema>
 
-export const SkillScopeSchema = z.enum(['global', 'project'])
+export const SkillScopeSchema = lazy(() => z.enum(['global', 'project']))
 export type SkillScope = z.infer<typeof SkillScopeSchema>
 
 /** How an agent is asked to use a skill. */
-export const SkillInvocationSchema = z.enum(['dollar', 'skill', 'prompt', 'slash'])
+export const SkillInvocationSchema = lazy(() => z.enum(['dollar', 'skill', 'prompt', 'slash']))
 export type SkillInvocation = z.infer<typeof SkillInvocationSchema>
 
 /** A skill as its host found it, with the state of its file. */
@@ -75,7 +75,7 @@ export const SkillScanSchema = lazy(() =>
 )
 export type SkillScan = z.infer<typeof SkillScanSchema>
 
-export const SkillMarketplaceSchema = z.enum(['skills-sh', 'skills-directory'])
+export const SkillMarketplaceSchema = lazy(() => z.enum(['skills-sh', 'skills-directory']))
 export type SkillMarketplace = z.infer<typeof SkillMarketplaceSchema>
 
 export const MarketplaceSkillSchema = lazy(() =>

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, nonEmpty, textUnits } from '../kit.ts'
 
 const trimmed = (max: number) => z.string().trim().pipe(textUnits(1, max))
-const port = z.int().min(1).max(65_535)
+const port = lazy(() => z.int().min(1).max(65_535))
 
 /** How this desktop reaches a machine by SSH. */
 export const SshConnectionSchema = lazy(() =>

@@ -3,22 +3,17 @@ import { flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 import { SlashCommandEntrySchema, type SlashCommandEntry } from './capabilities.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
 
-export const ThreadStatusSchema = z.enum([
-  'inactive',
-  'launching',
-  'working',
-  'idle',
-  'finished',
-  'needs_approval',
-  'needs_reply',
-  'error',
-])
+export const ThreadStatusSchema = lazy(() =>
+  z.enum(['inactive', 'launching', 'working', 'idle', 'finished', 'needs_approval', 'needs_reply', 'error']),
+)
 export type ThreadStatus = z.infer<typeof ThreadStatusSchema>
 
-export const ThreadAttentionSchema = z.enum(['none', 'working', 'needs_approval', 'needs_reply', 'error'])
+export const ThreadAttentionSchema = lazy(() =>
+  z.enum(['none', 'working', 'needs_approval', 'needs_reply', 'error']),
+)
 export type ThreadAttention = z.infer<typeof ThreadAttentionSchema>
 
-export const ThreadStatusSourceSchema = z.enum(['terminal', 'server'])
+export const ThreadStatusSourceSchema = lazy(() => z.enum(['terminal', 'server']))
 export type ThreadStatusSource = z.infer<typeof ThreadStatusSourceSchema>
 
 /** The agent's own session, which a later launch can take up again. */

@@ -1,13 +1,13 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 
-export const ConversationModeSchema = z.enum(['agent', 'plan', 'autopilot'])
+export const ConversationModeSchema = lazy(() => z.enum(['agent', 'plan', 'autopilot']))
 export type ConversationMode = z.infer<typeof ConversationModeSchema>
 
-export const PresentationModeSchema = z.enum(['terminal', 'gui'])
+export const PresentationModeSchema = lazy(() => z.enum(['terminal', 'gui']))
 export type PresentationMode = z.infer<typeof PresentationModeSchema>
 
-export const CrewPolicySchema = z.enum(['crew-only', 'crew-first'])
+export const CrewPolicySchema = lazy(() => z.enum(['crew-only', 'crew-first']))
 export type CrewPolicy = z.infer<typeof CrewPolicySchema>
 
 const agentSelection = () => ({

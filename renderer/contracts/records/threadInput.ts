@@ -64,7 +64,7 @@ export const ThreadInputSchema = lazy(() =>
 export type ThreadInput = z.infer<typeof ThreadInputSchema>
 
 /** How the new agent learns what was said before. */
-export const HandoffStrategySchema = z.enum(['thread-transcript', 'context-file'])
+export const HandoffStrategySchema = lazy(() => z.enum(['thread-transcript', 'context-file']))
 export type HandoffStrategy = z.infer<typeof HandoffStrategySchema>
 
 export const ProviderSwitchSchema = lazy(() =>

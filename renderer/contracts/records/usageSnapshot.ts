@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
 
-const amount = z.number().nonnegative()
-const UsagePeriodSchema = z.enum(['today', '7d', '30d', 'cycle'])
+const amount = lazy(() => z.number().nonnegative())
+const UsagePeriodSchema = lazy(() => z.enum(['today', '7d', '30d', 'cycle']))
 
 /**
  * One limit of an account. Ids that several providers share: `session-5h`, `daily`, `weekly`, `monthly`,

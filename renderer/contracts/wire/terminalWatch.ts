@@ -14,7 +14,7 @@ export const TerminalSizeSchema = lazy(() =>
 )
 export type TerminalSize = z.infer<typeof TerminalSizeSchema>
 
-export const TerminalProcessStateSchema = z.enum(['running', 'exited'])
+export const TerminalProcessStateSchema = lazy(() => z.enum(['running', 'exited']))
 export type TerminalProcessState = z.infer<typeof TerminalProcessStateSchema>
 
 /** From this cursor on, the terminal is `columns` wide. Null: the width is not known. */

@@ -13,9 +13,12 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
 /** Both come from the pull request's source. Without them the host finds out by the project's remote. */
-const onForge = { forgeRepository: nonEmpty.optional(), forgeAccount: PrAccountSchema.optional() }
+const onForge = () => ({
+  forgeRepository: nonEmpty.optional(),
+  forgeAccount: PrAccountSchema.optional(),
+})
 
-const onPr = () => prPayloads.onPr().extend(onForge)
+const onPr = () => prPayloads.onPr().extend(onForge())
 const inProject = () => onPr().omit({ prNumber: true })
 
 const reviewer = () => z.object({ id: nonEmpty, login: nonEmpty, team: flag.optional() })
@@ -31,7 +34,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
   /** Null when no forge that the host knows serves the project. */
   forgeGetRepository: { payload: inProject, result: () => PrSourceSchema.nullable() },
   forgeGetPrForBranch: {
-    payload: () => prPayloads.branch().extend(onForge),
+    payload: () => prPayloads.branch().extend(onForge()),
     result: prResults.summaryOrNone,
   },
   forgeListPrs: { payload: inProject, result: prResults.byBranch },
@@ -40,28 +43,28 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
     payload: () => inProject().extend({ state: z.enum(['open', 'closed', 'merged', 'all']) }),
     result: prResults.list,
   },
-  forgeGetPrChecks: { payload: () => prPayloads.branch().extend(onForge), result: prResults.checks },
+  forgeGetPrChecks: { payload: () => prPayloads.branch().extend(onForge()), result: prResults.checks },
   forgeGetPrFiles: { payload: onPr, result: prResults.files },
   forgeGetPrDiff: { payload: onPr, result: prResults.diff },
   forgeGetPrCommitDiff: { payload: () => onPr().extend({ commit: nonEmpty }), result: prResults.diff },
   forgeGetPrDetails: { payload: onPr, result: prResults.details },
   forgeGetPrReviewComments: { payload: onPr, result: prResults.threads },
 
-  forgeCreatePr: { payload: () => prPayloads.create().extend(onForge), result: PrSummarySchema },
-  forgeMergePr: { payload: () => prPayloads.merge().extend(onForge), result: VOID_RESULT },
-  forgeMergePrAtHead: { payload: () => prPayloads.mergeAtHead().extend(onForge), result: VOID_RESULT },
+  forgeCreatePr: { payload: () => prPayloads.create().extend(onForge()), result: PrSummarySchema },
+  forgeMergePr: { payload: () => prPayloads.merge().extend(onForge()), result: VOID_RESULT },
+  forgeMergePrAtHead: { payload: () => prPayloads.mergeAtHead().extend(onForge()), result: VOID_RESULT },
   forgeClosePr: { payload: onPr, result: VOID_RESULT },
   forgeReopenPr: { payload: onPr, result: VOID_RESULT },
   forgeMarkPrReady: { payload: onPr, result: VOID_RESULT },
   forgeConvertPrToDraft: { payload: onPr, result: VOID_RESULT },
-  forgeUpdatePrBranch: { payload: () => prPayloads.updateBranch().extend(onForge), result: VOID_RESULT },
+  forgeUpdatePrBranch: { payload: () => prPayloads.updateBranch().extend(onForge()), result: VOID_RESULT },
   forgeEditPr: { payload: () => onPr().extend({ title: nonEmpty, body: text }), result: VOID_RESULT },
 
-  forgeSubmitPrReview: { payload: () => prPayloads.review().extend(onForge), result: VOID_RESULT },
+  forgeSubmitPrReview: { payload: () => prPayloads.review().extend(onForge()), result: VOID_RESULT },
   forgeSubmitPrReviewDraft: {
     payload: () =>
       prPayloads.review().extend({
-        ...onForge,
+        ...onForge(),
         expectedHeadSha: commitSha,
         comments: z.array(
           z.object({ path: nonEmpty, side: DiffSideSchema, line: z.int().min(1), body: nonEmpty }),
@@ -69,7 +72,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
       }),
     result: VOID_RESULT,
   },
-  forgePostPrComment: { payload: () => prPayloads.comment().extend(onForge), result: prResults.comment },
+  forgePostPrComment: { payload: () => prPayloads.comment().extend(onForge()), result: prResults.comment },
   forgeEditPrComment: {
     payload: () =>
       onPr().extend({

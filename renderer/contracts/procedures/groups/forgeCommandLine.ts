@@ -12,7 +12,7 @@ import { ForgePollingProblemSchema } from '../../wire/gitStateDelta.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { prPayloads, prResults } from './pullRequests.ts'
 
-const id = z.int().min(1)
+const id = lazy(() => z.int().min(1))
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 
 /** Workflows and runs are read with the project's own account, else with the one the host chooses. */

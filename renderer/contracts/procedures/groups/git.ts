@@ -12,8 +12,8 @@ const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 
-const detail = z.enum(['summary', 'full']).optional()
-const remote = nonEmpty.optional()
+const detail = lazy(() => z.enum(['summary', 'full']).optional())
+const remote = lazy(() => nonEmpty.optional())
 
 const pull = () => inProject.extend({ remote, preserveLocalChanges: flag.optional() })
 const sync = () => inProject.extend({ remote })

@@ -21,11 +21,11 @@ const search = () =>
   })
 const found = () => z.array(ProjectTreeEntrySchema)
 
-const write = {
+const write = () => ({
   content: text,
   /** As last read: a file that has changed since is not overwritten. */
   baseModifiedAtMs: z.number(),
-}
+})
 const written = () => z.object({ modifiedAtMs: z.number() })
 
 /** The empty path is the project's folder. */
@@ -48,8 +48,8 @@ export const projectFileProcedures = defineProcedureGroup('supervisor', {
   readProjectFile: { payload: onEntry, result: ProjectFileSchema },
   readAbsoluteFile: { payload: onAbsoluteFile, result: ProjectFileSchema },
   readExternalFile: { payload: onAbsoluteFile, result: ProjectFileSchema },
-  writeProjectFile: { payload: () => onEntry().extend(write), result: written },
-  writeExternalFile: { payload: () => onAbsoluteFile().extend(write), result: written },
+  writeProjectFile: { payload: () => onEntry().extend(write()), result: written },
+  writeExternalFile: { payload: () => onAbsoluteFile().extend(write()), result: written },
 
   createProjectEntry: {
     payload: () => onEntry().extend({ type: z.enum(['file', 'directory']) }),

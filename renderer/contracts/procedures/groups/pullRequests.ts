@@ -23,7 +23,7 @@ const onPr = lazy(() => inProject.extend({ prNumber: z.int().min(1) }))
 const merge = () => onPr.extend({ method: PrMergeMethodSchema.default('merge'), admin: flag.default(false) })
 
 /** A commit id, in either of git's hash sizes. */
-export const commitSha = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/i)
+export const commitSha = lazy(() => z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/i))
 
 export const prPayloads = {
   onPr: () => onPr,

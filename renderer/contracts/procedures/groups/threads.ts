@@ -26,8 +26,8 @@ const onQueued = lazy(() => onThread.extend({ id: nonEmpty }))
 const onSubagent = lazy(() => onThread.extend({ parentItemId: nonEmpty, viewerId: nonEmpty }))
 
 /** Thread ids of requests that other programs may make are bounded. */
-const boundedThreadId = textUnits(1, 200)
-const operationId = z.uuid()
+const boundedThreadId = lazy(() => textUnits(1, 200))
+const operationId = lazy(() => z.uuid())
 
 export const GOAL_OBJECTIVE_MAX_CHARS = 4000
 
