@@ -1,0 +1,73 @@
+import {
+  EMPTY_GIT_STATE_SNAPSHOT,
+  type GitProjectState,
+  type GitStateSnapshot,
+  type GitTargetState,
+} from '../../contracts/wire/gitStateDelta.ts'
+import {
+  branchListEquals,
+  gitStatusEquals,
+  prDataEquals,
+  prDetailsEquals,
+  worktreeListsEqual,
+} from './gitEquality.ts'
+import { prDetailsKey, targetPrKey } from './prKeys.ts'
+import { type ProjectGitSnapshot, useGitStatusStore } from './useGitStatusStore.ts'
+
+/**
+ * Takes what a host's snapshot changed into the git status store. What the client learnt by itself since the previous
+ * snapshot stays, unless the host has something new to say about it.
+ */
+export function applyGitStateSnapshot(
+  snapshot: GitStateSnapshot,
+  previous: GitStateSnapshot = EMPTY_GIT_STATE_SNAPSHOT,
+): void {
+  for (const [key, project] of Object.entries(snapshot.projects)) {
+    applyProject(project, previous.projects[key])
+  }
+  for (const [key, target] of Object.entries(snapshot.targets)) {
+    applyTarget(target, previous.targets[key])
+    applyPullRequest(target, previous.targets[key], snapshot, previous)
+  }
+}
+
+function applyProject(project: GitProjectState, previous: GitProjectState | undefined): void {
+  const { setGithubPollingProblem, setProjectSnapshot } = useGitStatusStore.getState()
+  const { projectId } = project.ref
+  setGithubPollingProblem(projectId, project.githubPollingProblem ?? null)
+  const { status, branches, worktrees, ghAvailable } = project
+  const news: ProjectGitSnapshot = {
+    ...(status && !gitStatusEquals(previous?.status, status) && { status }),
+    ...(branches && !branchListEquals(previous?.branches, branches) && { branches }),
+    ...(worktrees && !worktreeListsEqual(previous?.worktrees, worktrees) && { worktrees: [...worktrees] }),
+    ...(ghAvailable !== previous?.ghAvailable && ghAvailable !== undefined && { ghAvailable }),
+  }
+  setProjectSnapshot(projectId, news)
+}
+
+function applyTarget({ ref, status }: GitTargetState, previous: GitTargetState | undefined): void {
+  if (!status || gitStatusEquals(previous?.status, status)) return
+  const { setStatus, setWorktreeStatus } = useGitStatusStore.getState()
+  if (ref.worktreePath) setWorktreeStatus(ref.worktreePath, status)
+  else setStatus(ref.projectId, status)
+}
+
+function applyPullRequest(
+  { ref, pullRequestKey }: GitTargetState,
+  previousTarget: GitTargetState | undefined,
+  snapshot: GitStateSnapshot,
+  previous: GitStateSnapshot,
+): void {
+  const { setPrData, setPrDetails } = useGitStatusStore.getState()
+  const prKey = targetPrKey(ref.projectId, ref.worktreePath)
+  const isOtherPr = pullRequestKey !== previousTarget?.pullRequestKey
+  if (pullRequestKey === null && isOtherPr) setPrData(prKey, null)
+  const pullRequest = pullRequestKey ? snapshot.pullRequests[pullRequestKey] : undefined
+  if (!pullRequest || !pullRequestKey) return
+  const held = previous.pullRequests[pullRequestKey]
+  const { data, details } = pullRequest
+  if (isOtherPr || !prDataEquals(held?.data, data)) setPrData(prKey, data)
+  if (details && (isOtherPr || !prDetailsEquals(held?.details, details))) {
+    setPrDetails(prDetailsKey(ref.projectId, pullRequest.ref.prNumber), details)
+  }
+}

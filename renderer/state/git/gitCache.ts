@@ -1,0 +1,254 @@
+import * as z from 'zod'
+import {
+  type BranchList,
+  BranchListSchema,
+  type GitStatusEntry,
+  GitStatusEntrySchema,
+  type WorktreeInfo,
+  WorktreeInfoListSchema,
+} from '../../contracts/records/gitStatus.ts'
+import { type PrSummary, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
+import { registerStorageSpaceReclaimer } from '../../contracts/settings/storedValues.ts'
+
+/*
+ * The last known git state, so that a window shows it at once after a reload. Each map entry has a key of its own in
+ * web storage: a changed status rewrites one small text. Windows share these keys; the last to write one wins.
+ */
+
+export type WorktreeSourceInfo = { sourceBranch: string | null; commitsAhead: number; sourceAhead: number }
+
+/** Keyed by project id, by worktree path, and `prData` by PR key (null: the branch has no pull request). */
+export type GitCacheState = {
+  statuses: Record<string, GitStatusEntry>
+  worktrees: Record<string, WorktreeInfo[]>
+  branches: Record<string, BranchList>
+  ghAvailable: Record<string, boolean>
+  worktreeStatuses: Record<string, GitStatusEntry>
+  prData: Record<string, PrSummary | null>
+  worktreeSourceInfo: Record<string, WorktreeSourceInfo>
+}
+type Field = keyof GitCacheState
+
+/** Built on use: checking is for the load alone. */
+const valueSchemas: Record<Field, () => z.ZodType> = {
+  statuses: () => GitStatusEntrySchema,
+  worktrees: () => WorktreeInfoListSchema,
+  branches: () => BranchListSchema,
+  ghAvailable: () => z.boolean(),
+  worktreeStatuses: () => GitStatusEntrySchema,
+  prData: () => PrSummarySchema.nullable(),
+  worktreeSourceInfo: () =>
+    z.object({ sourceBranch: z.string().nullable(), commitsAhead: z.number(), sourceAhead: z.number() }),
+}
+export const cachedGitFields = Object.keys(valueSchemas) as Field[]
+
+const PREFIX = 'quorvane-git-cache-v3:'
+const VERSION = 3
+/** When only entries were removed, this key alone tells that the cache is fresh. */
+const INDEX_KEY = `${PREFIX}updated`
+const LEGACY_KEY = 'quorvane-git-cache-v2'
+const MAX_AGE_MS = 7 * 86_400_000
+
+type Stored = { v?: unknown; ts?: unknown; value?: unknown }
+type Entry = { field: Field; key: string; value: unknown; ts: number }
+
+const entries = new Map<string, Entry>()
+/** Written by a newer client, which alone may change them. */
+const futureKeys = new Set<string>()
+let lastWritten: Partial<GitCacheState> = {}
+let areWritesDisabled = false
+
+/** Read once, when the store is made. Fields without entries are left out. */
+export function loadGitCache(): Partial<GitCacheState> {
+  const storage = webStorage()
+  if (!storage) return {}
+  try {
+    const indexTime = readEntries(storage)
+    migrateLegacyGitCache(storage)
+    const newest = Math.max(indexTime, ...[...entries.values()].map(({ ts }) => ts))
+    if (Date.now() - newest > MAX_AGE_MS) {
+      clearCache(storage)
+      return {}
+    }
+    lastWritten = toState([...entries.values()])
+  } catch {
+    // What was read so far is as good as any.
+  }
+  return lastWritten
+}
+
+function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
+  const maps = cachedGitFields.flatMap((field) => {
+    const own = loaded.filter((entry) => entry.field === field).map(({ key, value }) => [key, value] as const)
+    // `fromEntries` makes an own member of any text, "__proto__" included.
+    return own.length > 0 ? [[field, Object.fromEntries(own)] as const] : []
+  })
+  return Object.fromEntries(maps)
+}
+
+/** The time of the index key; 0 without one. */
+function readEntries(storage: Storage): number {
+  let indexTime = 0
+  for (const storageKey of storageKeys(storage)) {
+    const text = storage.getItem(storageKey)
+    const place = parseStorageKey(storageKey)
+    if (!text || (!place && storageKey !== INDEX_KEY)) continue
+    const stored = parseStored(text)
+    if (typeof stored?.v === 'number' && stored.v > VERSION) {
+      futureKeys.add(storageKey)
+      continue
+    }
+    const ts = stored?.v === VERSION && Number.isFinite(stored.ts) ? (stored.ts as number) : undefined
+    const value = place && valueSchemas[place.field]().safeParse(stored?.value)
+    if (ts === undefined || value?.success === false) storage.removeItem(storageKey)
+    else if (place && value) entries.set(storageKey, { ...place, value: value.data, ts })
+    else indexTime = ts
+  }
+  return indexTime
+}
+
+/** The former cache was one text for everything. When it can't be split, it stays as it was. */
+function migrateLegacyGitCache(storage: Storage): void {
+  const text = storage.getItem(LEGACY_KEY)
+  if (text === null) return
+  const legacy = parseStored(text) as (Stored & Record<string, unknown>) | undefined
+  if (legacy && legacy.v !== 2) return
+  const ts = Number.isFinite(legacy?.ts) ? (legacy?.ts as number) : 0
+  storage.removeItem(LEGACY_KEY)
+  if (!legacy || Date.now() - ts > MAX_AGE_MS) return
+
+  const moved = new Map<string, Entry>()
+  for (const field of cachedGitFields) {
+    const map = legacy[field]
+    if (typeof map !== 'object' || map === null || Array.isArray(map)) continue
+    for (const [key, stored] of Object.entries(map)) {
+      const storageKey = toStorageKey(field, key)
+      const value = valueSchemas[field]().safeParse(stored)
+      if (value.success && !entries.has(storageKey) && !futureKeys.has(storageKey)) {
+        moved.set(storageKey, { field, key, value: value.data, ts })
+      }
+    }
+  }
+  const written: string[] = []
+  try {
+    for (const [storageKey, entry] of moved) {
+      writeEntry(storage, storageKey, entry)
+      written.push(storageKey)
+    }
+  } catch {
+    areWritesDisabled = true
+    restoreLegacy(storage, text, written)
+  }
+  for (const [storageKey, entry] of moved) entries.set(storageKey, entry)
+}
+
+function restoreLegacy(storage: Storage, text: string, written: readonly string[]): void {
+  try {
+    for (const storageKey of written) storage.removeItem(storageKey)
+    storage.setItem(LEGACY_KEY, text)
+  } catch {
+    // The cache is lost, and polls will fill the next one.
+  }
+}
+
+function clearCache(storage: Storage): void {
+  lastWritten = {}
+  areWritesDisabled = false
+  const legacy = parseStored(storage.getItem(LEGACY_KEY) ?? '')
+  if (legacy?.v === undefined || legacy.v === 2) storage.removeItem(LEGACY_KEY)
+  if (!futureKeys.has(INDEX_KEY)) storage.removeItem(INDEX_KEY)
+  for (const storageKey of entries.keys()) storage.removeItem(storageKey)
+  entries.clear()
+}
+
+/** Writes what changed since the last write. Unchanged entries are known by the identity of their values. */
+export function writeGitCache(state: GitCacheState): void {
+  const storage = webStorage()
+  if (!storage || areWritesDisabled) return
+  const ts = Date.now()
+  try {
+    const changedFields = cachedGitFields.filter((field) => state[field] !== lastWritten[field])
+    const changed = changedFields.flatMap((field) =>
+      Object.entries(state[field])
+        .filter(([key, value]) => !isLastWritten(field, key, value))
+        .map(([key, value]): [string, Entry] => [toStorageKey(field, key), { field, key, value, ts }])
+        .filter(([storageKey]) => !futureKeys.has(storageKey)),
+    )
+    for (const [storageKey, { field, key }] of entries) {
+      if (Object.hasOwn(state[field], key)) continue
+      storage.removeItem(storageKey)
+      entries.delete(storageKey)
+    }
+    for (const [storageKey, entry] of changed) {
+      writeEntry(storage, storageKey, entry)
+      entries.set(storageKey, entry)
+    }
+    if (changed.length === 0 && changedFields.length > 0 && !futureKeys.has(INDEX_KEY)) {
+      storage.setItem(INDEX_KEY, JSON.stringify({ v: VERSION, ts }))
+    }
+    lastWritten = Object.fromEntries(cachedGitFields.map((field) => [field, state[field]]))
+  } catch {
+    // Storage is full. The next write tries the same entries again.
+  }
+}
+
+function isLastWritten(field: Field, key: string, value: unknown): boolean {
+  const written = lastWritten[field]
+  return written !== undefined && Object.hasOwn(written, key) && written[key] === value
+}
+
+registerStorageSpaceReclaimer((bytes) => {
+  const storage = webStorage()
+  let freed = 0
+  const oldestFirst = [...entries].sort(([, a], [, b]) => a.ts - b.ts)
+  try {
+    for (const [storageKey] of oldestFirst) {
+      if (!storage || freed >= bytes) break
+      const text = storage.getItem(storageKey)
+      storage.removeItem(storageKey)
+      entries.delete(storageKey)
+      if (text !== null) freed += 2 * (storageKey.length + text.length)
+    }
+  } catch {
+    // What was freed before still counts.
+  }
+  return freed
+})
+
+function writeEntry(storage: Storage, storageKey: string, { value, ts }: Entry): void {
+  storage.setItem(storageKey, JSON.stringify({ v: VERSION, ts, value }))
+}
+
+function toStorageKey(field: Field, key: string): string {
+  return `${PREFIX}${field}:${key}`
+}
+
+/** None for the index key and for fields that we don't know. */
+function parseStorageKey(storageKey: string): { field: Field; key: string } | undefined {
+  const end = storageKey.indexOf(':', PREFIX.length)
+  const field = cachedGitFields.find((each) => each === storageKey.slice(PREFIX.length, end))
+  return end === -1 || !field ? undefined : { field, key: storageKey.slice(end + 1) }
+}
+
+function storageKeys(storage: Storage): string[] {
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index))
+  return keys.filter((key): key is string => key !== null && key.startsWith(PREFIX))
+}
+
+function parseStored(text: string): Stored | undefined {
+  try {
+    const stored: unknown = JSON.parse(text)
+    return typeof stored === 'object' && stored !== null ? stored : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function webStorage(): Storage | undefined {
+  try {
+    return globalThis.localStorage
+  } catch {
+    // The user forbids storage.
+    return undefined
+  }
+}

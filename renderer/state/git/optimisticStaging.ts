@@ -1,0 +1,67 @@
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/gitStatus.ts'
+
+/*
+ * What staging will do to a status, shown before the host has done it. The next status from the host replaces it.
+ * Each returns the same status when nothing moves.
+ */
+
+export function stageFile(status: GitStatusEntry, path: string): GitStatusEntry {
+  const conflict = status.conflictFiles?.find((change) => change.path === path)
+  if (conflict) {
+    return {
+      ...status,
+      conflictFiles: status.conflictFiles?.filter((change) => change !== conflict),
+      staged: [...without(status.staged, path), { ...conflict, staged: true, status: 'M' }],
+    }
+  }
+  const change = status.unstaged.find((each) => each.path === path)
+  if (!change) return status
+  return {
+    ...status,
+    unstaged: without(status.unstaged, path),
+    staged: addByPath(status.staged, asStaged(change)),
+  }
+}
+
+export function unstageFile(status: GitStatusEntry, path: string): GitStatusEntry {
+  const change = status.staged.find((each) => each.path === path)
+  if (!change) return status
+  return {
+    ...status,
+    staged: without(status.staged, path),
+    unstaged: addByPath(status.unstaged, { ...change, staged: false }),
+  }
+}
+
+export function stageAll(status: GitStatusEntry): GitStatusEntry {
+  if (status.unstaged.length === 0) return status
+  return { ...status, unstaged: [], staged: status.unstaged.map(asStaged).reduce(addByPath, status.staged) }
+}
+
+export function unstageAll(status: GitStatusEntry): GitStatusEntry {
+  if (status.staged.length === 0) return status
+  const unstaged = status.staged.map((change) => ({ ...change, staged: false }))
+  return { ...status, staged: [], unstaged: unstaged.reduce(addByPath, status.unstaged) }
+}
+
+function asStaged(change: GitFileChange): GitFileChange {
+  return { ...change, staged: true, status: change.status === '?' ? 'A' : change.status }
+}
+
+function without(changes: GitFileChange[], path: string): GitFileChange[] {
+  return changes.filter((change) => change.path !== path)
+}
+
+/** A file may be changed on both sides; moving one to the other adds their lines up. */
+function addByPath(changes: GitFileChange[], moved: GitFileChange): GitFileChange[] {
+  if (!changes.some((change) => change.path === moved.path)) return [...changes, moved]
+  return changes.map((change) =>
+    change.path === moved.path
+      ? {
+          ...moved,
+          insertions: change.insertions + moved.insertions,
+          deletions: change.deletions + moved.deletions,
+        }
+      : change,
+  )
+}

@@ -1,0 +1,83 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { GitSummary } from '../../contracts/records/gitStatus.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../app/store.ts'
+import { useGitStatusStore } from './useGitStatusStore.ts'
+
+const PUBLISH_DELAY_MS = 500
+
+/**
+ * Tells this desktop's host in short how the folder of each thread stands, for the clients paired with it. Runs while
+ * remote access is on; the answer stops it.
+ */
+export function startRemoteGitSummaryPublisher(): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastSent = ''
+  const isEnabled = () => useSharedSettingsStore.getState().remoteAccessEnabled
+
+  function schedule() {
+    if (isEnabled()) timer ??= setTimeout(publish, PUBLISH_DELAY_MS)
+  }
+
+  function publish() {
+    timer = undefined
+    if (!isEnabled()) return
+    const summaries = summarizeThreadFolders(useAppStore.getState().threads, useGitStatusStore.getState())
+    const text = JSON.stringify(summaries)
+    if (text === lastSent) return
+    lastSent = text
+    // The next change publishes all of them again.
+    ignoreFailure(callHost('publishRemoteGitSummaries', { summaries }))
+  }
+
+  const stops = [
+    useGitStatusStore.subscribe((state, previous) => {
+      const hasChanged =
+        state.statuses !== previous.statuses ||
+        state.worktreeStatuses !== previous.worktreeStatuses ||
+        state.prData !== previous.prData
+      if (hasChanged) schedule()
+    }),
+    useAppStore.subscribe(
+      (state) => state.threads,
+      (threads, previous) => {
+        if (foldersOf(threads) !== foldersOf(previous)) schedule()
+      },
+    ),
+    useSharedSettingsStore.subscribe((state, previous) => {
+      if (state.remoteAccessEnabled && !previous.remoteAccessEnabled) schedule()
+    }),
+  ]
+  schedule()
+  return () => {
+    clearTimeout(timer)
+    for (const stop of stops) stop()
+  }
+}
+
+/** By thread id. Threads whose folder's state isn't known are left out. */
+export function summarizeThreadFolders(
+  threads: readonly Thread[],
+  {
+    statuses,
+    worktreeStatuses,
+  }: Pick<ReturnType<typeof useGitStatusStore.getState>, 'statuses' | 'worktreeStatuses'>,
+): Record<string, GitSummary> {
+  const summaries: Record<string, GitSummary> = {}
+  for (const { id, projectId, worktreePath, archived, remoteServerId } of threads) {
+    const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
+    if (!status || archived || remoteServerId) continue
+    const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = status
+    summaries[id] = { isRepo, branch, ahead, behind, totalInsertions, totalDeletions }
+  }
+  return summaries
+}
+
+/** All that the summaries depend on in the threads: most of what changes there doesn't touch them. */
+function foldersOf(threads: readonly Thread[]): string {
+  return JSON.stringify(
+    threads.map(({ id, projectId, worktreePath, archived }) => [id, projectId, worktreePath, archived]),
+  )
+}

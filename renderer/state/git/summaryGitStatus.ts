@@ -1,0 +1,42 @@
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/gitStatus.ts'
+
+/* Hosts poll summaries, which list changed files without line counts. Those learnt from a full status are kept. */
+
+/** The status to store when one arrives. */
+export function mergeSummaryGitStatus(
+  held: GitStatusEntry | undefined,
+  next: GitStatusEntry,
+): GitStatusEntry {
+  if (!held || next.detail !== 'summary') return next
+  const staged = withKnownCounts(next.staged, held.staged)
+  const unstaged = withKnownCounts(next.unstaged, held.unstaged)
+  const changes = [...staged, ...unstaged]
+  return {
+    ...next,
+    hasRemote: next.hasRemote || held.hasRemote,
+    remoteInfo: next.remoteInfo ?? held.remoteInfo,
+    staged,
+    unstaged,
+    totalInsertions: changes.reduce((sum, { insertions }) => sum + insertions, 0),
+    totalDeletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
+  }
+}
+
+/** Whether a summary lists changes whose line counts nobody has read yet, so that a full status is worth asking for. */
+export function summaryHasUnknownChanges(held: GitStatusEntry | undefined, next: GitStatusEntry): boolean {
+  if (next.detail !== 'summary') return false
+  const known = new Set([...(held?.staged ?? []), ...(held?.unstaged ?? [])].map(changeKey))
+  return [...next.staged, ...next.unstaged].some((change) => !known.has(changeKey(change)))
+}
+
+function withKnownCounts(changes: GitFileChange[], held: GitFileChange[]): GitFileChange[] {
+  const known = new Map(held.map((change) => [changeKey(change), change]))
+  return changes.map((change) => {
+    const { insertions, deletions } = known.get(changeKey(change)) ?? change
+    return { ...change, insertions, deletions }
+  })
+}
+
+function changeKey({ staged, path, oldPath = '', status }: GitFileChange): string {
+  return [staged, path, oldPath, status].join('\0')
+}

@@ -1,0 +1,226 @@
+import { create } from 'zustand'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/records/gitStatus.ts'
+import type { PrComment, PrDetails, PrFile, PrSummary } from '../../contracts/records/pullRequest.ts'
+import type { ForgePollingProblem } from '../../contracts/wire/gitStateDelta.ts'
+import { quiet } from '../app/quiet.ts'
+import { dropKey, dropKeys, setKey } from '../app/recordKeys.ts'
+import { cachedGitFields, type GitCacheState, loadGitCache, type WorktreeSourceInfo } from './gitCache.ts'
+import {
+  branchListEquals,
+  gitStatusEquals,
+  prBecameMerged,
+  prDataEquals,
+  prDetailsEquals,
+  worktreeListsEqual,
+} from './gitEquality.ts'
+import { scheduleGitCacheWrite } from './scheduleGitCacheWrite.ts'
+import { stageAll, stageFile, unstageAll, unstageFile } from './optimisticStaging.ts'
+import { mergeSummaryGitStatus } from './summaryGitStatus.ts'
+
+export type ProjectGitSnapshot = {
+  status?: GitStatusEntry
+  branches?: BranchList
+  worktrees?: WorktreeInfo[]
+  ghAvailable?: boolean
+}
+
+type GitStatusState = GitCacheState & {
+  /** These three by pull request: see `prDetailsKey`. */
+  prFiles: Record<string, PrFile[]>
+  prDiffs: Record<string, string>
+  prDetails: Record<string, PrDetails>
+  githubPollingProblems: Record<string, ForgePollingProblem | null>
+}
+
+/** `isWorktree` says whether the key is a worktree's path or a project's id. */
+type StageFile = (key: string, path: string, isWorktree?: boolean) => void
+type StageAll = (key: string, isWorktree?: boolean) => void
+
+type GitStatusActions = {
+  setStatus: (projectId: string, status: GitStatusEntry) => void
+  clearStatus: (projectId: string) => void
+  setWorktreeStatus: (worktreePath: string, status: GitStatusEntry) => void
+  setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
+  /** Stores what a paired host tells as it is: it has no line counts to keep. */
+  setRemoteWorktreeSummary: (worktreePath: string, status: GitStatusEntry) => void
+  clearWorktreeStatus: (worktreePath: string) => void
+  setWorktrees: (projectId: string, worktrees: WorktreeInfo[]) => void
+  setBranches: (projectId: string, branches: BranchList) => void
+  setProjectSnapshot: (projectId: string, snapshot: ProjectGitSnapshot) => void
+  setGhAvailable: (projectId: string, isAvailable: boolean) => void
+  setPrData: (prKey: string, summary: PrSummary | null) => void
+  setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
+  setWorktreeSourceInfo: (worktreePath: string, info: WorktreeSourceInfo) => void
+  setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
+  optimisticStageFile: StageFile
+  optimisticUnstageFile: StageFile
+  optimisticStageAll: StageAll
+  optimisticUnstageAll: StageAll
+  setPrFiles: (detailsKey: string, files: PrFile[]) => void
+  setPrDiff: (detailsKey: string, diff: string) => void
+  setPrDetails: (detailsKey: string, details: PrDetails) => void
+  appendPrComment: (detailsKey: string, comment: PrComment) => void
+  clearPrCache: (detailsKey: string) => void
+  setGithubPollingProblem: (key: string, problem: ForgePollingProblem | null) => void
+}
+
+/** The client's mirror of git and pull request state, shared by all screens that show it. */
+export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
+  quiet((set) => {
+    function moveFiles(key: string, isWorktree: boolean, move: (status: GitStatusEntry) => GitStatusEntry) {
+      const field = isWorktree ? 'worktreeStatuses' : 'statuses'
+      set((state) => {
+        const status = state[field][key]
+        return status ? { [field]: setKey(state[field], key, move(status)) } : {}
+      })
+    }
+
+    return {
+      statuses: {},
+      worktreeStatuses: {},
+      worktrees: {},
+      branches: {},
+      ghAvailable: {},
+      prData: {},
+      worktreeSourceInfo: {},
+      ...loadGitCache(),
+      prFiles: {},
+      prDiffs: {},
+      prDetails: {},
+      githubPollingProblems: {},
+
+      setStatus: (projectId, status) =>
+        set(({ statuses }) => ({ statuses: withMergedStatus(statuses, projectId, status) })),
+      clearStatus: (projectId) => set(({ statuses }) => ({ statuses: dropKey(statuses, projectId) })),
+      setWorktreeStatus: (path, status) =>
+        set((state) => ({ worktreeStatuses: withMergedStatus(state.worktreeStatuses, path, status) })),
+      setWorktreeStatuses: (statuses) =>
+        set((state) => ({ worktreeStatuses: withEach(state.worktreeStatuses, statuses, withMergedStatus) })),
+      setRemoteWorktreeSummary: (path, status) =>
+        set((state) => ({ worktreeStatuses: withStatus(state.worktreeStatuses, path, status) })),
+      clearWorktreeStatus: (path) =>
+        set((state) => ({ worktreeStatuses: dropKey(state.worktreeStatuses, path) })),
+      setWorktrees: (projectId, worktrees) => set((state) => withWorktrees(state, projectId, worktrees)),
+      setBranches: (projectId, branches) =>
+        set((state) => ({ branches: withBranches(state.branches, projectId, branches) })),
+      setProjectSnapshot: (projectId, { status, branches, worktrees, ghAvailable }) =>
+        set((state) => ({
+          ...(status && { statuses: withStatus(state.statuses, projectId, status) }),
+          ...(branches && { branches: withBranches(state.branches, projectId, branches) }),
+          ...(worktrees && withWorktrees(state, projectId, worktrees)),
+          ...(ghAvailable !== undefined && {
+            ghAvailable: setKey(state.ghAvailable, projectId, ghAvailable),
+          }),
+        })),
+      setGhAvailable: (projectId, isAvailable) =>
+        set((state) => ({ ghAvailable: setKey(state.ghAvailable, projectId, isAvailable) })),
+      setPrData: (prKey, summary) => set(({ prData }) => ({ prData: withPrData(prData, prKey, summary) })),
+      setPrDataBatch: (summaries) =>
+        set(({ prData }) => ({ prData: withEach(prData, summaries, withPrData) })),
+      setWorktreeSourceInfo: (path, info) =>
+        set((state) => ({ worktreeSourceInfo: withData(state.worktreeSourceInfo, path, info) })),
+      setWorktreeSourceInfoBatch: (infos) =>
+        set((state) => ({ worktreeSourceInfo: withEach(state.worktreeSourceInfo, infos, withData) })),
+
+      optimisticStageFile: (key, path, isWorktree = false) =>
+        moveFiles(key, isWorktree, (status) => stageFile(status, path)),
+      optimisticUnstageFile: (key, path, isWorktree = false) =>
+        moveFiles(key, isWorktree, (status) => unstageFile(status, path)),
+      optimisticStageAll: (key, isWorktree = false) => moveFiles(key, isWorktree, stageAll),
+      optimisticUnstageAll: (key, isWorktree = false) => moveFiles(key, isWorktree, unstageAll),
+
+      setPrFiles: (key, files) => set(({ prFiles }) => ({ prFiles: { ...prFiles, [key]: files } })),
+      setPrDiff: (key, diff) => set(({ prDiffs }) => ({ prDiffs: { ...prDiffs, [key]: diff } })),
+      setPrDetails: (key, details) =>
+        set(({ prDetails }) => {
+          const held = prDetails[key]
+          // A read that began before the merge says nothing of it.
+          const isOlder = held?.mergedAt && !details.mergedAt
+          return isOlder || prDetailsEquals(held, details)
+            ? {}
+            : { prDetails: setKey(prDetails, key, details) }
+        }),
+      appendPrComment: (key, comment) =>
+        set(({ prDetails }) => {
+          const held = prDetails[key]
+          if (!held) return {}
+          const comments = [...held.comments.filter(({ id }) => id !== comment.id), comment]
+          return { prDetails: setKey(prDetails, key, { ...held, comments }) }
+        }),
+      clearPrCache: (key) =>
+        set((state) => ({
+          prFiles: dropKey(state.prFiles, key),
+          prDiffs: dropKey(state.prDiffs, key),
+          prDetails: dropKey(state.prDetails, key),
+        })),
+      setGithubPollingProblem: (key, problem) =>
+        set(({ githubPollingProblems: problems }) =>
+          isSameData(problems[key] ?? null, problem)
+            ? {}
+            : { githubPollingProblems: setKey(problems, key, problem) },
+        ),
+    }
+  }),
+)
+
+useGitStatusStore.subscribe((state, previous) => {
+  if (cachedGitFields.some((field) => state[field] !== previous[field])) scheduleGitCacheWrite(state)
+})
+
+/* Each returns the same map when nothing changes. */
+
+type Statuses = Record<string, GitStatusEntry>
+
+function withStatus(statuses: Statuses, key: string, status: GitStatusEntry): Statuses {
+  return gitStatusEquals(statuses[key], status) ? statuses : setKey(statuses, key, status)
+}
+
+function withMergedStatus(statuses: Statuses, key: string, status: GitStatusEntry): Statuses {
+  return withStatus(statuses, key, mergeSummaryGitStatus(statuses[key], status))
+}
+
+function withBranches(branches: Record<string, BranchList>, projectId: string, next: BranchList) {
+  return branchListEquals(branches[projectId], next) ? branches : setKey(branches, projectId, next)
+}
+
+function withPrData(
+  prData: Record<string, PrSummary | null>,
+  prKey: string,
+  summary: PrSummary | null,
+): Record<string, PrSummary | null> {
+  const held = prData[prKey]
+  const isUnchanged = prBecameMerged(held, summary, held) || prDataEquals(held, summary)
+  return isUnchanged ? prData : setKey(prData, prKey, summary)
+}
+
+function withData<T>(record: Record<string, T>, key: string, value: T): Record<string, T> {
+  return isSameData(record[key], value) ? record : setKey(record, key, value)
+}
+
+function withEach<T>(
+  record: Record<string, T>,
+  values: Record<string, T>,
+  put: (record: Record<string, T>, key: string, value: T) => Record<string, T>,
+): Record<string, T> {
+  return Object.entries(values).reduce((held, [key, value]) => put(held, key, value), record)
+}
+
+/** What was known of a worktree goes with it, unless another project lists the same folder. */
+function withWorktrees(
+  state: GitCacheState,
+  projectId: string,
+  worktrees: WorktreeInfo[],
+): Partial<GitCacheState> {
+  const held = state.worktrees[projectId]
+  if (worktreeListsEqual(held, worktrees)) return {}
+  const next = setKey(state.worktrees, projectId, worktrees)
+  const listed = new Set(Object.values(next).flatMap((list) => list.map(({ path }) => path)))
+  const gone = (held ?? []).flatMap(({ path }) => (listed.has(path) ? [] : path))
+  return {
+    worktrees: next,
+    worktreeStatuses: dropKeys(state.worktreeStatuses, gone),
+    prData: dropKeys(state.prData, gone),
+    worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, gone),
+  }
+}
