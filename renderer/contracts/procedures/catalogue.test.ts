@@ -1,0 +1,256 @@
+import * as z from 'zod'
+import { expect, it } from 'vitest'
+import {
+  createProcedureFunctions,
+  type HostProcedures,
+  ProcedureCatalogue,
+  procedureDescriptor,
+  procedureInvocation,
+  procedurePayloadFromArgs,
+} from './catalogue.ts'
+import { EMPTY_PAYLOAD_SCHEMA, type ProcedureDescriptor, VOID_RESULT } from './define.ts'
+import { hostFunctions } from './groups/hostFunctions.ts'
+import { isRemoteRoutedProcedure, REMOTE_ADAPTER_OWNERS, RemoteOwnerRouteTable } from './routes.ts'
+
+const descriptors: [string, ProcedureDescriptor][] = Object.entries({ ...ProcedureCatalogue })
+const catalogue = new Map(descriptors)
+
+/** How often each value occurs. */
+function tally(values: Iterable<string>): Record<string, number> {
+  const counts: Record<string, number> = {}
+  for (const value of values) counts[value] = (counts[value] ?? 0) + 1
+  return counts
+}
+
+it('holds every procedure once, with its transport, arguments and result', () => {
+  const kinds = descriptors.map(([, { resultSchema }]) =>
+    resultSchema ? (resultSchema === VOID_RESULT ? 'void' : 'value') : 'unchecked',
+  )
+  const withoutArguments = descriptors.filter(
+    ([, { payloadSchema }]) => payloadSchema === EMPTY_PAYLOAD_SCHEMA,
+  )
+  expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
+    'main-local': 150,
+    supervisor: 239,
+  })
+  expect(tally(kinds)).toEqual({ value: 159, void: 76, unchecked: 154 })
+  expect(withoutArguments).toHaveLength(37)
+})
+
+it('has schemas that can all be built', () => {
+  const broken: string[] = []
+  for (const [name, descriptor] of [...descriptors, ...Object.entries(hostFunctions)]) {
+    for (const schema of [descriptor.payloadSchema, descriptor.resultSchema]) {
+      try {
+        if (schema) buildWhole(schema)
+      } catch (error) {
+        broken.push(`${name}: ${error}`)
+      }
+    }
+  }
+  expect(broken).toEqual([])
+})
+
+/** Goes through all parts of a schema. Unions look at their members only when they check something. */
+function buildWhole(part: unknown, seen = new Set<unknown>()): void {
+  if (typeof part !== 'object' || part === null || seen.has(part)) return
+  seen.add(part)
+  if (part instanceof z.ZodUnion) part.safeParse({})
+  for (const member of Object.values(part instanceof z.ZodType ? part._zod.def : part)) {
+    buildWhole(member, seen)
+  }
+}
+
+it('routes what may run on another desktop', () => {
+  const routes = Object.values(RemoteOwnerRouteTable)
+  expect(tally(routes.map(({ owner }) => owner))).toEqual({
+    projectLocation: 111,
+    desktop: 29,
+    thread: 29,
+    optionalProjectLocation: 12,
+    worktreeLocation: 3,
+    project: 3,
+    location: 2,
+    runtime: 2,
+    skillLocations: 1,
+    parentLocation: 1,
+    none: 1,
+  })
+  expect(tally(routes.map(({ scope }) => scope))).toEqual({
+    'session:operate': 116,
+    'session:read': 71,
+    'projects:manage': 7,
+  })
+  expect(
+    tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
+  ).toEqual({
+    '': 134,
+    long: 20,
+    '+mutation': 24,
+    'long+mutation': 16,
+  })
+  expect(tally(Object.values(REMOTE_ADAPTER_OWNERS))).toEqual({
+    project: 8,
+    thread: 13,
+    terminal: 2,
+    desktop: 10,
+  })
+  expect(isRemoteRoutedProcedure('constructor')).toBe(false)
+})
+
+it('can check what every routed procedure answers', () => {
+  for (const name of Object.keys(RemoteOwnerRouteTable)) {
+    expect(procedureDescriptor(name), name).toMatchObject({ transport: 'supervisor' })
+    expect(procedureDescriptor(name)?.resultSchema, name).toBeDefined()
+    expect(REMOTE_ADAPTER_OWNERS, name).not.toHaveProperty(name)
+  }
+  for (const name of Object.keys(REMOTE_ADAPTER_OWNERS)) expect(catalogue.has(name), name).toBe(true)
+})
+
+const location = { kind: 'posix', path: '/work' } as const
+const uuid = '5b8c7f0e-0c1d-4a57-9d5d-0a3f3c1f7a11'
+
+it.each([
+  ['pickFolder', ['/home'], '/home'],
+  ['pickFolder', [''], undefined],
+  ['pickFolder', [], undefined],
+  ['pickFiles', [{ title: 'Choose' }], { title: 'Choose' }],
+  ['openExternal', ['https://example.com'], 'https://example.com'],
+  ['openExternalNative', ['https://example.com'], 'https://example.com'],
+  ['refreshRemoteAccessPairing', [], {}],
+  ['refreshRemoteAccessPairing', [null], {}],
+  ['refreshRemoteAccessPairing', [{ preset: 'viewer' }], { preset: 'viewer' }],
+  ['dbGetState', ['view'], 'view'],
+  ['dbSetState', ['view', ''], { key: 'view', value: '' }],
+  ['dbDeleteThread', ['t1'], { threadId: 't1' }],
+  ['dbDeleteProject', ['p1'], { projectId: 'p1' }],
+  ['dbSyncAll', [[], [], '{}'], { projects: [], threads: [], viewJson: '{}' }],
+  ['dbGetThreadRuntimeItems', ['t1'], { threadId: 't1' }],
+  ['dbGetThreadCompletedTurns', ['t1'], { threadId: 't1' }],
+  ['dbGetThreadContextUsage', ['t1'], { threadId: 't1' }],
+  ['dbGetThreadTokenUsage', ['t1'], { threadId: 't1' }],
+  ['dbGetProjectNotes', ['p1'], { projectId: 'p1' }],
+  ['getAgentStatuses', [null, { agentKinds: ['claude'] }], { wslDistros: [] }],
+  ['refreshAgentStatuses', [], { wslDistros: [] }],
+  [
+    'refreshAgentStatuses',
+    [['Ubuntu'], { agentKinds: ['claude'] }],
+    { wslDistros: ['Ubuntu'], scope: { agentKinds: ['claude'] } },
+  ],
+  ['getThreadSnapshots', [{ ignored: true }], {}],
+  ['gitStageAll', [{ projectLocation: location }, 'ignored'], { projectLocation: location }],
+  ['ghMergePr', [{ projectLocation: location, prNumber: 1 }], { method: 'merge', admin: false }],
+])('turns the arguments of %s into its payload: %j', (name, args, payload) => {
+  const built = procedurePayloadFromArgs(name, args)
+  if (typeof payload === 'object') expect(built).toMatchObject(payload)
+  else expect(built).toEqual(payload)
+  if (name === 'getAgentStatuses') expect(built).not.toHaveProperty('scope')
+})
+
+const launch = {
+  threadId: 't1',
+  projectLocation: location,
+  agentKind: 'claude',
+  config: { model: 'm' },
+  prompt: '',
+  initialSize: { cols: 80, rows: 24 },
+}
+const settingsEdit = {
+  subject: { kind: 'entry', field: 'hiddenModels', key: 'claude' },
+  expectedRevision: 'missing',
+  operation: 'delete',
+}
+const settingsEdits = (...edits: unknown[]) => ({ version: 1, authorityId: uuid, edits })
+
+it.each([
+  [
+    'controlThreadExecution',
+    { version: 1, action: 'start', operationId: uuid, launch: { ...launch, extra: 1 } },
+  ],
+  [
+    'controlThreadExecution',
+    { version: 1, action: 'start', operationId: uuid, launch: { ...launch, threadId: 't'.repeat(201) } },
+  ],
+  [
+    'appThreadRequests',
+    {
+      version: 1,
+      input: {
+        action: 'reply',
+        threadId: 't1',
+        requestId: 'r1',
+        requestToken: uuid,
+        reply: { kind: 'options', optionIds: [] },
+      },
+    },
+  ],
+  ['hexVoice', { action: 'append', id: uuid, offset: 9_600_045, audioBase64: 'AAAA' }],
+  ['hexVoice', { action: 'append', id: uuid, offset: 0, audioBase64: 'AAA' }],
+  ['hexVoice', { action: 'append', id: uuid, offset: 0, audioBase64: 'A'.repeat(262_148) }],
+  ['installAcpRegistryAgent', { agentId: 'a', target: { kind: 'wsl' } }],
+  ['ghMergePrAtHead', { projectLocation: location, prNumber: 1, expectedHeadSha: 'a'.repeat(39) }],
+  ['cloneRepo', { parentLocation: location, name: 'x', source: { kind: 'github', nameWithOwner: 'a/b' } }],
+  ['browserSetDeviceEmulation', { tabId: 't', emulation: { width: 239, height: 800 } }],
+  ['browserRecentHistory', { limit: 51 }],
+  ['resolveLinkMetadata', { url: 'x'.repeat(2049) }],
+  ['settingsTransactionMutate', settingsEdits()],
+  ['settingsTransactionMutate', settingsEdits(...Array.from({ length: 257 }, () => settingsEdit))],
+  ['settingsTransactionMutate', settingsEdits({ ...settingsEdit, expectedRevision: `s1:${'0'.repeat(63)}` })],
+  ['setAgentSecretSetting', { agentKind: 'claude', key: 'k', value: 'x'.repeat(16_385) }],
+])('refuses a payload of %s that a host could not serve', (name, payload) => {
+  expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(z.ZodError)
+})
+
+it.each([
+  [
+    'browserImportData',
+    { sourceId: 's', passwords: false, cookies: false, acknowledgeProtectedData: true },
+    'Select at least one browser data type',
+  ],
+  [
+    'settingsTransactionMutate',
+    settingsEdits({ ...settingsEdit, subject: { ...settingsEdit.subject, key: 'constructor' } }),
+    'Reserved settings entry key',
+  ],
+  [
+    'sshConnect',
+    { connection: { id: uuid, label: 'box', target: '-oProxyCommand=x' } },
+    'Enter an SSH host, alias, or user@host.',
+  ],
+  [
+    'sshConnect',
+    { connection: { id: uuid, label: 'box', target: 'host:22' } },
+    'Enter an SSH host, alias, or user@host.',
+  ],
+])('says why %s is refused', (name, payload, reason) => {
+  expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(reason)
+})
+
+it('accepts what the limits allow', () => {
+  const accepted: [string, unknown][] = [
+    ['ghMergePrAtHead', { projectLocation: location, prNumber: 1, expectedHeadSha: 'a'.repeat(64) }],
+    ['browserSetDeviceEmulation', { tabId: 't', emulation: null }],
+    ['controlThreadExecution', { version: 1, action: 'start', operationId: uuid, launch }],
+    ['settingsTransactionMutate', settingsEdits(settingsEdit)],
+  ]
+  for (const [name, payload] of accepted)
+    expect(procedurePayloadFromArgs(name, [payload])).toEqual(
+      name === 'ghMergePrAtHead' ? expect.objectContaining(payload as object) : payload,
+    )
+})
+
+it('names procedures to the desktop shell by their channels', () => {
+  expect(procedureInvocation('getGitDiffBatch', [{ projectLocation: location, untrackedPaths: [] }])).toEqual(
+    {
+      channel: 'quorvane:get-git-diff-batch',
+      payload: { projectLocation: location, untrackedPaths: [] },
+    },
+  )
+  expect(ProcedureCatalogue.ghListPrs.channel).toBe('quorvane:gh-list-prs')
+})
+
+it('offers every procedure as a function that hands its name and arguments on', async () => {
+  const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
+  await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
+  expect(Object.keys(procedures)).toHaveLength(389)
+})
