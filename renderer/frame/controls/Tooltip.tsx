@@ -10,7 +10,7 @@ export interface TooltipProps extends Pick<KitProps, 'delay' | 'closeDelay' | 'i
   offset?: number
   onOpenChange?: KitProps['onOpenChange']
   className?: string
-  /** One control. A plain element needs to be focusable, or keyboard users never see the tooltip. */
+  /** One control. A plain element needs a `tabIndex` and a role, or keyboard users never see the tooltip. */
   children: ReactElement
 }
 

@@ -4,10 +4,11 @@ import { Menu } from '@heroui/react/menu'
 import { MenuItem } from '@heroui/react/menu-item'
 import { MenuSection } from '@heroui/react/menu-section'
 import { Separator } from '@heroui/react/separator'
-import { Fragment, type ReactNode, useEffect, useEffectEvent } from 'react'
+import { Fragment, type ReactNode, type SyntheticEvent, useEffect, useEffectEvent } from 'react'
 import { Popover, SubmenuTrigger } from 'react-aria-components/Menu'
 import {
   type ContextMenuDragSource,
+  type ContextMenuEndAction,
   type ContextMenuEntry,
   type ContextMenuItem,
   type ContextMenuSubmenu,
@@ -85,19 +86,28 @@ function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & R
           {item.shortcut}
         </span>
       )}
-      {endAction && (
-        <Button
-          isIconOnly
-          variant="ghost"
-          className="menu-row__end-action"
-          aria-label={endAction.label}
-          isDisabled={endAction.isDisabled}
-          onPress={() => onChoose(endAction.id)}
-        >
-          {endAction.icon}
-        </Button>
-      )}
+      {endAction && <EndAction action={endAction} onChoose={onChoose} />}
     </MenuItem>
+  )
+}
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+function EndAction({ action, onChoose }: { action: ContextMenuEndAction; onChoose: (id: string) => void }) {
+  return (
+    // The row would take a press on the button for one on itself.
+    <span className="contents" onPointerDown={keep} onPointerUp={keep} onClick={keep} onKeyDown={keep}>
+      <Button
+        isIconOnly
+        variant="ghost"
+        className="menu-row__end-action"
+        aria-label={action.label}
+        isDisabled={action.isDisabled}
+        onPress={() => onChoose(action.id)}
+      >
+        {action.icon}
+      </Button>
+    </span>
   )
 }
 

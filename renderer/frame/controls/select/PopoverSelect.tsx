@@ -21,6 +21,7 @@ export function PopoverSelect({
   ...props
 }: SelectProps) {
   const text = useText()
+  const isLong = options.length > LONGEST_PLAIN_LIST
   const selected = findSelected(options, value)
   return (
     <KitSelect
@@ -35,8 +36,12 @@ export function PopoverSelect({
         </KitSelect.Value>
         <KitSelect.Indicator />
       </KitSelect.Trigger>
-      <KitSelect.Popover placement="bottom start" {...popoverProps}>
-        {options.length > LONGEST_PLAIN_LIST ? (
+      <KitSelect.Popover
+        placement="bottom start"
+        className={isLong ? 'w-(--trigger-width)' : undefined}
+        {...popoverProps}
+      >
+        {isLong ? (
           <Virtualizer layout={ListLayout} layoutOptions={{ rowHeight: 48 }}>
             <ListBox className="max-h-60 overflow-y-auto">{options.map(optionRow)}</ListBox>
           </Virtualizer>

@@ -4,7 +4,7 @@ import type { SelectOption } from './selectOption.ts'
 export function SelectedText({ option }: { option: SelectOption }) {
   return (
     <span className="flex min-w-0 items-center gap-2">
-      {option.icon}
+      {option.icon && <span className="menu-row__icon">{option.icon}</span>}
       <span className="truncate">{option.label}</span>
     </span>
   )
@@ -14,7 +14,7 @@ export function SelectedText({ option }: { option: SelectOption }) {
 export function OptionText({ option }: { option: SelectOption }) {
   return (
     <>
-      {option.icon}
+      {option.icon && <span className="menu-row__icon">{option.icon}</span>}
       <span className="flex min-w-0 flex-1 flex-col">
         <span className="truncate">{option.label}</span>
         {option.detail && <span className="truncate font-mono text-2xs text-muted">{option.detail}</span>}

@@ -47,12 +47,13 @@ export function MobileSheet({
 }: MobileSheetProps) {
   const text = useText()
   const id = useId()
+  const sheet = useRef<HTMLDivElement>(null)
   const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
   const { isCovered, isNested } = useSheetLevel(id)
   const drag = useGrabber({ isClosing, fullScreen, requestClose })
 
   useLayoutEffect(() => (isShown ? openSheetLevel(id) : undefined), [isShown, id])
-  useSheetFocus(isShown)
+  useSheetFocus(isShown, sheet)
   const { reset } = drag
   useEffect(() => {
     if (resetOnOpen) reset()
@@ -73,6 +74,8 @@ export function MobileSheet({
       <Modal className="contents">
         <Dialog aria-label={label} className="contents">
           <div
+            ref={sheet}
+            tabIndex={-1}
             className={`m-sheet ${sheetClassName}`}
             data-expanded={mark(drag.isExpanded)}
             data-full-screen={mark(fullScreen)}

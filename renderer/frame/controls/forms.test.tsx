@@ -1,0 +1,153 @@
+import { useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { Button } from './Button.tsx'
+import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { Modal } from './Modal.tsx'
+import { Select } from './select/Select.tsx'
+import { Tooltip } from './Tooltip.tsx'
+
+afterEach(async () => {
+  vi.unstubAllGlobals()
+  await page.viewport(1280, 800)
+})
+
+const agents = [
+  { id: 'claude', label: 'Claude' },
+  { id: 'codex', label: 'Codex', isDisabled: true },
+  { id: 'pi', label: 'Pi' },
+]
+
+function AgentField({ onChange }: { onChange: (id: string) => void }) {
+  const [value, setValue] = useState('gone')
+  return (
+    <Select
+      label="Agent"
+      placeholder="No agent"
+      options={agents}
+      value={value}
+      onChange={(id) => {
+        onChange(id)
+        setValue(id)
+      }}
+    />
+  )
+}
+
+it('chooses an option by keys, and shows a vanished one as no choice', async () => {
+  const onChange = vi.fn()
+  await render(<AgentField onChange={onChange} />)
+  const field = page.getByRole('button', { name: /Agent/ })
+  await expect.element(field).toHaveTextContent('No agent')
+  await field.click()
+  await userEvent.keyboard('p{Enter}')
+  expect(onChange.mock.calls).toEqual([['pi']])
+  await expect.element(field).toHaveTextContent('Pi')
+  await expect.element(field).toHaveFocus()
+})
+
+it('opens its options in a sheet on phones', async () => {
+  await page.viewport(390, 800)
+  const onChange = vi.fn()
+  await render(<AgentField onChange={onChange} />)
+  const field = page.getByRole('button', { name: 'Agent' })
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('button', { name: 'Codex' })).toBeDisabled()
+  await page.getByRole('button', { name: 'Claude' }).click()
+  expect(onChange.mock.calls).toEqual([['claude']])
+  await expect.element(field).toHaveTextContent('Claude')
+  await expect.element(field).toHaveFocus()
+})
+
+it('draws only the options in view of a long list', async () => {
+  vi.stubGlobal('process', { env: { VIRT_ON: 'true' } }) // The kit draws every row while it is tested.
+  const options = Array.from({ length: 201 }, (_, index) => ({ id: `${index}`, label: `Branch ${index}` }))
+  await render(<Select label="Branch" options={options} value={null} onChange={() => {}} />)
+  await page.getByRole('button', { name: /Branch/ }).click()
+  await expect.element(page.getByRole('option', { name: 'Branch 0' })).toBeInTheDocument()
+  expect(page.getByRole('option').elements().length).toBeLessThan(40)
+})
+
+function Confirm({ onConfirm, onClose }: { onConfirm: () => void; onClose: () => void }) {
+  const [state, setState] = useState<'closed' | 'open' | 'pending'>('closed')
+  return (
+    <>
+      <Button onPress={() => setState('open')}>Delete thread</Button>
+      <ConfirmDialog
+        isOpen={state !== 'closed'}
+        isPending={state === 'pending'}
+        title="Delete this thread?"
+        body="This can't be undone."
+        confirmLabel="Delete"
+        onConfirm={() => {
+          setState('pending')
+          onConfirm()
+        }}
+        onClose={() => {
+          setState('closed')
+          onClose()
+        }}
+      />
+    </>
+  )
+}
+
+it('asks once, stays while the work runs, and can be left with Escape', async () => {
+  const onConfirm = vi.fn()
+  const onClose = vi.fn()
+  await render(<Confirm onConfirm={onConfirm} onClose={onClose} />)
+  const opener = page.getByRole('button', { name: 'Delete thread' })
+  await opener.click()
+  const confirm = page.getByRole('button', { name: 'Delete', exact: true })
+  await confirm.click()
+  await confirm.click({ force: true })
+  expect(onConfirm).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+
+  await userEvent.keyboard('{Escape}')
+  expect(onClose).toHaveBeenCalledOnce()
+  await expect.element(opener).toHaveFocus()
+})
+
+it('closes a dialog by its button, Escape and a press outside', async () => {
+  function Dialog() {
+    const [isOpen, setOpen] = useState(false)
+    return (
+      <>
+        <Button onPress={() => setOpen(true)}>Open</Button>
+        <Modal isOpen={isOpen} onOpenChange={setOpen} title="New project">
+          Name
+        </Modal>
+      </>
+    )
+  }
+  await render(<Dialog />)
+  const opener = page.getByRole('button', { name: 'Open' })
+  const ways = [
+    () => page.getByRole('button', { name: 'Close' }).click(),
+    () => userEvent.keyboard('{Escape}'),
+    () => userEvent.click(document.body, { position: { x: 9, y: 9 } }),
+  ]
+  for (const close of ways) {
+    await opener.click()
+    await expect.element(page.getByRole('dialog', { name: 'New project' })).toBeVisible()
+    await close()
+    await expect.poll(() => page.getByRole('dialog').elements().length).toBe(0)
+    await expect.element(opener).toHaveFocus()
+  }
+})
+
+it('explains a plain element to keyboard users too', async () => {
+  await render(
+    <Tooltip content="3 files changed">
+      <span role="button" tabIndex={0}>
+        +12
+      </span>
+    </Tooltip>,
+  )
+  await userEvent.tab()
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent('3 files changed')
+})

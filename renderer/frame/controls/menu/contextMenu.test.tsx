@@ -1,0 +1,136 @@
+import { DragDropProvider, useDroppable } from '@dnd-kit/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../theme/theme.css'
+import type { ContextMenuEntry } from './contextMenuEntry.ts'
+import { ContextMenuTrigger } from './ContextMenuTrigger.tsx'
+import { ResponsiveContextMenuTrigger } from './ResponsiveContextMenuTrigger.tsx'
+
+const items: ContextMenuEntry[] = [
+  { type: 'separator' },
+  { id: 'rename', label: 'Rename' },
+  { id: 'run', label: 'Run', endAction: { id: 'stop', label: 'Stop', icon: '■' } },
+  { type: 'separator' },
+  { type: 'separator' },
+  {
+    type: 'submenu',
+    id: 'open',
+    label: 'Open in',
+    items: [
+      { id: 'editor', label: 'Editor', isDisabled: true },
+      { id: 'terminal', label: 'Terminal' },
+    ],
+  },
+]
+
+const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+const isOpen = () => page.getByRole('menu').elements().length > 0
+
+afterEach(() => page.viewport(1280, 800))
+
+async function renderThreads() {
+  const onAction = vi.fn()
+  await render(
+    <div style={{ display: 'flex', gap: 400 }}>
+      {['First', 'Second'].map((name) => (
+        <ContextMenuTrigger key={name} items={items} onAction={(id) => onAction(name, id)}>
+          <button type="button">{name}</button>
+        </ContextMenuTrigger>
+      ))}
+      <p>Elsewhere</p>
+    </div>,
+  )
+  return onAction
+}
+
+it('opens at the pointer, is used by keys, and gives focus back', async () => {
+  const onAction = await renderThreads()
+  const first = page.getByRole('button', { name: 'First' })
+  await first.click()
+  await first.click({ button: 'right' })
+  await expect.element(item('Rename')).toHaveFocus()
+  expect(page.getByRole('separator').elements()).toHaveLength(1)
+
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}')
+  await expect.element(item('Terminal')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(onAction.mock.calls).toEqual([['First', 'terminal']])
+  expect(isOpen()).toBe(false)
+  await expect.element(first).toHaveFocus()
+
+  await first.click({ button: 'right' })
+  await userEvent.keyboard('{Escape}')
+  expect(isOpen()).toBe(false)
+  await expect.element(first).toHaveFocus()
+})
+
+it('closes on a press outside and gives way to another menu', async () => {
+  const onAction = await renderThreads()
+  await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
+  await page.getByRole('button', { name: 'Second' }).click({ button: 'right' })
+  await expect.poll(() => page.getByRole('menu').elements().length).toBe(1)
+  await item('Rename').click()
+  expect(onAction.mock.calls).toEqual([['Second', 'rename']])
+
+  await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
+  await page.getByText('Elsewhere').click()
+  await expect.poll(isOpen).toBe(false)
+})
+
+it('reports only the end action when that is pressed', async () => {
+  const onAction = await renderThreads()
+  await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
+  await page.getByRole('button', { name: 'Stop' }).click()
+  expect(onAction.mock.calls).toEqual([['First', 'stop']])
+  expect(isOpen()).toBe(false)
+})
+
+it('is a sheet on phones, with a second sheet for a submenu', async () => {
+  await page.viewport(390, 800)
+  const onAction = vi.fn()
+  const onPress = vi.fn()
+  await render(
+    <ResponsiveContextMenuTrigger label="Thread" items={items} onAction={onAction}>
+      <button type="button" onClick={onPress}>
+        First
+      </button>
+    </ResponsiveContextMenuTrigger>,
+  )
+  // A long press: the click that follows it must not reach the row.
+  await page.getByRole('button', { name: 'First' }).click({ delay: 500 })
+  await expect.element(page.getByRole('dialog', { name: 'Thread' })).toBeVisible()
+  expect(onPress).not.toHaveBeenCalled()
+
+  await page.getByRole('button', { name: 'Open in' }).click()
+  await page.getByRole('button', { name: 'Terminal' }).click()
+  expect(onAction.mock.calls).toEqual([['terminal']])
+  await expect.poll(() => page.getByRole('dialog').elements().length).toBe(0)
+})
+
+it('lets a row be dragged out to what lies under the menu', async () => {
+  const onDragEnd = vi.fn<(source: unknown, target: unknown) => void>()
+  const draggable: ContextMenuEntry[] = [
+    { id: 'chat', label: 'Side chat', dragSource: { id: 'chat', type: 'panel', data: { tab: 'chat' } } },
+  ]
+  function Pane() {
+    const { ref } = useDroppable({ id: 'pane' })
+    return (
+      <div ref={ref} style={{ height: 300 }}>
+        Pane
+      </div>
+    )
+  }
+  await render(
+    <DragDropProvider onDragEnd={({ operation: { source, target } }) => onDragEnd(source?.data, target?.id)}>
+      <ContextMenuTrigger items={draggable} onAction={() => {}}>
+        <button type="button">First</button>
+      </ContextMenuTrigger>
+      <Pane />
+    </DragDropProvider>,
+  )
+  await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
+  await userEvent.dragAndDrop(item('Side chat'), page.getByText('Pane'))
+  await expect.poll(() => onDragEnd.mock.calls).toEqual([[{ tab: 'chat' }, 'pane']])
+  await expect.poll(isOpen).toBe(false)
+})

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../theme/theme.css'
+import { MobileSheet } from './MobileSheet.tsx'
+import { endOfDrag } from './sheetDrag.ts'
+
+beforeEach(() => page.viewport(390, 800))
+afterEach(() => page.viewport(1280, 800))
+
+const sheets = () => document.querySelectorAll('.m-sheet').length
+const sheet = () => document.querySelector('.m-sheet')!
+
+function drag(by: number) {
+  const grabber = document.querySelector('.m-sheet-grabber')!
+  grabber.setPointerCapture = () => {} // Only real pointers can be captured.
+  const send = (type: string, clientY: number) =>
+    grabber.dispatchEvent(new PointerEvent(type, { pointerId: 7, clientY, bubbles: true }))
+  send('pointerdown', 400)
+  send('pointermove', 400 + by)
+  send('pointerup', 400 + by)
+}
+
+function Opener({ onClosed = () => {} }: { onClosed?: () => void }) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open
+      </button>
+      <MobileSheet
+        isOpen={isOpen}
+        label="Options"
+        onClose={() => {
+          setOpen(false)
+          onClosed()
+        }}
+      >
+        {({ expanded }) => <p>{expanded ? 'Everything' : 'The first few'}</p>}
+      </MobileSheet>
+    </>
+  )
+}
+
+it('is dragged up to show more, back, and down to close; focus returns', async () => {
+  const onClosed = vi.fn()
+  await render(<Opener onClosed={onClosed} />)
+  const opener = page.getByRole('button', { name: 'Open' })
+  await opener.click()
+  await expect.element(page.getByRole('dialog', { name: 'Options' })).toBeInTheDocument()
+
+  drag(-57)
+  await expect.element(page.getByText('Everything')).toBeInTheDocument()
+  drag(100)
+  await expect.element(page.getByText('The first few')).toBeInTheDocument()
+  drag(80)
+  expect(onClosed).not.toHaveBeenCalled()
+  drag(81)
+  expect(onClosed).toHaveBeenCalledOnce()
+  await expect.poll(sheets).toBe(0)
+  await expect.element(opener).toHaveFocus()
+})
+
+it('closes with Escape and with a press beside it', async () => {
+  await render(<Opener />)
+  for (const close of [
+    () => userEvent.keyboard('{Escape}'),
+    () => userEvent.click(document.body, { position: { x: 9, y: 9 } }),
+  ]) {
+    await page.getByRole('button', { name: 'Open' }).click()
+    await close()
+    await expect.poll(sheets).toBe(0)
+  }
+})
+
+it('tells its owner once, after it has left the screen by itself', async () => {
+  const onClose = vi.fn()
+  await render(<MobileSheet label="Options" onClose={onClose} />)
+  await userEvent.keyboard('{Escape}{Escape}')
+  expect(onClose).not.toHaveBeenCalled()
+  await expect.poll(sheets).toBe(0)
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+it('steps back while another sheet covers it', async () => {
+  const { rerender } = await render(<MobileSheet isOpen label="First" onClose={() => {}} />)
+  const first = sheet().closest('.m-sheet-backdrop')!
+  const both = (isOpen: boolean) => (
+    <>
+      <MobileSheet isOpen label="First" onClose={() => {}} />
+      <MobileSheet isOpen={isOpen} label="Second" onClose={() => {}} />
+    </>
+  )
+  await rerender(both(true))
+  await expect.poll(() => document.querySelectorAll('.m-sheet-backdrop[data-nested]').length).toBe(1)
+  await expect.poll(() => document.querySelectorAll('.m-sheet-backdrop[data-covered]').length).toBe(1)
+  await rerender(both(false))
+  await expect.poll(() => document.querySelectorAll('[data-nested], [data-covered]').length).toBe(0)
+  expect(first).toBeDefined()
+})
+
+it.each([
+  [141, true, false, 'close'],
+  [140, true, false, 'collapse'],
+  [48, true, false, 'stay'],
+  [120, false, true, 'stay'],
+  [121, false, true, 'close'],
+  [-300, false, true, 'stay'],
+] as const)(
+  'takes a drag of %d px (expanded %s, full screen %s) as %s',
+  (delta, wasExpanded, isFull, end) => {
+    expect(endOfDrag({ pointerId: 1, startY: 0, lastY: delta, wasExpanded }, isFull)).toBe(end)
+  },
+)
