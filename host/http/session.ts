@@ -2,7 +2,12 @@ import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { HostError } from './hostError.ts'
 
 /** A paired client. Several windows may share one. */
-export type Session = { readonly id: string; readonly scopes: readonly Scope[] }
+export type Session = {
+  readonly id: string
+  readonly scopes: readonly Scope[]
+  /** When the access token that was shown ends, in milliseconds since the epoch. */
+  readonly expiresAt: number
+}
 
 export function requireScope(session: Session, scope: Scope): void {
   if (session.scopes.includes(scope)) return

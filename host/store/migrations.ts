@@ -18,4 +18,27 @@ export const migrations: readonly string[] = [
   CREATE INDEX threads_by_position ON threads (position);
   CREATE INDEX threads_by_project ON threads (project_id);
   `,
+  `
+  CREATE TABLE host (
+    name TEXT PRIMARY KEY,
+    value TEXT NOT NULL
+  );
+  CREATE TABLE sessions (
+    id TEXT PRIMARY KEY,
+    label TEXT NOT NULL,
+    scopes TEXT NOT NULL,
+    refresh_hash TEXT NOT NULL UNIQUE,
+    refresh_expires_at INTEGER NOT NULL
+  );
+  CREATE TABLE access_tokens (
+    hash TEXT PRIMARY KEY,
+    session_id TEXT NOT NULL REFERENCES sessions (id) ON DELETE CASCADE,
+    expires_at INTEGER NOT NULL
+  );
+  CREATE TABLE command_receipts (
+    command TEXT PRIMARY KEY,
+    answer TEXT NOT NULL,
+    created_at INTEGER NOT NULL
+  );
+  `,
 ]

@@ -1,4 +1,5 @@
 import { DatabaseSync } from '@photostructure/sqlite'
+import { StartError } from '../startError.ts'
 import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
@@ -18,21 +19,24 @@ export type Store = {
   close(): void
 }
 
-export class StoreError extends Error {
-  override name = 'StoreError'
-}
-
 /** Opens the host's one database file and brings it up to date. */
 export function openStore(file: string): Store {
   let database: InstanceType<typeof DatabaseSync>
   try {
     database = new DatabaseSync(file)
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    // Two hosts on one file would undo each other's work; the lock ends with the process, however that ends.
+    database.exec(`
+      PRAGMA locking_mode = EXCLUSIVE;
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      PRAGMA foreign_keys = ON;
+      BEGIN IMMEDIATE; COMMIT`)
     migrate(database, file)
   } catch (error) {
-    if (error instanceof StoreError) throw error
+    if (error instanceof StartError) throw error
     const reason = error instanceof Error ? error.message : String(error)
-    throw new StoreError(`The data file ${file} cannot be read (${reason}). It was left as it is.`)
+    if (/locked/.test(reason)) throw new StartError(`Another running host uses the data file ${file}.`)
+    throw new StartError(`The data file ${file} cannot be read (${reason}). It was left as it is.`)
   }
 
   const statements = new Map<string, Statement>()
@@ -65,7 +69,7 @@ export function openStore(file: string): Store {
 function migrate(database: InstanceType<typeof DatabaseSync>, file: string): void {
   const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
   if (version > migrations.length) {
-    throw new StoreError(
+    throw new StartError(
       `The data file ${file} was written by a newer version of Quorvane. Update to open it.`,
     )
   }

@@ -1,0 +1,39 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { StartError } from './startError.ts'
+
+export type CommandLine = { openBrowser: boolean; port: number; dataDir: string }
+
+const DEFAULT_PORT = 4780
+
+export function parseCommandLine(args: string[]): CommandLine {
+  let values
+  try {
+    values = parseArgs({
+      args,
+      options: {
+        'no-open': { type: 'boolean', default: false },
+        port: { type: 'string', default: String(DEFAULT_PORT) },
+        data: { type: 'string' },
+      },
+    }).values
+  } catch (error) {
+    throw new StartError(
+      `${(error as Error).message.split('. ')[0]}. The options are --no-open, --port NUMBER and --data FOLDER.`,
+    )
+  }
+  const port = Number(values.port)
+  if (!/^\d+$/.test(values.port) || port > 65535) {
+    throw new StartError(`--port takes a number from 0 (any free port) to 65535, not "${values.port}".`)
+  }
+  return { openBrowser: !values['no-open'], port, dataDir: values.data ?? usualDataDir() }
+}
+
+/** Where programs of this platform keep what they must not lose. */
+function usualDataDir(): string {
+  const { APPDATA, XDG_DATA_HOME } = process.env
+  if (process.platform === 'win32') return join(APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'Quorvane')
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', 'Quorvane')
+  return join(XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'quorvane')
+}

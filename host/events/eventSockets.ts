@@ -1,0 +1,137 @@
+import type { IncomingMessage, Server } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { WebSocketServer, type WebSocket } from 'ws'
+import { parseHostSocketClientMessage } from '../../renderer/contracts/wire/frames.ts'
+import { SESSION_EXPIRED_REASON, SOCKET_PATH, SOCKET_QUERY } from '../../renderer/contracts/wire/names.ts'
+import type { HostModule, HostSocket, SocketMessage } from '../hostModule.ts'
+import { refuseForeignRequest } from '../http/requestGuards.ts'
+import type { Session } from '../http/session.ts'
+import type { Tickets } from '../http/tickets.ts'
+import type { EventHub } from './eventHub.ts'
+import { frameForInterests } from './omitRuntimeEvents.ts'
+
+type Options = {
+  server: Server
+  events: EventHub
+  tickets: Tickets<Session>
+  messages: ReadonlyMap<string, SocketMessage>
+  modules: readonly HostModule[]
+}
+
+/** A client that reads this slowly is cut off; it comes back and resumes or starts over from the snapshot. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024
+const MAX_MESSAGE_BYTES = 1024 * 1024
+const MAX_TIMER_MS = 2 ** 31 - 1
+
+/** Serves the event socket: every window gets every event in order, and says what it wants to watch. */
+export function serveEventSockets(options: Options): { close(): void } {
+  const { server, tickets } = options
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_MESSAGE_BYTES,
+    perMessageDeflate: false,
+  })
+  const perSession = new Map<string, number>()
+
+  server.on('upgrade', (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+    stream.on('error', () => stream.destroy())
+    const url = new URL(request.url ?? '/', 'http://host')
+    const session =
+      admitted(request) &&
+      url.pathname === SOCKET_PATH &&
+      tickets.redeem(url.searchParams.get(SOCKET_QUERY.ticket))
+    if (!session) {
+      stream.end('HTTP/1.1 401 Unauthorized\r\nconnection: close\r\ncontent-length: 0\r\n\r\n')
+      return
+    }
+    sockets.handleUpgrade(request, stream, head, (socket) => {
+      perSession.set(session.id, (perSession.get(session.id) ?? 0) + 1)
+      socket.once('close', () => {
+        const left = perSession.get(session.id)! - 1
+        perSession.set(session.id, left)
+        if (left > 0) return
+        perSession.delete(session.id)
+        for (const module of options.modules) module.sessionDisconnected?.(session.id)
+      })
+      connect(options, socket, session, url.searchParams)
+    })
+  })
+  return {
+    close() {
+      for (const socket of sockets.clients) socket.terminate()
+    },
+  }
+}
+
+function admitted(request: IncomingMessage): boolean {
+  try {
+    refuseForeignRequest(request)
+    return true
+  } catch {
+    // A refused upgrade has no body to say why in.
+    return false
+  }
+}
+
+function connect(
+  { events, messages, modules }: Options,
+  socket: WebSocket,
+  session: Session,
+  query: URLSearchParams,
+) {
+  let interests = readInterests(query)
+  const host: HostSocket = {
+    session,
+    get waitingBytes() {
+      return socket.bufferedAmount
+    },
+    send: (frame) => send(JSON.stringify(frame)),
+  }
+  function send(frame: string) {
+    if (socket.readyState !== socket.OPEN) return
+    if (socket.bufferedAmount > MAX_WAITING_BYTES) socket.terminate()
+    else socket.send(frame)
+  }
+
+  host.send({ type: 'ready', seq: events.seq, epoch: events.epoch })
+  const missed = missedEvents(events, query)
+  if (!missed) host.send({ type: 'resync-required', seq: events.seq, reason: 'events_no_longer_kept' })
+  else for (const event of missed) send(frameForInterests(event, interests))
+  const unsubscribe = events.subscribe((event) => send(frameForInterests(event, interests)))
+
+  const expiry = setTimeout(
+    () => socket.close(1008, SESSION_EXPIRED_REASON),
+    Math.min(session.expiresAt - Date.now(), MAX_TIMER_MS),
+  )
+  socket.on('message', (data: Buffer, isBinary) => {
+    const message = isBinary ? undefined : parseHostSocketClientMessage(data.toString('utf8'))
+    if (message?.type === 'ping') {
+      host.send({ ...message, type: 'pong', receivedAt: Date.now() })
+    } else if (message?.type === 'thread-item-interests') {
+      interests = new Set(message.threadIds)
+    } else if (message) {
+      const row = messages.get(message.type)
+      if (row && session.scopes.includes(row.scope)) row.handle(host, message as never)
+    }
+  })
+  // A broken frame closes the socket; the client starts anew.
+  socket.on('error', () => socket.terminate())
+  socket.once('close', () => {
+    clearTimeout(expiry)
+    unsubscribe()
+    for (const module of modules) module.socketClosed?.(host)
+  })
+}
+
+/** What happened since the client's last event. Nothing when it cannot be told: then the client starts over. */
+function missedEvents(events: EventHub, query: URLSearchParams) {
+  const seq = Number(query.get(SOCKET_QUERY.resumeSequence) ?? Number.NaN)
+  if (!Number.isSafeInteger(seq) || seq < 0 || query.get(SOCKET_QUERY.resumeEpoch) !== events.epoch)
+    return undefined
+  return events.since(seq)
+}
+
+function readInterests(query: URLSearchParams): ReadonlySet<string> | undefined {
+  const given = query.get(SOCKET_QUERY.threadItemInterests)
+  return given === null ? undefined : new Set(given.split(',').filter(Boolean))
+}

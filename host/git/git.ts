@@ -1,0 +1,127 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { HostError, notFound } from '../http/hostError.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { GitFailure } from './gitFailure.ts'
+
+export type GitOptions = {
+  /** Handed to git on its standard input. */
+  input?: string
+  env?: Record<string, string>
+  /** Ends git when nobody waits for the answer any more. Only for reading. */
+  signal?: AbortSignal | undefined
+}
+
+export type GitResult = { exitCode: number; output: Buffer; errors: string }
+
+const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
+/** Nothing that is still useful takes longer, not even a large fetch over a slow line. */
+const MAX_RUN_MS = 15 * 60_000
+/** What git starts in the background may hold its output open. */
+const LAST_OUTPUT_MS = 500
+
+/** The user's settings must not change the form of what is read here. */
+const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
+
+/**
+ * Comes first where files are named: `app/[id]/page.tsx` would else also mean `app/i/page.tsx`. Not for commands
+ * that run hooks or other commands, since those inherit it.
+ */
+export const LITERAL = '--literal-pathspecs'
+
+/** Runs git in a folder and answers what it printed. No shell is involved: arguments arrive as they are. */
+export async function git(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
+  return (await gitBytes(folder, args, options)).toString('utf8')
+}
+
+export async function gitBytes(
+  folder: string,
+  args: readonly string[],
+  options?: GitOptions,
+): Promise<Buffer> {
+  const result = await runGit(folder, args, options)
+  if (result.exitCode !== 0) throw new GitFailure(args, result)
+  return result.output
+}
+
+/** For commands that answer a question by how they end. */
+export async function gitSucceeds(folder: string, args: readonly string[]): Promise<boolean> {
+  return (await runGit(folder, args)).exitCode === 0
+}
+
+export function runGit(
+  folder: string,
+  args: readonly string[],
+  options: GitOptions = {},
+): Promise<GitResult> {
+  const { input, env, signal } = options
+  return new Promise((resolve, reject) => {
+    const child = spawn('git', [...ALWAYS, ...args], {
+      cwd: folder,
+      env: { ...gitEnvironment(), ...env },
+      // Without a terminal of its own, neither git nor ssh can stop to ask there.
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+      timeout: MAX_RUN_MS,
+      signal,
+    })
+    const output: Buffer[] = []
+    const errors: Buffer[] = []
+    let size = 0
+    const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
+      else child.kill()
+    }
+    child.stdout.on('data', collect(output))
+    child.stderr.on('data', collect(errors))
+    // Git may end without reading its input; how it ended says why.
+    child.stdin.on('error', () => undefined)
+    child.stdin.end(input)
+
+    let leftOpen: NodeJS.Timeout | undefined
+    const finish = (exitCode: number | null) => {
+      clearTimeout(leftOpen)
+      if (size > MAX_OUTPUT_BYTES)
+        reject(new HostError(413, 'git_output_too_large', 'Git printed more than can be shown.'))
+      else
+        resolve({
+          exitCode: exitCode ?? -1,
+          output: Buffer.concat(output),
+          errors: Buffer.concat(errors).toString('utf8'),
+        })
+    }
+    child.once('close', finish)
+    child.once('exit', (exitCode) => (leftOpen = setTimeout(() => finish(exitCode), LAST_OUTPUT_MS)))
+    child.once('error', (error: NodeJS.ErrnoException) => reject(explainStart(error, folder)))
+  })
+}
+
+function explainStart(error: NodeJS.ErrnoException, folder: string): Error {
+  if (error.name === 'AbortError') return new HostError(499, 'cancelled', 'The request was cancelled.')
+  if (error.code !== 'ENOENT') return error
+  if (!existsSync(folder)) return notFound(`The folder ${folder} doesn't exist.`)
+  return new HostError(501, 'git_not_installed', 'Git is not installed on this machine, or not on its PATH.')
+}
+
+/** Variables by which a git that started this host would lead ours to another repository. */
+const FOREIGN =
+  /^GIT_(DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|PREFIX|CONFIG|CONFIG_PARAMETERS)$/
+
+function gitEnvironment(): Record<string, string> {
+  const own = Object.entries(userEnvironment()).filter(([name]) => !FOREIGN.test(name))
+  return {
+    ...Object.fromEntries(own),
+    // Nobody sits in front of this process who could answer a question or close an editor.
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_ASKPASS: '',
+    SSH_ASKPASS_REQUIRE: 'never',
+    GCM_INTERACTIVE: 'never',
+    GIT_EDITOR: ':',
+    GIT_SEQUENCE_EDITOR: ':',
+    // Reading must not get in the way of what the user or an agent does there at the same time.
+    GIT_OPTIONAL_LOCKS: '0',
+    // Clients know git's messages in English.
+    LANGUAGE: 'en',
+  }
+}

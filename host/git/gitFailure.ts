@@ -1,0 +1,36 @@
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { HostError } from '../http/hostError.ts'
+import type { GitResult } from './git.ts'
+
+/** Git refused or failed. The message is git's own sentence, with all it printed as details. */
+export class GitFailure extends HostError {
+  override name = 'GitFailure'
+  readonly exitCode: number
+  /** What git printed, errors first. */
+  readonly printed: string
+
+  constructor(args: readonly string[], { exitCode, output, errors }: GitResult) {
+    const printed = `${errors.trim()}\n${output.toString('utf8').trim()}`.trim()
+    const isLocked = /\.lock': File exists|Another git process seems to be running/.test(errors)
+    const code = isLocked ? 'git_repository_busy' : 'git_failed'
+    const command = args.find((argument) => !argument.startsWith('-'))
+    super(isLocked ? 409 : 422, code, withDetails(mainSentence(printed) ?? `git ${command} failed.`, printed))
+    this.exitCode = exitCode
+    this.printed = printed
+  }
+}
+
+/** Details that say no more than the sentence are left out. */
+export function withDetails(sentence: string, details: string): string {
+  return details.includes('\n') ? `${sentence}${ERROR_DETAILS_SEPARATOR}${details}` : sentence
+}
+
+/** Git prints advice and progress around the one line that says what is wrong. */
+function mainSentence(printed: string): string | undefined {
+  const lines = printed
+    .split('\n')
+    .filter((line) => line.trim() !== '' && !/^(hint|remote|warning|To |From )/.test(line))
+  const line = lines.find((candidate) => /^(fatal|error|CONFLICT| ! )/.test(candidate)) ?? lines.at(-1)
+  const sentence = line?.replace(/^(fatal|error):\s*/, '').trim()
+  return sentence && sentence[0]!.toUpperCase() + sentence.slice(1)
+}

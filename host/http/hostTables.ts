@@ -1,0 +1,24 @@
+import { isRemoteRoutedProcedure } from '../../renderer/contracts/procedures/routes.ts'
+import type { HostModule, SocketMessage } from '../hostModule.ts'
+import type { Procedure } from './procedure.ts'
+
+/* The modules' rows, joined. A row that no client could reach is a mistake and stops the start. */
+
+export function joinProcedures(modules: readonly HostModule[]): ReadonlyMap<string, Procedure> {
+  const procedures = new Map<string, Procedure>()
+  for (const row of modules.flatMap((module) => module.procedures ?? [])) {
+    if (procedures.has(row.name)) throw new Error(`Two modules answer ${row.name}`)
+    if (!isRemoteRoutedProcedure(row.name)) throw new Error(`No client asks a host for ${row.name}`)
+    procedures.set(row.name, row)
+  }
+  return procedures
+}
+
+export function joinSocketMessages(modules: readonly HostModule[]): ReadonlyMap<string, SocketMessage> {
+  const messages = new Map<string, SocketMessage>()
+  for (const row of modules.flatMap((module) => module.socketMessages ?? [])) {
+    if (messages.has(row.type)) throw new Error(`Two modules handle ${row.type}`)
+    messages.set(row.type, row)
+  }
+  return messages
+}

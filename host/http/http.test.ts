@@ -1,0 +1,115 @@
+import { request } from 'node:http'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { createTestClient } from '../testing/testClient.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+let host: TestHost
+beforeAll(async () => {
+  host = await startTestHost()
+})
+afterAll(() => host.stop())
+
+/** fetch doesn't let a caller choose `Host`, which is what an attack does. */
+function raw(options: { method?: string; path: string; headers?: Record<string, string> }) {
+  const { hostname, port } = new URL(host.address)
+  return new Promise<{ status: number; body: string; type: string }>((resolve, reject) => {
+    const sent = request({ hostname, port, ...options }, (response) => {
+      let body = ''
+      response.on('data', (chunk: Buffer) => (body += chunk.toString()))
+      response.on('end', () =>
+        resolve({ status: response.statusCode ?? 0, body, type: response.headers['content-type'] ?? '' }),
+      )
+    })
+    sent.on('error', reject).end()
+  })
+}
+
+const token = () => new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get('token') ?? ''
+
+describe('who may ask', () => {
+  it.each([
+    [
+      'a name that points here',
+      { path: '/.well-known/quorvane/environment', headers: { host: 'evil.example' } },
+    ],
+    ['a foreign page', { method: 'POST', path: '/oauth/token', headers: { origin: 'https://evil.example' } }],
+    ['a page without origin', { method: 'POST', path: '/oauth/token', headers: { origin: 'null' } }],
+    [
+      'another local page',
+      { method: 'POST', path: '/oauth/token', headers: { origin: 'http://127.0.0.1:1' } },
+    ],
+  ])('refuses %s', async (_name, options) => {
+    const answer = await raw(options)
+    expect(answer.status).toBe(403)
+    expect(JSON.parse(answer.body)).toMatchObject({
+      error: { code: expect.stringContaining('foreign') as string },
+    })
+  })
+
+  it('answers its own page through a tunnel', async () => {
+    const headers = { host: 'localhost:9999', origin: 'http://localhost:9999' }
+    expect((await raw({ method: 'POST', path: '/oauth/token', headers })).status).toBe(400)
+  })
+
+  it('pairs once with one link', async () => {
+    const credential = token()
+    await createTestClient(host.address, credential)
+    await expect(createTestClient(host.address, credential)).rejects.toMatchObject({ status: 401 })
+  })
+
+  it('asks for a token, and for the permission of the route', async () => {
+    expect((await raw({ path: '/api/snapshot' })).status).toBe(401)
+    const viewer = await createTestClient(host.address, token(), ['session:read'])
+    await expect(
+      viewer.post('/api/projects/command', { kind: 'remove', projectId: 'p' }),
+    ).rejects.toMatchObject({
+      status: 403,
+    })
+    await expect(viewer.call('gitStage', {})).rejects.toMatchObject({ status: 403, code: 'scope_missing' })
+  })
+
+  it('renews a token as often as asked, also after a restart', async () => {
+    const grant = await host.client.post<{ refreshToken: string }>('/oauth/token', {
+      grantType: 'pairing-token',
+      credential: token(),
+    })
+    const renew = () =>
+      host.client.post<{ accessToken: string }>('/oauth/token', {
+        grantType: 'refresh_token',
+        refreshToken: grant.refreshToken,
+      })
+    const first = await renew()
+    await host.restart()
+    const second = await renew()
+    expect(second.accessToken).not.toBe(first.accessToken)
+    for (const { accessToken } of [first, second]) {
+      const headers = { authorization: `Bearer ${accessToken}` }
+      expect((await raw({ path: '/api/snapshot', headers })).status).toBe(200)
+    }
+  })
+})
+
+describe('what is answered where', () => {
+  it.each(['/api/nothing', '/oauth/nothing', '/.well-known/nothing', '/forward/1'])(
+    'answers %s with JSON, never with the page',
+    async (path) => {
+      const answer = await raw({ path })
+      expect(answer.status).toBe(404)
+      expect(answer.type).toContain('application/json')
+    },
+  )
+
+  it('answers 404 for files of an older build', async () => {
+    expect((await raw({ path: '/assets/old-1234.js' })).status).toBe(404)
+  })
+
+  it('answers 304 while nothing changed', async () => {
+    const authorization = `Bearer ${host.client.accessToken}`
+    const first = await fetch(`${host.address}/api/snapshot`, { headers: { authorization } })
+    await first.text()
+    const again = await fetch(`${host.address}/api/snapshot`, {
+      headers: { authorization, 'if-none-match': first.headers.get('etag') ?? '' },
+    })
+    expect(again.status).toBe(304)
+  })
+})

@@ -1,0 +1,32 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import { procedureDescriptor } from '../../renderer/contracts/procedures/catalogue.ts'
+import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../renderer/contracts/procedures/routes.ts'
+import { HostError, notFound } from './hostError.ts'
+import type { Procedure } from './procedure.ts'
+import { parseRequest } from './readJsonBody.ts'
+import { post, type Route } from './route.ts'
+import { requireScope } from './session.ts'
+
+const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
+
+/** The one road of all catalogue procedures. Each has its own scope, which only its name can tell. */
+export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
+  return post('/api/git/call', 'session:read', CallSchema, async ({ body, session, signal }) => {
+    const { procedure: name } = body
+    if (!isRemoteRoutedProcedure(name)) {
+      throw new HostError(
+        403,
+        'git_procedure_not_allowed',
+        `Procedure "${name}" is not available to clients.`,
+      )
+    }
+    requireScope(session, RemoteOwnerRouteTable[name].scope)
+    const procedure = procedures.get(name)
+    if (!procedure) throw notFound(`This host does not offer "${name}".`)
+    const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
+    const result = await procedure.handle(payload, { session, signal })
+    // Clients refuse a `result` from a procedure that has none, null included.
+    return result === undefined ? {} : { result }
+  })
+}

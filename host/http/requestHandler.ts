@@ -1,0 +1,123 @@
+import { createHash } from 'node:crypto'
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { HEADERS } from '../../renderer/contracts/wire/names.ts'
+import type { HostLog } from '../hostContext.ts'
+import type { CommandReceipts } from './commandReceipts.ts'
+import { HostError } from './hostError.ts'
+import { readJsonBody } from './readJsonBody.ts'
+import { refuseForeignRequest } from './requestGuards.ts'
+import { RawAnswer, type Route } from './route.ts'
+import { isReservedPath, type RouteTable } from './routeTable.ts'
+import { requireScope, type Session } from './session.ts'
+import type { Sessions } from './sessions.ts'
+
+type Options = {
+  routes: RouteTable
+  sessions: Sessions
+  receipts: CommandReceipts
+  servePage: RequestListener
+  log: HostLog
+}
+
+/** Takes every request: refuses foreign ones, finds the row that answers, and tells errors the one way. */
+export function createRequestHandler(options: Options): RequestListener {
+  const { routes, servePage, log } = options
+  return (request, response) => {
+    const url = new URL(request.url ?? '/', 'http://host')
+    const answer = async () => {
+      refuseForeignRequest(request)
+      if (!isReservedPath(url.pathname) && url.pathname !== '/ws') return servePage(request, response)
+      const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
+      await answerRoute(options, { route, params, url, request, response })
+    }
+    answer().catch((error: unknown) => {
+      if (!(error instanceof HostError) && !response.destroyed) {
+        // The path only: a query may hold a ticket.
+        log(
+          'http',
+          `${request.method} ${url.pathname} failed: ${error instanceof Error ? error.stack : error}`,
+        )
+      }
+      sendError(response, error)
+    })
+  }
+}
+
+type RoutedRequest = {
+  route: Route
+  params: Record<string, string>
+  url: URL
+  request: IncomingMessage
+  response: ServerResponse
+}
+
+async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
+  const { route, params, url, request, response } = routed
+  const session = authorize(route, request, sessions)
+  const body = route.body && (await readJsonBody(request, route.body))
+  const gone = new AbortController()
+  response.once('close', () => gone.abort())
+
+  const commandId = request.headers[HEADERS.commandId]
+  // A command's id names one operation on one thing, so the path and the kind belong to it.
+  const { kind = '' } = (body ?? {}) as { kind?: string }
+  const command = typeof commandId === 'string' ? `${url.pathname} ${kind} ${commandId}` : undefined
+  const result = await receipts.run(command, (commit) =>
+    route.handle({ params, query: url.searchParams, body, session, request, signal: gone.signal, commit }),
+  )
+  if (result instanceof RawAnswer) await sendRaw(response, result)
+  else sendJson(request, response, result)
+}
+
+const NOBODY: Session = { id: '', scopes: [], expiresAt: 0 }
+
+function authorize(route: Route, request: IncomingMessage, sessions: Sessions): Session {
+  if (route.scope === 'open') return NOBODY
+  const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+  const session = token === undefined ? undefined : sessions.authenticate(token)
+  if (!session) throw new HostError(401, 'unauthorized', 'This client must be paired with the host first.')
+  requireScope(session, route.scope)
+  return session
+}
+
+function sendJson(request: IncomingMessage, response: ServerResponse, value: unknown): void {
+  const text = JSON.stringify(value ?? {})
+  const headers: Record<string, string | number> = {
+    'content-type': 'application/json; charset=utf-8',
+    'cache-control': 'no-store',
+  }
+  if (request.method === 'GET') {
+    const tag = `"${createHash('sha1').update(text).digest('base64url')}"`
+    headers.etag = tag
+    if (request.headers['if-none-match'] === tag) {
+      response.writeHead(304, headers).end()
+      return
+    }
+  }
+  headers['content-length'] = Buffer.byteLength(text)
+  response.writeHead(200, headers).end(text)
+}
+
+async function sendRaw(response: ServerResponse, { status, headers, body }: RawAnswer): Promise<void> {
+  response.writeHead(status, { 'x-content-type-options': 'nosniff', ...headers })
+  if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
+  else await pipeline(body, response)
+}
+
+export function sendError(response: ServerResponse, error: unknown): void {
+  if (response.headersSent || response.destroyed) return void response.destroy()
+  const { status, code, message } =
+    error instanceof HostError
+      ? error
+      : {
+          status: 500,
+          code: 'internal_error',
+          message: 'Something went wrong in the host. Its log says more.',
+        }
+  response.writeHead(status, {
+    'content-type': 'application/json; charset=utf-8',
+    'cache-control': 'no-store',
+  })
+  response.end(JSON.stringify({ error: { code, message } }))
+}

@@ -1,0 +1,101 @@
+import { mkdirSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
+import { createEventHub } from './events/eventHub.ts'
+import { serveEventSockets } from './events/eventSockets.ts'
+import type { HostContext, HostLog } from './hostContext.ts'
+import { createHostSignals } from './hostSignals.ts'
+import { createCommandReceipts } from './http/commandReceipts.ts'
+import { createDiscoveryRoute } from './http/discoveryRoute.ts'
+import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
+import { createProcedureRoute } from './http/procedureRoute.ts'
+import { createRequestHandler } from './http/requestHandler.ts'
+import { createRouteTable } from './http/routeTable.ts'
+import { createPageServer } from './http/servePage.ts'
+import type { Session } from './http/session.ts'
+import { createSessionRoutes } from './http/sessionRoutes.ts'
+import { createSessions } from './http/sessions.ts'
+import { createTickets } from './http/tickets.ts'
+import { modules as moduleList } from './modules.ts'
+import { createCatalog } from './store/catalog.ts'
+import { openStore } from './store/openStore.ts'
+
+export type HostOptions = {
+  dataDir: string
+  /** 0 takes any free port. */
+  port: number
+  /** The built client. */
+  clientDir: string
+  appVersion: string
+  log: HostLog
+}
+
+export type RunningHost = {
+  /** Without a slash at the end. */
+  address: string
+  /** A link that pairs one browser; it works once and for some minutes. */
+  pairingLink(): string
+  close(): Promise<void>
+}
+
+/** Opens the data, joins the modules and listens. Fails with one clear sentence when it cannot. */
+export async function startHost(options: HostOptions): Promise<RunningHost> {
+  const { dataDir, port, clientDir, appVersion, log } = options
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const store = openStore(join(dataDir, 'quorvane.sqlite'))
+  const events = createEventHub()
+  const host: HostContext = {
+    dataDir,
+    appVersion,
+    store,
+    catalog: createCatalog(store),
+    events,
+    signals: createHostSignals(),
+    log,
+  }
+  const modules = moduleList.map((create) => create(host))
+  const sessions = createSessions(store)
+  const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
+  const routes = createRouteTable([
+    ...createSessionRoutes(sessions, tickets),
+    createDiscoveryRoute(host, modules),
+    createProcedureRoute(joinProcedures(modules)),
+    ...modules.flatMap((module) => module.routes ?? []),
+  ])
+  const server = createServer(
+    createRequestHandler({
+      routes,
+      sessions,
+      receipts: createCommandReceipts(store),
+      servePage: createPageServer(clientDir),
+      log,
+    }),
+  )
+  const sockets = serveEventSockets({
+    server,
+    events,
+    tickets,
+    messages: joinSocketMessages(modules),
+    modules,
+  })
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, '127.0.0.1', resolve)
+  })
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return {
+    address,
+    pairingLink: () => `${address}/#${PAIRING_LINK_KEYS.token}=${sessions.issuePairingToken()}`,
+    async close() {
+      sockets.close()
+      const closed = new Promise((resolve) => server.close(resolve))
+      server.closeAllConnections()
+      await closed
+      for (const module of modules) await module.close?.()
+      store.close()
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
+import { startHost } from '../startHost.ts'
+import { createTestClient, type TestClient } from './testClient.ts'
+
+export type TestHost = {
+  address: string
+  dataDir: string
+  /** A fresh link, as a browser opens it. */
+  pairingLink(): string
+  /** A paired client with every permission. */
+  client: TestClient
+  /** What the host logged. */
+  log: string[]
+  /** Ends the host and starts it again on the same data, at a new address. */
+  restart(): Promise<void>
+  stop(): Promise<void>
+}
+
+/** A whole host in this process, on a free port, with data of its own that goes when it stops. */
+export async function startTestHost(options: { dataDir?: string } = {}): Promise<TestHost> {
+  const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
+  const log: string[] = []
+  const start = () =>
+    startHost({
+      dataDir,
+      port: 0,
+      clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
+      appVersion: '0.0.0-test',
+      log: (area, message) => log.push(`[${area}] ${message}`),
+    })
+  let host = await start()
+  const pairingToken = () =>
+    new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get(PAIRING_LINK_KEYS.token) ?? ''
+  const testHost: TestHost = {
+    address: host.address,
+    dataDir,
+    pairingLink: () => host.pairingLink(),
+    client: await createTestClient(host.address, pairingToken()),
+    log,
+    async restart() {
+      await host.close()
+      host = await start()
+      testHost.address = host.address
+      testHost.client.address = host.address
+    },
+    async stop() {
+      await host.close()
+      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true })
+    },
+  }
+  return testHost
+}

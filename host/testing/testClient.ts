@@ -1,0 +1,124 @@
+import { WebSocket } from 'ws'
+import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
+import { HEADERS, SOCKET_QUERY } from '../../renderer/contracts/wire/names.ts'
+import { DEFAULT_PAIRING_SCOPES, type Scope } from '../../renderer/contracts/wire/scopes.ts'
+
+export type RequestOptions = { commandId?: string; headers?: Record<string, string> }
+
+/** A refused request, as the host told it. */
+export class TestRequestError extends Error {
+  override name = 'TestRequestError'
+  readonly status: number
+  readonly code: string
+
+  constructor(status: number, code: string, message: string) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+export type TestClient = {
+  address: string
+  accessToken: string
+  get<T>(path: string, options?: RequestOptions): Promise<T>
+  post<T>(path: string, body?: unknown, options?: RequestOptions): Promise<T>
+  /** Runs a catalogue procedure and answers its result. */
+  call<T>(procedure: string, payload?: unknown): Promise<T>
+  connect(query?: Record<string, string>): Promise<TestSocket>
+}
+
+export type TestSocket = {
+  /** Everything received so far. */
+  frames: HostSocketFrame[]
+  /** The first frame, received already or still to come, for which the test holds. */
+  next<T extends HostSocketFrame>(test: (frame: HostSocketFrame) => frame is T): Promise<T>
+  next(test: (frame: HostSocketFrame) => boolean): Promise<HostSocketFrame>
+  send(message: object): void
+  close(): Promise<void>
+  closed: Promise<{ code: number; reason: string }>
+}
+
+export async function createTestClient(
+  address: string,
+  credential: string,
+  scopes: readonly Scope[] = DEFAULT_PAIRING_SCOPES,
+): Promise<TestClient> {
+  const client: TestClient = {
+    address,
+    accessToken: '',
+    get: (path, options) => request('GET', path, undefined, options),
+    post: (path, body, options) => request('POST', path, body, options),
+    async call<T>(procedure: string, payload: unknown = {}) {
+      const answer = await client.post<{ result: T }>('/api/git/call', { procedure, payload })
+      return answer.result
+    },
+    async connect(query = {}) {
+      const { ticket } = await client.post<{ ticket: string }>('/api/auth/websocket-ticket')
+      const url = `${client.address.replace('http', 'ws')}/ws?${new URLSearchParams({ [SOCKET_QUERY.ticket]: ticket, ...query })}`
+      return openTestSocket(url)
+    },
+  }
+  async function request<T>(
+    method: string,
+    path: string,
+    body: unknown,
+    options: RequestOptions = {},
+  ): Promise<T> {
+    const response = await fetch(client.address + path, {
+      method,
+      headers: {
+        authorization: `Bearer ${client.accessToken}`,
+        ...(body === undefined ? {} : { 'content-type': 'application/json' }),
+        ...(options.commandId ? { [HEADERS.commandId]: options.commandId } : {}),
+        ...options.headers,
+      },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    })
+    const answer = (await response.json()) as T & { error?: { code: string; message: string } }
+    if (response.ok) return answer
+    throw new TestRequestError(response.status, answer.error?.code ?? '', answer.error?.message ?? '')
+  }
+  const grant = await client.post<{ accessToken: string }>('/oauth/token', {
+    grantType: 'pairing-token',
+    credential,
+    scopes,
+    client: { label: 'Test', deviceType: 'desktop' },
+  })
+  client.accessToken = grant.accessToken
+  return client
+}
+
+async function openTestSocket(url: string): Promise<TestSocket> {
+  const socket = new WebSocket(url)
+  const frames: HostSocketFrame[] = []
+  const waiting = new Set<() => void>()
+  socket.on('message', (data: Buffer) => {
+    frames.push(JSON.parse(data.toString('utf8')) as HostSocketFrame)
+    for (const look of waiting) look()
+  })
+  const closed = new Promise<{ code: number; reason: string }>((resolve) =>
+    socket.once('close', (code, reason) => resolve({ code, reason: reason.toString('utf8') })),
+  )
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+  return {
+    frames,
+    next: (test: (frame: HostSocketFrame) => boolean) =>
+      new Promise<never>((resolve) => {
+        const look = () => {
+          const found = frames.find(test)
+          if (!found) return
+          waiting.delete(look)
+          resolve(found as never)
+        }
+        waiting.add(look)
+        look()
+      }),
+    send: (message) => socket.send(JSON.stringify(message)),
+    async close() {
+      socket.close()
+      await closed
+    },
+    closed,
+  }
+}
