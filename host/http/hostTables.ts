@@ -1,4 +1,4 @@
-import { isRemoteRoutedProcedure } from '../../renderer/contracts/procedures/routes.ts'
+import { procedureDescriptor } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { HostModule, SocketMessage } from '../hostModule.ts'
 import type { Procedure } from './procedure.ts'
 
@@ -8,7 +8,7 @@ export function joinProcedures(modules: readonly HostModule[]): ReadonlyMap<stri
   const procedures = new Map<string, Procedure>()
   for (const row of modules.flatMap((module) => module.procedures ?? [])) {
     if (procedures.has(row.name)) throw new Error(`Two modules answer ${row.name}`)
-    if (!isRemoteRoutedProcedure(row.name)) throw new Error(`No client asks a host for ${row.name}`)
+    if (!procedureDescriptor(row.name)) throw new Error(`The catalogue has no ${row.name}`)
     procedures.set(row.name, row)
   }
   return procedures

@@ -1,13 +1,17 @@
-import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type {
+  CallableName,
+  ProcedurePayload,
+  ProcedureResult,
+} from '../../renderer/contracts/procedures/catalogue.ts'
 import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
 import type { Session } from './session.ts'
 
 /**
- * One named procedure of the catalogue, as `/api/git/call` runs it. Scope, payload and result are checked
- * against the catalogue, so a row is only a name and what to do. A procedure without a result returns nothing.
+ * One named procedure of the catalogue, as `/api/git/call` runs it. The catalogue tells its permission, checks
+ * its payload and types both ends, so a row is only a name and what to do.
  */
 export type Procedure = {
-  name: string
+  name: RoutedProcedureName
   handle(payload: unknown, call: ProcedureCall): unknown
 }
 
@@ -17,7 +21,7 @@ export type ProcedureCall = {
   signal: AbortSignal
 }
 
-export function procedure<Name extends RoutedProcedureName>(
+export function procedure<Name extends RoutedProcedureName & CallableName>(
   name: Name,
   handle: (
     payload: ProcedurePayload<Name>,
