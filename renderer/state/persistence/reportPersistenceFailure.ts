@@ -1,6 +1,6 @@
-import { ports } from '../../runtime/ports.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
 /** The user goes on working from memory, so failures to store are told to crash reporting only. */
 export function reportPersistenceFailure(error: unknown): void {
-  ports.captureException(error, { featureArea: 'app-state-persistence' })
+  captureRendererException(error, { featureArea: 'app-state-persistence' })
 }

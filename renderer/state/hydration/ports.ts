@@ -1,0 +1,51 @@
+import type { Experiment } from '../../contracts/records/experiment.ts'
+import type { ExperimentCommand } from '../../contracts/records/experimentCommand.ts'
+import type { PrSummary } from '../../contracts/records/pullRequest.ts'
+
+/*
+ * What the start of a window needs of the subsystems above the stores. Start-up fills it; a port that nobody has
+ * filled stands for a window without that feature.
+ */
+
+type ReplaceExperiment = Extract<ExperimentCommand, { kind: 'replace' }>
+export type ExperimentChange = Pick<ReplaceExperiment, 'record' | 'rows'>
+
+export interface HydrationPorts {
+  /** Whether a host's catalogue owns the threads of this machine, and decides what becomes of them. */
+  isManagedRootHost: () => boolean
+  ensureDefaultWorkspaces: () => Promise<unknown>
+  loadPlugins: () => Promise<unknown>
+  /** Off while it isn't known which agents still run. */
+  setAutoResumeInactiveThreads: (isOn: boolean) => void
+  ensureThreadHistoryHydrated: (threadId: string) => Promise<unknown>
+  markThreadDoneCommand: (threadId: string) => Promise<unknown>
+  /** Brings the branch that a merged pull request went into up to date. */
+  queuePrMergeBaseSync: (projectId: string, pullRequest: PrSummary) => Promise<unknown>
+
+  /** Reads the experiments of the host; false when there are none to read. */
+  hydrateManagedExperimentState: () => Promise<boolean>
+  listExperiments: () => readonly Experiment[]
+  commitManagedExperimentChange: (
+    experimentId: string,
+    change: (experiment: Experiment) => ExperimentChange | null,
+  ) => Promise<unknown>
+}
+
+const nothing = async () => undefined
+
+export const ports: HydrationPorts = {
+  isManagedRootHost: () => false,
+  ensureDefaultWorkspaces: nothing,
+  loadPlugins: nothing,
+  setAutoResumeInactiveThreads: () => undefined,
+  ensureThreadHistoryHydrated: nothing,
+  markThreadDoneCommand: nothing,
+  queuePrMergeBaseSync: nothing,
+  hydrateManagedExperimentState: async () => false,
+  listExperiments: () => [],
+  commitManagedExperimentChange: nothing,
+}
+
+export function fillHydrationPorts(filled: Partial<HydrationPorts>): void {
+  Object.assign(ports, filled)
+}

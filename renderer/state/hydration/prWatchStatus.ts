@@ -1,0 +1,60 @@
+import * as z from 'zod'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { PrDetailsSchema, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { useAppStore } from '../app/store.ts'
+import { branchPrKey, mainBranchPrKey, prDetailsKey } from '../git/prKeys.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { reportHydrationFailure } from './reportHydrationFailure.ts'
+
+const reportSchema = () =>
+  z.object({
+    projectId: z.string(),
+    prNumber: z.number(),
+    headBranch: z.string(),
+    worktreePath: z.string().nullish(),
+    pr: PrSummarySchema,
+    details: PrDetailsSchema.nullish(),
+  })
+export type PrWatchStatus = z.infer<ReturnType<typeof reportSchema>>
+
+/** Takes over what the host finds out while it watches pull requests. The answer stops it. */
+export function watchPrWatchStatus(): () => void {
+  const stop = readBridge()?.onPrWatchStatus?.((value) => {
+    const report = reportSchema().safeParse(value)
+    if (report.success) applyPrWatchStatusEvent(report.data)
+    else reportHydrationFailure(report.error)
+  })
+  return () => stop?.()
+}
+
+export function applyPrWatchStatusEvent(report: PrWatchStatus): void {
+  const { prData, statuses, setPrDataBatch, setPrDetails } = useGitStatusStore.getState()
+  const { projectId, pr, details } = report
+  const isOnHeadBranch = statuses[projectId]?.branch === report.headBranch
+  const keys = prWatchStatusKeys(report, isOnHeadBranch, useAppStore.getState().threads)
+  // A branch may have another pull request by now.
+  const open = keys.filter((key) => !prData[key] || prData[key].number === pr.number)
+  setPrDataBatch(Object.fromEntries(open.map((key) => [key, pr])))
+  if (details) setPrDetails(prDetailsKey(projectId, report.prNumber), details)
+}
+
+/** Everything that the pull request is shown for: its branch, the project's folder, and worktrees on the branch. */
+export function prWatchStatusKeys(
+  { projectId, prNumber, headBranch, worktreePath }: PrWatchStatus,
+  isOnHeadBranch: boolean,
+  threads: readonly Thread[],
+): string[] {
+  const worktrees = threads.flatMap((thread) => {
+    const isOfPr = thread.worktreeBranch === headBranch || thread.prNumber === prNumber
+    return thread.projectId === projectId && isOfPr && thread.worktreePath ? thread.worktreePath : []
+  })
+  return [
+    ...new Set([
+      branchPrKey(projectId, headBranch),
+      ...(worktreePath ? [worktreePath] : []),
+      ...(isOnHeadBranch ? [mainBranchPrKey(projectId)] : []),
+      ...worktrees,
+    ]),
+  ]
+}

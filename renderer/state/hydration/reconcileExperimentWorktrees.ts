@@ -1,0 +1,124 @@
+import type { Experiment, ExperimentCandidate } from '../../contracts/records/experiment.ts'
+import type { WorktreeInfo } from '../../contracts/records/gitStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { withFields } from '../app/recordKeys.ts'
+import { useAppStore } from '../app/store.ts'
+import { type ExperimentChange, ports } from './ports.ts'
+import { reportHydrationFailure } from './reportHydrationFailure.ts'
+
+/** What git says about a candidate's worktree. */
+export type WorktreeFinding = {
+  branch: string
+  /** Absent when no worktree of the candidate's own is on the branch. */
+  path?: string
+  /** A worktree stands where the candidate or its thread expects one. */
+  isPathPresent: boolean
+  state: ExperimentCandidate['worktreeState']
+}
+type Findings = ReadonlyMap<string, WorktreeFinding>
+
+/** Worktrees may have been moved or removed while no window was open, so experiments are checked against git. */
+export async function reconcileExperimentWorktrees(): Promise<void> {
+  const experiments = ports.listExperiments()
+  const findings = new Map<string, WorktreeFinding>()
+  for (const { id, location } of useAppStore.getState().projects) {
+    const candidates = experiments
+      .filter(({ projectId }) => projectId === id)
+      .flatMap((each) => each.candidates)
+    if (candidates.length > 0) await checkCandidates(location, candidates, findings)
+  }
+  if (findings.size === 0) return
+
+  const now = new Date().toISOString()
+  useAppStore.setState(({ threads }) => {
+    const next = threads.map((thread) => applyFindingToThread(thread, findings.get(thread.id), now))
+    return next.some((thread, index) => thread !== threads[index]) ? { threads: next } : {}
+  })
+  for (const { id, candidates } of experiments) {
+    if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
+    const change = (experiment: Experiment) => applyFindingsToExperiment(experiment, findings, now)
+    ports.commitManagedExperimentChange(id, change).catch(reportHydrationFailure)
+  }
+}
+
+async function checkCandidates(
+  projectLocation: ProjectLocation,
+  candidates: readonly ExperimentCandidate[],
+  findings: Map<string, WorktreeFinding>,
+): Promise<void> {
+  try {
+    const { worktrees } = await callHost('gitListWorktrees', { projectLocation })
+    for (const candidate of candidates) {
+      const finding = await checkCandidate(projectLocation, candidate, worktrees)
+      if (finding) findings.set(candidate.threadId, finding)
+    }
+  } catch (error) {
+    reportHydrationFailure(error)
+  }
+}
+
+/** None when git could not say whose the worktree is: taking it away would send the agent into the main checkout. */
+async function checkCandidate(
+  projectLocation: ProjectLocation,
+  candidate: ExperimentCandidate,
+  worktrees: readonly WorktreeInfo[],
+): Promise<WorktreeFinding | undefined> {
+  const { threadId, worktreeBranch: branch, worktreeState: state, worktreeOwnerToken } = candidate
+  if (state === 'removed') return { branch, isPathPresent: false, state }
+  const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+  const expected = [thread?.worktreePath, candidate.worktreePath].flatMap((path) =>
+    path ? comparablePath(path, projectLocation) : [],
+  )
+  const isPathPresent = worktrees.some(({ path }) => expected.includes(comparablePath(path, projectLocation)))
+  const path = worktrees.find((worktree) => worktree.branch === branch)?.path
+  if (!path) return { branch, isPathPresent, state }
+  try {
+    const { ownerToken } = await callHost('gitGetWorktreeOwner', { projectLocation, branch })
+    return ownerToken === worktreeOwnerToken
+      ? { branch, path, isPathPresent, state: 'owned' }
+      : { branch, isPathPresent, state }
+  } catch (error) {
+    reportHydrationFailure(error)
+    return undefined
+  }
+}
+
+function applyFindingToThread(thread: Thread, finding: WorktreeFinding | undefined, now: string): Thread {
+  if (!finding) return thread
+  const { path, branch } = finding
+  const isSettled = path
+    ? thread.worktreePath === path && thread.worktreeBranch === branch
+    : thread.worktreePath === undefined
+  return isSettled
+    ? thread
+    : withFields(thread, { worktreePath: path, worktreeBranch: branch, updatedAt: now })
+}
+
+/** None when nothing in the experiment changes. */
+export function applyFindingsToExperiment(
+  experiment: Experiment,
+  findings: Findings,
+  now: string,
+): ExperimentChange | null {
+  const rows: NonNullable<ExperimentChange['rows']> = []
+  const candidates = experiment.candidates.map((candidate) => {
+    const finding = findings.get(candidate.threadId)
+    const { worktreePath, worktreeState } = candidate
+    if (!finding || (worktreeState === 'removed' && finding.state !== 'removed')) return candidate
+    const { path, branch, state } = finding
+    if (worktreePath === path && worktreeState === state) return candidate
+    if (!path && finding.isPathPresent) return withFields(candidate, { worktreeState: state })
+    if (path) rows.push({ threadId: candidate.threadId, worktree: { path, branch } })
+    else if (worktreePath) rows.push({ threadId: candidate.threadId, worktree: null })
+    return withFields(candidate, { worktreePath: path, worktreeState: state })
+  })
+  const hasChanged = candidates.some((candidate, index) => candidate !== experiment.candidates[index])
+  return hasChanged ? { record: { ...experiment, candidates, updatedAt: now }, rows } : null
+}
+
+function comparablePath(path: string, location: ProjectLocation): string {
+  const normal = path.replaceAll('\\', '/').replace(/\/+$/, '')
+  return location.kind === 'windows' ? normal.toLowerCase() : normal
+}

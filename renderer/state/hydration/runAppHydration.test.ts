@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Experiment } from '../../contracts/records/experiment.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useAppStore } from '../app/store.ts'
+import { replaceSideChatThreadIds } from '../app/sideChats.ts'
+import { testProject, testThread } from '../app/testStore.ts'
+import { useThreadWindowsStore } from '../app/threadWindows.ts'
+import { mainBranchPrKey } from '../git/prKeys.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { fillHydrationPorts, ports } from './ports.ts'
+import { applyPrWatchStatusEvent } from './prWatchStatus.ts'
+import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
+import { runAppHydration } from './runAppHydration.ts'
+import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
+const running = (id: string, fields: Partial<Thread> = {}) =>
+  testThread(id, { status: 'working', presentationMode: 'terminal', ...fields })
+const snapshot = (threadId: string) => ({
+  threadId,
+  status: 'working',
+  attention: 'none',
+  canResumeWithConfig: false,
+})
+
+const initialPorts = { ...ports }
+let closed: string[]
+let host: Record<string, unknown>
+
+beforeEach(() => {
+  closed = []
+  host = {
+    getThreadSnapshots: async () => ['shown', 'side', 'window', 'hidden'].map(snapshot),
+    closeThread: async ({ threadId }: { threadId: string }) => closed.push(threadId),
+    getSideChatThreadIds: async () => ['side'],
+  }
+  vi.stubGlobal('quorvaneHost', host)
+  vi.stubGlobal('quorvane', host)
+  useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
+  useAppStore.setState({
+    projects: [testProject('p1')],
+    threads: ['shown', 'side', 'window', 'hidden', 'gone'].map((id) => running(id)),
+    view: { kind: 'thread', panes: ['shown'] },
+  })
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  replaceSideChatThreadIds([])
+  useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+  Object.assign(ports, initialPorts)
+})
+
+async function hydrate(isRuntimeOwner: boolean) {
+  const seen: string[] = []
+  const undo = runAppHydration(isRuntimeOwner, {
+    onLoaded: () => seen.push('loaded'),
+    onSnapshotsReady: () => seen.push('ready'),
+  })
+  await settled()
+  return { seen, undo }
+}
+const statuses = () =>
+  Object.fromEntries(useAppStore.getState().threads.map(({ id, status }) => [id, status]))
+
+describe('the start of a window', () => {
+  it('closes the agents that nobody will see, and none that another window shows', async () => {
+    const { seen, undo } = await hydrate(true)
+    expect(seen).toEqual(['loaded', 'ready'])
+    expect(closed).toEqual(['hidden'])
+    expect(statuses()).toEqual({
+      shown: 'working',
+      side: 'working',
+      window: 'working',
+      hidden: 'inactive',
+      gone: 'inactive',
+    })
+    undo()
+  })
+
+  it('closes none when it does not know what other windows show', async () => {
+    host.getSideChatThreadIds = async () => Promise.reject(new Error('busy'))
+    const { seen, undo } = await hydrate(true)
+    expect(closed).toEqual([])
+    expect(seen).toContain('ready')
+    undo()
+  })
+
+  it('leaves the runtimes alone when they belong to another window', async () => {
+    const { seen, undo } = await hydrate(false)
+    expect(seen).toEqual(['loaded', 'ready'])
+    expect(statuses()).toMatchObject({ hidden: 'working', gone: 'working' })
+    undo()
+  })
+
+  it('ends even when the host does not answer', async () => {
+    host.getThreadSnapshots = async () => Promise.reject(new Error('gone'))
+    const { seen, undo } = await hydrate(true)
+    expect(seen).toEqual(['loaded', 'ready'])
+    undo()
+  })
+})
+
+it('reads again which agents run when the view changes, but not right after the start', async () => {
+  const reads = vi.fn(async () => [snapshot('shown')])
+  host.getThreadSnapshots = reads
+  const { undo } = await hydrate(true)
+  expect(reads).toHaveBeenCalledTimes(1)
+  useAppStore.setState({ view: { kind: 'thread', panes: ['hidden'] } })
+  await settled()
+  expect(reads).toHaveBeenCalledTimes(2)
+  undo()
+  useAppStore.setState({ view: { kind: 'home' } })
+  expect(reads).toHaveBeenCalledTimes(2)
+})
+
+describe("an experiment's worktree", () => {
+  const candidate = (threadId: string) => ({
+    threadId,
+    agentKind: 'codex',
+    worktreeBranch: threadId,
+    worktreeOwnerToken: `token ${threadId}`,
+    worktreeState: 'owned' as const,
+    worktreePath: `/old/${threadId}`,
+  })
+  const experiment = {
+    id: 'e1',
+    projectId: 'p1',
+    status: 'running',
+    candidates: ['moved', 'foreign', 'unknown'].map(candidate),
+  } as unknown as Experiment
+
+  it('is followed, and given up only when git says that it belongs to somebody else', async () => {
+    host.gitListWorktrees = async () => ({
+      worktrees: ['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),
+    })
+    host.gitGetWorktreeOwner = async ({ branch }: { branch: string }) => {
+      if (branch === 'unknown') throw new Error('busy')
+      return { ownerToken: branch === 'moved' ? 'token moved' : 'another' }
+    }
+    const changes: unknown[] = []
+    fillHydrationPorts({
+      listExperiments: () => [experiment],
+      commitManagedExperimentChange: async (_id, change) => changes.push(change(experiment)?.rows),
+    })
+    useAppStore.setState({
+      threads: experiment.candidates.map(({ threadId, worktreePath }) =>
+        testThread(threadId, { worktreePath }),
+      ),
+    })
+    await reconcileExperimentWorktrees()
+    expect(useAppStore.getState().threads.map(({ worktreePath }) => worktreePath)).toEqual([
+      '/new/moved',
+      undefined,
+      '/old/unknown',
+    ])
+    expect(changes).toEqual([
+      [
+        { threadId: 'moved', worktree: { path: '/new/moved', branch: 'moved' } },
+        { threadId: 'foreign', worktree: null },
+      ],
+    ])
+  })
+})
+
+describe('a merged pull request', () => {
+  const summary = (state: string) => ({
+    number: 7,
+    state,
+    isDraft: false,
+    title: '',
+    url: '',
+    headSha: '',
+    baseBranch: 'main',
+    isCrossRepository: false,
+    updatedAt: '',
+  })
+
+  it('marks the threads of its worktree done, once their agents rest', async () => {
+    const done: string[] = []
+    const synced: string[] = []
+    fillHydrationPorts({
+      markThreadDoneCommand: async (id) => done.push(id),
+      queuePrMergeBaseSync: async (projectId) => synced.push(projectId),
+    })
+    useAppStore.setState({
+      threads: [testThread('rests', { worktreePath: '/w' }), running('works', { worktreePath: '/w' })],
+    })
+    const stop = watchMergedPullRequests()
+    const { setPrData } = useGitStatusStore.getState()
+    setPrData('/w', summary('open'))
+    setPrData('/w', summary('merged'))
+    expect(done).toEqual(['rests'])
+    expect(synced).toEqual(['p1'])
+    useAppStore.setState(({ threads }) => ({ threads: threads.map((each) => ({ ...each, status: 'idle' })) }))
+    expect(done).toContain('works')
+    stop()
+  })
+
+  it('is shown wherever its branch is, but does not replace another one', () => {
+    useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'fix' })] })
+    useGitStatusStore.setState({
+      prData: { '/other': { ...summary('open'), number: 15 } },
+      statuses: { p1: { branch: 'fix' } as never },
+    })
+    applyPrWatchStatusEvent({
+      projectId: 'p1',
+      prNumber: 7,
+      headBranch: 'fix',
+      worktreePath: '/other',
+      pr: summary('open'),
+    })
+    expect(useGitStatusStore.getState().prData).toMatchObject({
+      '/w': { number: 7 },
+      '/other': { number: 15 },
+      [mainBranchPrKey('p1')]: { number: 7 },
+    })
+  })
+})

@@ -1,0 +1,183 @@
+import { startTransition } from 'react'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threadStatus.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { replaceSideChatThreadIds } from '../app/sideChats.ts'
+import { useAppStore } from '../app/store.ts'
+import { ports } from './ports.ts'
+import { watchPrWatchStatus } from './prWatchStatus.ts'
+import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
+import { reportHydrationFailure } from './reportHydrationFailure.ts'
+import { threadWindowsRead } from './syncThreadWindows.ts'
+import { candidateThreadIds, threadsToKeepRunning } from './threadsToKeepRunning.ts'
+import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
+
+const ARCHIVED_THREADS_KEPT_DAYS = 30
+
+type Progress = {
+  /** The window can be shown. */
+  onLoaded: () => void
+  /** It is known which agents still run. */
+  onSnapshotsReady: () => void
+}
+
+/**
+ * Brings the application store in line with the host, once it has read its own record. A window that owns the agents'
+ * runtimes also finds out which of them still run, and closes those that nobody will see. The answer undoes the run:
+ * what still comes in then changes nothing.
+ */
+export function runAppHydration(isRuntimeOwner: boolean, progress: Progress): () => void {
+  const run = { isCurrent: true, stops: [] as (() => void)[] }
+  hydrate(isRuntimeOwner, progress, run).catch(reportHydrationFailure)
+  return () => {
+    run.isCurrent = false
+    for (const stop of run.stops) stop()
+    ports.setAutoResumeInactiveThreads(false)
+  }
+}
+
+type Run = { isCurrent: boolean; stops: (() => void)[] }
+
+async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: Progress, run: Run) {
+  const store = useAppStore.getState
+  ports.setAutoResumeInactiveThreads(false)
+  const { view } = store()
+  const preserveHostOwnedRootRows = ports.isManagedRootHost()
+  const experimentsRead = preserveHostOwnedRootRows
+    ? ports.hydrateManagedExperimentState().catch(reportHydrationFailure)
+    : undefined
+  if (isRuntimeOwner || isBrowserHost()) ports.ensureDefaultWorkspaces().catch(reportHydrationFailure)
+  if (isRuntimeOwner) {
+    startTransition(() => {
+      store().markThreadsInactiveOnLaunch({ preserveHostOwnedRootRows })
+      if (!preserveHostOwnedRootRows) store().purgeStaleArchivedThreads(ARCHIVED_THREADS_KEPT_DAYS)
+    })
+  }
+  await experimentsRead
+  if (!run.isCurrent) return
+  if (view.kind === 'experiment' && !ports.listExperiments().some(({ id }) => id === view.experimentId)) {
+    store().openHome()
+  }
+  if (!isRuntimeOwner) {
+    onLoaded()
+    ports.setAutoResumeInactiveThreads(true)
+    onSnapshotsReady()
+    reconcileExperimentWorktrees().catch(reportHydrationFailure)
+    return
+  }
+
+  run.stops.push(scheduleAutoArchive(), watchMergedPullRequests(), watchPrWatchStatus())
+  const knownThreadIds = new Set(store().threads.map(({ id }) => id))
+  const areSideChatsKnown = await readOtherWindows()
+  if (!run.isCurrent) return
+  const snapshotsRead = callHost('getThreadSnapshots')
+  reconcileExperimentWorktrees().catch(reportHydrationFailure)
+  loadShownHistories()
+  startTransition(onLoaded)
+  ports.loadPlugins().catch(reportHydrationFailure)
+
+  try {
+    const snapshots = await snapshotsRead
+    if (!run.isCurrent) return
+    const kept = threadsToKeepRunning(store().view, ports.listExperiments())
+    const known = new Set(store().threads.map(({ id }) => id))
+    for (const { threadId } of snapshots) {
+      if (!areSideChatsKnown || !known.has(threadId) || kept.has(threadId)) continue
+      callHost('closeThread', { threadId }).catch(reportHydrationFailure)
+    }
+    startTransition(() => {
+      store().reconcileRuntimeSnapshots(
+        snapshots.filter(({ threadId }) => kept.has(threadId)),
+        knownThreadIds,
+        { preserveHostOwnedRootRows },
+      )
+    })
+  } catch (error) {
+    reportHydrationFailure(error)
+    if (!run.isCurrent) return
+    // The candidates of a running experiment are being started by the host, whatever this window could read.
+    startTransition(() => setCandidateStatus('inactive', 'launching'))
+  }
+  ports.setAutoResumeInactiveThreads(true)
+  onSnapshotsReady()
+  run.stops.push(readSnapshotsOnViewChange())
+}
+
+/** Whether it is known which threads other windows show. Without that, no agent may be closed. */
+async function readOtherWindows(): Promise<boolean> {
+  try {
+    const getSideChatThreadIds = readBridge()?.getSideChatThreadIds
+    if (getSideChatThreadIds) replaceSideChatThreadIds(await getSideChatThreadIds())
+    await threadWindowsRead()
+    return true
+  } catch (error) {
+    reportHydrationFailure(error)
+    return false
+  }
+}
+
+function loadShownHistories(): void {
+  const { threads, view } = useAppStore.getState()
+  const kept = threadsToKeepRunning(view, ports.listExperiments())
+  for (const { id, presentationMode, status } of threads) {
+    if (!kept.has(id) || presentationMode !== 'gui' || isActiveThreadStatus(status)) continue
+    ports.ensureThreadHistoryHydrated(id).catch(reportHydrationFailure)
+  }
+}
+
+/** The view then shows threads whose agents may have moved on while nobody watched them. */
+function readSnapshotsOnViewChange(): () => void {
+  let latest: object | undefined
+  const stop = useAppStore.subscribe(
+    (state) => state.view,
+    (view) => {
+      latest = view
+      refresh(() => latest === view).catch(reportHydrationFailure)
+    },
+  )
+  return () => {
+    latest = undefined
+    stop()
+  }
+}
+
+async function refresh(isWanted: () => boolean): Promise<void> {
+  const snapshots = await callHost('getThreadSnapshots')
+  if (!isWanted()) return
+  const { updateThreadRuntime } = useAppStore.getState()
+  for (const { threadId, ...update } of snapshots) updateThreadRuntime(threadId, update)
+  setCandidateStatus('launching', 'inactive', new Set(snapshots.map(({ threadId }) => threadId)))
+}
+
+function setCandidateStatus(
+  from: Thread['status'],
+  to: Thread['status'],
+  except: ReadonlySet<string> = new Set(),
+): void {
+  const running = ports.listExperiments().filter(({ status }) => status === 'running')
+  const candidates = new Set(candidateThreadIds(running))
+  const { threads, updateThreadRuntime } = useAppStore.getState()
+  for (const { id, status, canResumeWithConfig } of threads) {
+    if (status !== from || !candidates.has(id) || except.has(id)) continue
+    updateThreadRuntime(id, { status: to, attention: 'none', canResumeWithConfig })
+  }
+}
+
+const LONGEST_IDLE_WAIT_MS = 5000
+const WAIT_WITHOUT_IDLE_CALLBACKS_MS = 2000
+
+function scheduleAutoArchive(): () => void {
+  const archive = () => {
+    const days = useSharedSettingsStore.getState().autoArchiveDoneAfterDays
+    if (ports.isManagedRootHost() || days <= 0) return
+    startTransition(() => useAppStore.getState().archiveOldDoneThreads(days))
+  }
+  if (typeof requestIdleCallback === 'undefined') {
+    const timer = setTimeout(archive, WAIT_WITHOUT_IDLE_CALLBACKS_MS)
+    return () => clearTimeout(timer)
+  }
+  const callback = requestIdleCallback(archive, { timeout: LONGEST_IDLE_WAIT_MS })
+  return () => cancelIdleCallback(callback)
+}

@@ -1,0 +1,69 @@
+import type { PrSummary } from '../../contracts/records/pullRequest.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threadStatus.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../app/store.ts'
+import { branchPrKey, mainBranchPrKey } from '../git/prKeys.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { ports } from './ports.ts'
+import { reportHydrationFailure } from './reportHydrationFailure.ts'
+import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
+
+/**
+ * When a pull request is merged, its base branch is brought up to date and the threads of its worktree are done.
+ * A host that tells of its git state by itself does both; then nothing is left to do here. The answer stops it.
+ */
+export function watchMergedPullRequests(): () => void {
+  /** Threads of merged pull requests whose agents are still at work. */
+  const waiting = new Set<string>()
+
+  const markDone = (threadId: string) => {
+    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+    if (thread && !thread.done && !thread.archived && isActiveThreadStatus(thread.status)) {
+      waiting.add(threadId)
+      return
+    }
+    waiting.delete(threadId)
+    if (!thread || thread.done || thread.archived) return
+    ports.markThreadDoneCommand(threadId).catch(reportHydrationFailure)
+  }
+
+  const stopGit = useGitStatusStore.subscribe(({ prData }, { prData: previous }) => {
+    if (prData === previous) return
+    for (const [prKey, summary] of Object.entries(prData)) {
+      const before = previous[prKey]
+      if (summary?.state !== 'merged' || !before || before.state === 'merged') continue
+      const { threads } = useAppStore.getState()
+      const ofWorktree = threads.filter(({ worktreePath }) => worktreePath === prKey)
+      const projectId = ofWorktree[0]?.projectId ?? projectOfPrKey(prKey)
+      if (!projectId || isHeldByHost(projectId, summary)) continue
+      ports.queuePrMergeBaseSync(projectId, summary).catch(reportHydrationFailure)
+      if (isAutoDoneOn()) for (const { id } of ofWorktree) markDone(id)
+    }
+  })
+  const stopThreads = useAppStore.subscribe(
+    (state) => state.threads,
+    () => {
+      if (!isAutoDoneOn()) waiting.clear()
+      for (const threadId of waiting) markDone(threadId)
+    },
+  )
+  return () => {
+    stopGit()
+    stopThreads()
+    waiting.clear()
+  }
+}
+
+function isAutoDoneOn(): boolean {
+  return useSharedSettingsStore.getState().autoMarkDoneOnPrMerge
+}
+
+function projectOfPrKey(prKey: string): string | undefined {
+  const { projects } = useAppStore.getState()
+  return projects.find(({ id }) => prKey === mainBranchPrKey(id) || prKey.startsWith(branchPrKey(id, '')))?.id
+}
+
+function isHeldByHost(projectId: string, { number }: PrSummary): boolean {
+  const { pullRequests } = useGitStateSnapshotStore.getState()
+  return Object.values(pullRequests).some(({ ref }) => ref.prNumber === number && ref.projectId === projectId)
+}
