@@ -1,22 +1,5 @@
+import { type AppLocale, SUPPORTED_LOCALES } from '../../contracts/settings/locales.ts'
 import { t } from './t.ts'
-
-export const SUPPORTED_LOCALES = [
-  'en',
-  'es',
-  'ru',
-  'uk',
-  'zh-CN',
-  'ja',
-  'pt-BR',
-  'de',
-  'fr',
-  'ko',
-  'pl',
-  'vi',
-  'tr',
-] as const
-
-export type AppLocale = (typeof SUPPORTED_LOCALES)[number]
 
 const LANGUAGE_NAMES: Record<AppLocale, { own: string; english: string }> = {
   en: { own: 'English', english: 'English' },

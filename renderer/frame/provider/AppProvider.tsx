@@ -1,0 +1,83 @@
+import { type ReactNode, useEffect } from 'react'
+import { I18nProvider } from 'react-aria-components/I18nProvider'
+import { isBrowserHost, isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { markTheme, resolveThemeAppearance, writeBootThemeCache } from '../../theme/applyAppTheme.ts'
+import { captureRendererException } from '../telemetry/crashReporting.ts'
+import { dynamicActivate } from '../text/i18n.ts'
+import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
+import { TextProvider, useActiveLocale } from '../text/TextProvider.tsx'
+import { TextMenu } from '../textMenu/TextMenu.tsx'
+import { ToastRegion } from '../toast/ToastRegion.tsx'
+import { ResolvedThemeContext } from './resolvedTheme.ts'
+import { applySidebarGlassTint } from './sidebarGlass.ts'
+import { useAppearanceSettings } from './useAppearanceSettings.ts'
+import { useMediaQuery } from './useMediaQuery.ts'
+import { useWindowChrome } from './useWindowChrome.ts'
+
+export interface AppProviderProps {
+  children: ReactNode
+  /** Whether the window shows its real content rather than a loading screen. */
+  contentReady?: boolean
+  /** Whether this window tells the desktop shell about its appearance. */
+  syncWindowChrome?: boolean
+}
+
+/** Stands around the content of every window: language, theme, toasts and the menu for texts and links. */
+export function AppProvider({ children, contentReady = false, syncWindowChrome = true }: AppProviderProps) {
+  const settings = useAppearanceSettings()
+  const appearance = useTheme(settings, { contentReady, syncWindowChrome })
+  useLocaleSetting(settings.locale)
+  return (
+    <TextProvider>
+      <KitLocale>
+        <ResolvedThemeContext value={appearance}>
+          <ToastRegion />
+          {children}
+          <TextMenu />
+        </ResolvedThemeContext>
+      </KitLocale>
+    </TextProvider>
+  )
+}
+
+/** The kit's dates, numbers and calendars follow the language of the texts. */
+function KitLocale({ children }: { children: ReactNode }) {
+  return <I18nProvider locale={useActiveLocale()}>{children}</I18nProvider>
+}
+
+function useLocaleSetting(locale: string) {
+  useEffect(() => {
+    dynamicActivate(resolveAppLocale(locale, readSystemLanguages())).catch((error: unknown) =>
+      captureRendererException(error, { featureArea: 'i18n' }),
+    )
+  }, [locale])
+}
+
+function useTheme(
+  settings: ReturnType<typeof useAppearanceSettings>,
+  { contentReady, syncWindowChrome }: { contentReady: boolean; syncWindowChrome: boolean },
+) {
+  const { themeMode, themePreset, customThemes, sidebarTranslucency, sidebarGlassTint } = settings
+  const prefersDark = useMediaQuery('(prefers-color-scheme: dark)')
+  const prefersOpaque = useMediaQuery('(prefers-reduced-transparency: reduce)')
+  const appearance = resolveThemeAppearance(themeMode, prefersDark)
+  const isAllowed = isBrowserHost() || (!isRemoteHttpWebsocketTransport() && sidebarTranslucency)
+  const hasGlass = contentReady && isAllowed && !prefersOpaque
+
+  useEffect(() => {
+    markTheme(document.documentElement, appearance, themePreset, customThemes)
+    writeBootThemeCache(appearance, themePreset, customThemes)
+  }, [appearance, themePreset, customThemes])
+
+  useEffect(() => {
+    document.documentElement.dataset.sidebarGlass = hasGlass ? 'on' : 'off'
+  }, [hasGlass])
+
+  // After the theme: the request reads the colours that were just applied.
+  useWindowChrome({ appearance, materialEnabled: hasGlass, isSynced: syncWindowChrome })
+
+  useEffect(() => {
+    applySidebarGlassTint(document.documentElement, sidebarGlassTint[appearance], hasGlass)
+  }, [appearance, hasGlass, sidebarGlassTint])
+  return appearance
+}

@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { parseSharedSettings } from '../../contracts/settings/parseSharedSettings.ts'
+import { readSettingsCopy } from '../../contracts/settings/settingsCopy.ts'
+import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+
+const pickAppearance = (settings: SharedSettings) => ({
+  themeMode: settings.themeMode,
+  themePreset: settings.themePreset,
+  customThemes: settings.customThemes,
+  locale: settings.locale,
+  sidebarTranslucency: settings.sidebarTranslucency,
+  sidebarGlassTint: settings.sidebarGlassTint,
+})
+
+/**
+ * What the settings say about language and looks. Until the host has answered, the last session's copy counts: the
+ * defaults would make the window flash dark and English at each start.
+ */
+export function useAppearanceSettings() {
+  const [stored] = useState(() => pickAppearance(parseSharedSettings(readSettingsCopy())))
+  const isHydrated = useSharedSettingsStore((settings) => settings.sharedSettingsHydrated)
+  const current = useSharedSettingsStore(useShallow(pickAppearance))
+  return isHydrated ? current : stored
+}

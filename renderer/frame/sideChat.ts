@@ -1,0 +1,122 @@
+import type { PromptSegment } from '../contracts/records/promptSegment.ts'
+import type { Thread } from '../contracts/records/thread.ts'
+import { callHost, readBridge } from '../runtime/bridge.ts'
+import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
+import { isSideChatThread } from '../state/app/sideChats.ts'
+import { useAppStore } from '../state/app/store.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { ports, type SideChatEntry } from './ports.ts'
+import { t } from './text/t.ts'
+
+interface SideChatOptions {
+  /** The record of the send that opens the side chat: a retried send finds the same one. */
+  clientSubmissionId?: string
+  autoStart?: boolean
+}
+
+/** Side chats are about threads, not about other side chats, and need a desktop window. */
+const hasSideChat = (threadId: string): boolean =>
+  readBridge()?.openSideChatPanel !== undefined && !isSideChatThread(threadId)
+
+export const canOpenSideChat = (threadId: string, presentationMode: Thread['presentationMode']): boolean =>
+  presentationMode === 'gui' && hasSideChat(threadId)
+
+/** Shows a thread's side chat, or starts an empty one. */
+export async function revealSideChat(threadId: string): Promise<boolean> {
+  const entry = sideChatOf(threadId)
+  if (!entry || !hasSideChat(threadId)) return openSideChat(threadId)
+  if (isDetached(entry)) await callHost('openSideChatWindow', { ...entry, autoStart: false })
+  else await showInPanel(entry)
+  return true
+}
+
+const starting = new Map<string, Promise<boolean>>()
+
+/** Starts a side chat. A thread starts one at a time: a second call meanwhile does nothing and answers false. */
+export async function openSideChat(
+  threadId: string,
+  prompt = '',
+  segments?: readonly PromptSegment[],
+  options: SideChatOptions = {},
+): Promise<boolean> {
+  if (starting.has(threadId)) return false
+  const start = startSideChat(threadId, prompt, segments, options)
+  starting.set(threadId, start)
+  try {
+    return await start
+  } finally {
+    if (starting.get(threadId) === start) starting.delete(threadId)
+  }
+}
+
+/** Adds a text to a thread's side chat, and opens one where there is none. */
+export async function appendToSideChat(threadId: string, added: string): Promise<boolean> {
+  const appendText = added.trim()
+  if (!appendText || !hasSideChat(threadId)) return false
+  const entry = sideChatOf(threadId)
+  if (!entry) {
+    const segment: PromptSegment = { kind: 'text', content: appendText, selection: true }
+    return openSideChat(threadId, appendText, [segment], { autoStart: false })
+  }
+  if (isDetached(entry)) {
+    await callHost('openSideChatWindow', { ...entry, autoStart: false, appendText })
+    return true
+  }
+  if (!entry.existingThreadId) {
+    const { id, prompt, segments, selection } = entry
+    await callHost('bindSideChatThread', {
+      ...(id && { id }),
+      prompt,
+      ...(segments && { segments }),
+      ...(selection !== undefined && { selection }),
+    })
+  }
+  await callHost('openSideChatPanel', { ...entry, autoStart: false, appendText })
+  usePanelStore.getState().setRightPanelTab('sideChat')
+  return true
+}
+
+const sideChatOf = (threadId: string) => ports.readSideChats().entries[threadId]
+
+const isDetached = ({ id }: SideChatEntry) => id !== undefined && ports.readSideChats().detachedIds.has(id)
+
+async function showInPanel(entry: SideChatEntry) {
+  const isShown = ports.readSideChats().entry === entry
+  if (!isShown) await callHost('openSideChatPanel', { ...entry, autoStart: false })
+  usePanelStore.getState().setRightPanelTab('sideChat')
+}
+
+async function startSideChat(
+  threadId: string,
+  prompt: string,
+  segments: readonly PromptSegment[] | undefined,
+  { clientSubmissionId, autoStart = prompt.trim() !== '' }: SideChatOptions,
+): Promise<boolean> {
+  const source = useAppStore.getState().threads.find((thread) => thread.id === threadId)
+  if (!source || !canOpenSideChat(threadId, source.presentationMode)) return false
+  await ports.hostOfThread(source)?.withClient(requireConversationSnapshots)
+  await callHost('openSideChatPanel', {
+    ...(clientSubmissionId && { id: clientSubmissionId }),
+    source: structuredClone(source),
+    title: t('Rv5Z66', { 0: source.title }), // Side chat: …
+    context: null,
+    prompt,
+    autoStart,
+    ...(segments && { segments: structuredClone(segments) }),
+  })
+  return true
+}
+
+/** Hosts that said yes. One that said no may have been updated since, and is asked again. */
+const snapshotHosts = new WeakSet<RemoteHostClient>()
+
+async function requireConversationSnapshots(client: RemoteHostClient) {
+  if (snapshotHosts.has(client)) return
+  const { capabilities } = (await client.environment()) as {
+    capabilities?: { conversationSnapshots?: { versions?: readonly unknown[] } }
+  }
+  if (!capabilities?.conversationSnapshots?.versions?.includes(1)) {
+    throw new Error(t('g5R5l9')) // The host of this thread does not support side chats.
+  }
+  snapshotHosts.add(client)
+}
