@@ -40,6 +40,7 @@ export const SETTINGS_LIST_ENTRY_FIELDS = [
 
 /** `missing`, or a digest of the subject's value. */
 export const SettingsRevisionSchema = lazy(() => z.string().regex(/^(?:missing|s1:[0-9a-f]{64})$/))
+export type SettingsRevision = z.infer<typeof SettingsRevisionSchema>
 
 const reservedKeys = new Set(['__proto__', 'prototype', 'constructor'])
 const entryKey = lazy(() => nonEmpty.refine((key) => !reservedKeys.has(key), 'Reserved settings entry key'))

@@ -8,6 +8,8 @@ import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/rem
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
+/** Becomes part of a file's name. */
+const fileExtension = lazy(() => z.string().regex(/^[a-z0-9]{1,16}$/i))
 const localFile = () => z.object({ url: nonEmpty })
 const switchedOn = () => z.object({ enabled: flag })
 
@@ -74,7 +76,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
 
   /** Both answer the path under which an agent finds the file. */
   saveClipboardImage: {
-    payload: () => z.object({ threadId: nonEmpty, extension: textUnits(1, 16), data: bytes }),
+    payload: () => z.object({ threadId: nonEmpty, extension: fileExtension, data: bytes }),
     result: unchecked<string>(),
   },
   saveHandoffContext: {

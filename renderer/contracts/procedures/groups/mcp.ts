@@ -45,12 +45,20 @@ const nativeSetup = () =>
     modifiedNames: z.array(text).default([]),
   })
 
+/** Nothing may ride along with what another program asks us to sign in to. */
+const closedServerConfig = () => {
+  const [stdio, http, sse] = McpServerTransportSchema.options
+  return McpServerConfigSchema.extend({
+    transport: z.discriminatedUnion('type', [stdio.strict(), http.strict(), sse.strict()]),
+  }).strict()
+}
+
 const authenticationTarget = () => {
   const service = { scope: z.literal('plugin-service'), pluginName: nonEmpty, serverName: nonEmpty }
   const accountId = nonEmpty.optional()
   return {
     start: z.discriminatedUnion('scope', [
-      z.looseObject({ scope: z.literal('saved-user'), server: McpServerConfigSchema }),
+      z.looseObject({ scope: z.literal('saved-user'), server: closedServerConfig() }),
       z.looseObject({ ...service, accountId, label: text }),
     ]),
     wait: z.discriminatedUnion('scope', [
