@@ -47,7 +47,7 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
     if (!enabled) return
     let isActive = true
     // The dock then shows what events bring; the next pane that opens the thread asks again.
-    ignoreFailure(readQueue(threadId, () => isActive))
+    ignoreFailure(fetchFollowUpQueue(threadId, () => isActive))
     return () => {
       isActive = false
     }
@@ -55,7 +55,8 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
   return enabled ? queue : undefined
 }
 
-async function readQueue(threadId: string, isWanted: () => boolean): Promise<void> {
+/** Stores the host's answer, unless nobody wants it any more or an event brought something newer meanwhile. */
+export async function fetchFollowUpQueue(threadId: string, isWanted: () => boolean): Promise<void> {
   const getQueue = readBridge()?.getThreadFollowUpQueue
   if (!getQueue) return
   const guard = takeFollowUpQueueGuard(threadId)

@@ -1,0 +1,24 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import { fetchFollowUpQueue, useFollowUpQueueStore } from './followUpQueue.ts'
+
+const queue = (prompt: string): FollowUpQueue => ({ items: [{ id: '1', prompt, stagedAt: 1 }] })
+let answer: (queue: FollowUpQueue | null) => void
+
+beforeEach(() => {
+  const host = { getThreadFollowUpQueue: () => new Promise((resolve) => (answer = resolve)) }
+  vi.stubGlobal('quorvane', host)
+})
+afterEach(() => vi.unstubAllGlobals())
+
+it.each([
+  ['is shown', 't1', false, true, 'old'],
+  ['gives way to an event that came meanwhile', 't2', true, true, 'new'],
+  ['is dropped when nobody waits for it', 't3', false, false, undefined],
+])("the host's answer %s", async (_name, threadId, hasEvent, isWanted, prompt) => {
+  const read = fetchFollowUpQueue(threadId, () => isWanted)
+  if (hasEvent) useFollowUpQueueStore.getState().setQueue(threadId, queue('new'))
+  answer(queue('old'))
+  await read
+  expect(useFollowUpQueueStore.getState().byThread[threadId]?.queue.items[0]?.prompt).toBe(prompt)
+})
