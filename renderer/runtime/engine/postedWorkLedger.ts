@@ -1,0 +1,44 @@
+import { AgeLimit } from './ageLimit.ts'
+
+/**
+ * Work that the page gave up after posting it. The worker still holds its payload and will answer at some time; a
+ * worker that doesn't is hung.
+ */
+export class PostedWorkLedger {
+  readonly #owed = new Map<number, { bytes: number; since: number }>()
+  readonly #watchdog: AgeLimit
+  #bytes = 0
+
+  constructor(watchdogMs: number, onHung: () => void) {
+    const oldest = () => this.#owed.values().next().value?.since
+    this.#watchdog = new AgeLimit(watchdogMs, oldest, onHung)
+  }
+
+  get bytes(): number {
+    return this.#bytes
+  }
+
+  get count(): number {
+    return this.#owed.size
+  }
+
+  reserve(id: number, bytes: number): void {
+    if (this.#owed.has(id)) return
+    this.#owed.set(id, { bytes, since: performance.now() })
+    this.#bytes += bytes
+    this.#watchdog.watch()
+  }
+
+  release(id: number): void {
+    this.#bytes -= this.#owed.get(id)?.bytes ?? 0
+    this.#owed.delete(id)
+    this.#watchdog.watch()
+  }
+
+  /** The worker is gone, and what it held with it. */
+  clear(): void {
+    this.#owed.clear()
+    this.#bytes = 0
+    this.#watchdog.stop()
+  }
+}

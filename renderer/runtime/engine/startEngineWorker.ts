@@ -1,0 +1,23 @@
+import type { ClientEngineRequest } from './engineProtocol.ts'
+
+export interface EngineWorkerPort {
+  postMessage(request: ClientEngineRequest): void
+  terminate(): void
+}
+
+export type StartEngineWorker = (on: {
+  message: (answer: unknown) => void
+  failure: () => void
+}) => EngineWorkerPort
+
+/** Nothing where there are no workers, in Node for instance. */
+export const startEngineWorker: StartEngineWorker | undefined =
+  typeof Worker === 'undefined'
+    ? undefined
+    : (on) => {
+        const worker = new Worker(new URL('./clientEngineWorker.ts', import.meta.url), { type: 'module' })
+        worker.onmessage = ({ data }) => on.message(data)
+        worker.onerror = on.failure
+        worker.onmessageerror = on.failure
+        return worker
+      }
