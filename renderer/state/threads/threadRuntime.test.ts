@@ -9,6 +9,7 @@ import {
   noteOptimisticUserMessage,
   pendingGuiLaunches,
 } from './launchTracking.ts'
+import { mergeThreadRecord } from './mergeThreadRecord.ts'
 import { reconcileSnapshotThread } from './reconcileSnapshotThread.ts'
 
 const EARLIER = '2026-03-01T11:00:00.000Z'
@@ -179,5 +180,22 @@ describe('the list of threads that the host runs', () => {
       runtimeLaunchConfigByThreadId: { t2: { model: 'a' } },
       threadMentionToolsAvailableByThreadId: { t2: true },
     })
+  })
+})
+
+describe("a host's row of a thread at rest", () => {
+  it.each([
+    ['does not make an unseen turn seen', 'finished', 'idle', EARLIER, 'finished'],
+    ['does not make a seen turn unseen', 'idle', 'finished', EARLIER, 'idle'],
+    ['tells of a turn that ended since', 'idle', 'finished', '2026-03-02T00:00:00.000Z', 'finished'],
+    ['never keeps a thread working', 'working', 'idle', EARLIER, 'idle'],
+  ] as const)('%s', (_name, localStatus, rowStatus, updatedAt, status) => {
+    const local = testThread('t1', { status: localStatus })
+    expect(mergeThreadRecord(local, testThread('t1', { status: rowStatus, updatedAt })).status).toBe(status)
+  })
+
+  it('is taken as it is when this window knows nothing more', () => {
+    const row = testThread('t1', { title: 'renamed' })
+    expect(mergeThreadRecord(testThread('t1'), row)).toBe(row)
   })
 })
