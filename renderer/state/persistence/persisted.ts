@@ -75,8 +75,8 @@ export function persisted<State extends object, Saved>(
         if (!state || phase === 'read') return
         phase = hasReadRecord ? 'read' : 'unreadable'
         savedAtFailure = options.partialize(state)
-        if (hasHeldBackChange)
-          void guarded.setItem(options.name, { state: savedAtFailure, version: options.version })
+        const record = { state: savedAtFailure, version: options.version }
+        if (hasHeldBackChange) void guarded.setItem(options.name, record)
       },
     },
   )

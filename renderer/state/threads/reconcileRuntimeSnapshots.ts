@@ -23,33 +23,23 @@ export function reconcileRuntimeSnapshots(
   options: HostOwnedOptions = {},
   now: string,
 ): Partial<AppState> {
-  const byId = new Map(snapshots.map((snapshot) => [snapshot.threadId, snapshot]))
+  const rows = new Map(state.threads.map((thread) => [thread.id, thread]))
+  const isOfOtherAgent = ({ threadId, agentKind }: ThreadRuntimeSnapshot) =>
+    agentKind !== undefined && agentKind !== (rows.get(threadId)?.agentKind ?? agentKind)
+  const stale = new Set(snapshots.filter(isOfOtherAgent).map(({ threadId }) => threadId))
+  const fresh = new Map(
+    snapshots.filter((each) => !isOfOtherAgent(each)).map((each) => [each.threadId, each]),
+  )
+  /** Reading one thread again says nothing of what the others were launched with. */
+  const isCovered = (id: string) => fresh.has(id) || (!stale.has(id) && (knownThreadIds?.has(id) ?? true))
+
   let { lastRuntimeConfigByThreadId: lastConfigs, runtimeCompletedTurnsByThread } = state
-  const launchConfigs = { ...state.runtimeLaunchConfigByThreadId }
-  const mentionTools = { ...state.threadMentionToolsAvailableByThreadId }
-  const threadsById = new Map(state.threads.map((thread) => [thread.id, thread]))
-  const isStale = ({ threadId, agentKind }: ThreadRuntimeSnapshot) => {
-    const thread = threadsById.get(threadId)
-    return thread !== undefined && agentKind !== undefined && agentKind !== thread.agentKind
-  }
-
-  for (const id of new Set([...Object.keys(launchConfigs), ...Object.keys(mentionTools)])) {
-    const snapshot = byId.get(id)
-    if ((knownThreadIds && !knownThreadIds.has(id) && !snapshot) || (snapshot && isStale(snapshot))) continue
-    delete launchConfigs[id]
-    delete mentionTools[id]
-  }
-  for (const snapshot of snapshots) {
-    if (isStale(snapshot)) continue
-    const { threadId, launchConfig, threadMentionToolsAvailable } = snapshot
-    if (launchConfig) launchConfigs[threadId] = launchConfig
-    if (threadMentionToolsAvailable !== undefined) mentionTools[threadId] = threadMentionToolsAvailable
-  }
-
   const threads = state.threads.map((thread) => {
-    const snapshot = byId.get(thread.id)
-    if (snapshot && isStale(snapshot)) return thread
-    if (!snapshot) return keepsState(thread, knownThreadIds, options) ? thread : rowWithoutSnapshot(thread)
+    const snapshot = fresh.get(thread.id)
+    if (!snapshot) {
+      const isUntold = stale.has(thread.id) || keepsState(thread, knownThreadIds, options)
+      return isUntold ? thread : rowWithoutSnapshot(thread)
+    }
     const { config } = snapshot
     const lastConfig = lastConfigs[thread.id]
     const hasNewConfig = config !== undefined && !threadConfigsEqual(lastConfig ?? thread.config, config)
@@ -57,15 +47,10 @@ export function reconcileRuntimeSnapshots(
       lastConfigs = setKey(lastConfigs, thread.id, config)
     }
     const next = rowFromSnapshot(state, thread, snapshot, hasNewConfig, now)
-    if (next !== thread) {
-      const recorded = recordTurnFromThreadRow(
-        { ...state, runtimeCompletedTurnsByThread },
-        thread.id,
-        thread,
-        next,
-      )
-      runtimeCompletedTurnsByThread = recorded.runtimeCompletedTurnsByThread ?? runtimeCompletedTurnsByThread
-    }
+    if (next === thread) return thread
+    const turnsSoFar = { ...state, runtimeCompletedTurnsByThread }
+    const recorded = recordTurnFromThreadRow(turnsSoFar, thread.id, thread, next)
+    runtimeCompletedTurnsByThread = recorded.runtimeCompletedTurnsByThread ?? runtimeCompletedTurnsByThread
     return next
   })
 
@@ -74,9 +59,34 @@ export function reconcileRuntimeSnapshots(
     pendingThreadConfigByThreadId: prunePendingThreadConfigs(state.pendingThreadConfigByThreadId, threads),
     runtimeCompletedTurnsByThread,
     lastRuntimeConfigByThreadId: lastConfigs,
-    runtimeLaunchConfigByThreadId: launchConfigs,
-    threadMentionToolsAvailableByThreadId: mentionTools,
+    runtimeLaunchConfigByThreadId: rebuild(
+      state.runtimeLaunchConfigByThreadId,
+      isCovered,
+      fresh,
+      ({ launchConfig }) => launchConfig,
+    ),
+    threadMentionToolsAvailableByThreadId: rebuild(
+      state.threadMentionToolsAvailableByThreadId,
+      isCovered,
+      fresh,
+      ({ threadMentionToolsAvailable }) => threadMentionToolsAvailable,
+    ),
   }
+}
+
+/** What the snapshots say takes the place of all that they cover. */
+function rebuild<T>(
+  held: Record<string, T>,
+  isCovered: (threadId: string) => boolean,
+  snapshots: ReadonlyMap<string, ThreadRuntimeSnapshot>,
+  valueOf: (snapshot: ThreadRuntimeSnapshot) => T | null | undefined,
+): Record<string, T> {
+  const kept = Object.entries(held).filter(([threadId]) => !isCovered(threadId))
+  const told = [...snapshots].flatMap(([threadId, snapshot]) => {
+    const value = valueOf(snapshot)
+    return value == null ? [] : [[threadId, value] as const]
+  })
+  return Object.fromEntries([...kept, ...told])
 }
 
 function rowFromSnapshot(
