@@ -3,7 +3,7 @@ import { isQuickComposerWindow, isSideChatOrThreadWindow } from '../../runtime/b
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { APP_STORE_NAME, APP_STORE_VERSION } from '../app/appRecord.ts'
-import type { PersistedState } from '../app/types.ts'
+import type { PersistedAppState, PersistedState } from '../app/types.ts'
 import { homeView } from '../view/workspaceView.ts'
 import { readHostRecord, readHostRecordWithLegacy, removeHostRecord, writeHostRecord } from './hostRecords.ts'
 import { HostStateWriteQueue } from './hostStateWriteQueue.ts'
@@ -41,7 +41,7 @@ export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
       if (isAppRecord && hasDesktopPreload() && (isQuickComposerWindow() || isSideChatOrThreadWindow()))
         return
       if (!hasLocalBackend()) return cache?.write(name, value)
-      if (isAppRecord) return queue.write(value as StorageValue<PersistedState>)
+      if (isAppRecord) return queue.write(value as PersistedAppState)
       await writeHostRecord(name, value).catch(wasReported)
     },
 
@@ -64,14 +64,14 @@ function hasLocalBackend(): boolean {
  * two host records, so that either can be read when the other is damaged.
  */
 
-async function readAppRecord(): Promise<StorageValue<PersistedState> | null> {
+async function readAppRecord(): Promise<PersistedAppState | null> {
   const [view, groupLayouts] = await Promise.all([readHostRecord('view'), readHostRecord('groupLayouts')])
   if (view === undefined && groupLayouts === undefined) return null
   const state = { view: view ?? homeView, groupLayouts: groupLayouts ?? {} } as PersistedState
   return { state, version: APP_STORE_VERSION }
 }
 
-async function writeAppRecord({ state }: StorageValue<PersistedState>): Promise<void> {
+async function writeAppRecord({ state }: PersistedAppState): Promise<void> {
   await allSettled([
     writeHostRecord('view', state.view ?? homeView),
     ...(state.groupLayouts ? [writeHostRecord('groupLayouts', state.groupLayouts)] : []),

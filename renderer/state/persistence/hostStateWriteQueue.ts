@@ -1,10 +1,8 @@
-import type { StorageValue } from 'zustand/middleware'
-import type { PersistedState } from '../app/types.ts'
+import type { PersistedAppState } from '../app/types.ts'
 
-type Envelope = StorageValue<PersistedState>
 type Operation = {
   /** None for a removal. */
-  envelope?: Envelope
+  record?: PersistedAppState
   perform: () => Promise<unknown>
   waiters: (() => void)[]
 }
@@ -16,36 +14,36 @@ const CAPACITY = 8
  * replaces the one still waiting, so a burst of changes ends in one more write with the latest state.
  */
 export class HostStateWriteQueue {
-  private lastPersisted: Envelope | undefined
+  private lastPersisted: PersistedAppState | undefined
   private readonly operations: Operation[] = []
   private readonly spaceWaiters: (() => void)[] = []
   private draining = false
-  private readonly performWrite: (envelope: Envelope) => Promise<unknown>
+  private readonly performWrite: (record: PersistedAppState) => Promise<unknown>
 
-  constructor(performWrite: (envelope: Envelope) => Promise<unknown>) {
+  constructor(performWrite: (record: PersistedAppState) => Promise<unknown>) {
     this.performWrite = performWrite
   }
 
   /** What the host is known to hold, after it was read. */
-  remember(envelope: Envelope): void {
-    this.lastPersisted = envelope
+  remember(record: PersistedAppState): void {
+    this.lastPersisted = record
   }
 
-  isDuplicate(envelope: Envelope): boolean {
-    return !this.draining && this.operations.length === 0 && isSameEnvelope(this.lastPersisted, envelope)
+  isDuplicate(record: PersistedAppState): boolean {
+    return !this.draining && this.operations.length === 0 && isSameRecord(this.lastPersisted, record)
   }
 
-  /** Resolves when the envelope is stored, replaced by a newer one or given up. It never rejects. */
-  async write(envelope: Envelope): Promise<void> {
+  /** Resolves when the record is stored, replaced by a newer one or given up. It never rejects. */
+  async write(record: PersistedAppState): Promise<void> {
     const last = this.operations.at(-1)
-    if (last?.envelope) {
-      last.envelope = envelope
+    if (last?.record) {
+      last.record = record
       return new Promise((resolve) => last.waiters.push(resolve))
     }
-    if (this.isDuplicate(envelope)) return
+    if (this.isDuplicate(record)) return
     const operation: Operation = {
-      envelope,
-      perform: () => this.performWrite(operation.envelope as Envelope),
+      record,
+      perform: () => this.performWrite(operation.record as PersistedAppState),
       waiters: [],
     }
     return this.enqueue(operation)
@@ -53,16 +51,16 @@ export class HostStateWriteQueue {
 
   /** Drops a write that still waits: the record is to go. */
   async remove(perform: () => Promise<unknown>): Promise<void> {
-    if (this.operations.at(-1)?.envelope) settle(this.operations.pop())
+    if (this.operations.at(-1)?.record) settle(this.operations.pop())
     return this.enqueue({ perform, waiters: [] })
   }
 
   private async enqueue(operation: Operation): Promise<void> {
-    if (operation.envelope) this.adoptQueuedWrites(operation)
+    if (operation.record) this.adoptQueuedWrites(operation)
     while (this.operations.length >= CAPACITY) {
       await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
       // A write that slipped in meanwhile is newer than this one.
-      const newer = operation.envelope && this.operations.find((queued) => queued.envelope)
+      const newer = operation.record && this.operations.find((queued) => queued.record)
       if (newer) {
         newer.waiters.push(...operation.waiters)
         return new Promise((resolve) => newer.waiters.push(resolve))
@@ -80,7 +78,7 @@ export class HostStateWriteQueue {
   /** At most one write is ever queued: the newest, for whoever waits for an older one too. */
   private adoptQueuedWrites(operation: Operation): void {
     for (let index = this.operations.length - 1; index >= 0; index -= 1) {
-      if (!this.operations[index]?.envelope) continue
+      if (!this.operations[index]?.record) continue
       const [older] = this.operations.splice(index, 1)
       if (older) operation.waiters.push(...older.waiters)
     }
@@ -88,14 +86,14 @@ export class HostStateWriteQueue {
 
   private async drain(): Promise<void> {
     for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
-      const { envelope } = operation
-      if (!envelope || !isSameEnvelope(this.lastPersisted, envelope)) {
+      const { record } = operation
+      if (!record || !isSameRecord(this.lastPersisted, record)) {
         // Its failure was reported where it arose; here it means that nobody knows what the host holds.
         const isStored = await operation.perform().then(
           () => true,
           () => false,
         )
-        this.lastPersisted = isStored ? envelope : undefined
+        this.lastPersisted = isStored ? record : undefined
       }
       settle(operation)
       this.releaseWaitingEnqueues()
@@ -111,7 +109,7 @@ export class HostStateWriteQueue {
 }
 
 /** Compares identity: unchanged parts of the store's state keep their objects. */
-function isSameEnvelope(held: Envelope | undefined, next: Envelope): boolean {
+function isSameRecord(held: PersistedAppState | undefined, next: PersistedAppState): boolean {
   return (
     held !== undefined &&
     held.version === next.version &&
