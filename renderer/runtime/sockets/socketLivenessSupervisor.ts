@@ -1,0 +1,114 @@
+import { LOOPBACK_CONNECTION_TIMINGS, ReconnectBackoff } from '../../contracts/wire/timings.ts'
+import type { SocketHandle } from './directSocket.ts'
+import { SocketHealthProbe } from './socketHealthProbe.ts'
+
+export interface SocketLivenessOptions {
+  /** A fixed pause between attempts, in place of one that grows. */
+  retryDelayMs?: number
+  connectTimeoutMs?: number
+  /** Attempts in a row that may fail before `onEscalate` is asked to do something else. */
+  maxLocalAttempts: number
+  onRetry: () => void
+  /** Without it the connection is tried for ever. */
+  onEscalate?: () => void
+  /** The owner must end this socket and note a failure. */
+  onDead: (socket: SocketHandle) => void
+}
+
+type Timer = ReturnType<typeof setTimeout>
+
+/** Watches over one connection at a time: that it opens, that the host answers, and that a lost one is tried again. */
+export class SocketLivenessSupervisor {
+  readonly #options: SocketLivenessOptions
+  readonly #backoff: ReconnectBackoff
+  readonly #health: SocketHealthProbe<SocketHandle>
+  #socket: SocketHandle | undefined
+  #isOpen = false
+  #isDisposed = false
+  #failures = 0
+  #retryTimer: Timer | undefined
+  #connectTimer: Timer | undefined
+  #pingTimer: Timer | undefined
+
+  constructor(options: SocketLivenessOptions) {
+    const { reconnectBaseMs, reconnectMaxMs, healthPingTimeoutMs } = LOOPBACK_CONNECTION_TIMINGS
+    const { retryDelayMs, onDead } = options
+    this.#options = options
+    this.#backoff = new ReconnectBackoff({
+      baseMs: retryDelayMs ?? reconnectBaseMs,
+      maxMs: retryDelayMs ?? reconnectMaxMs,
+    })
+    this.#health = new SocketHealthProbe({
+      isCurrent: (socket) => socket === this.#socket,
+      isOpen: () => this.#isOpen,
+      send: (socket, text) => socket.send(text),
+      onDead: (socket) => {
+        if (socket === this.#socket) onDead(socket)
+      },
+      timeoutMs: healthPingTimeoutMs,
+    })
+  }
+
+  beginConnect(socket: SocketHandle): void {
+    this.endSocket()
+    this.#socket = socket
+    const { connectTimeoutMs = LOOPBACK_CONNECTION_TIMINGS.connectTimeoutMs, onDead } = this.#options
+    this.#connectTimer = setTimeout(() => onDead(socket), connectTimeoutMs)
+  }
+
+  markOpen(): void {
+    clearTimeout(this.#connectTimer)
+    this.#cancelRetry()
+    this.#isOpen = true
+    this.#failures = 0
+    this.#backoff.reset()
+    this.#health.reset()
+    clearInterval(this.#pingTimer)
+    this.#pingTimer = setInterval(
+      () => this.#health.probe(this.#socket),
+      LOOPBACK_CONNECTION_TIMINGS.healthPingIntervalMs,
+    )
+  }
+
+  noteActivity(): void {
+    this.#health.noteActivity()
+  }
+
+  acceptPong(id: string | undefined): boolean {
+    return this.#health.acceptPong(id)
+  }
+
+  endSocket(): void {
+    this.#socket = undefined
+    this.#isOpen = false
+    clearTimeout(this.#connectTimer)
+    clearInterval(this.#pingTimer)
+    this.#health.reset()
+  }
+
+  /** An attempt failed or the socket was lost. */
+  noteTransportFailure(): void {
+    if (this.#isDisposed || this.#isOpen || this.#retryTimer !== undefined) return
+    this.#failures++
+    const { maxLocalAttempts, onEscalate, onRetry } = this.#options
+    if (onEscalate && this.#failures >= maxLocalAttempts) {
+      if (this.#failures === maxLocalAttempts) onEscalate()
+      return
+    }
+    this.#retryTimer = setTimeout(() => {
+      this.#retryTimer = undefined
+      onRetry()
+    }, this.#backoff.nextDelay())
+  }
+
+  dispose(): void {
+    this.#isDisposed = true
+    this.#cancelRetry()
+    this.endSocket()
+  }
+
+  #cancelRetry(): void {
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = undefined
+  }
+}

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { TokenRenewalTimer } from './tokenRenewalTimer.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const minutes = 60_000
+const inFuture = (ms: number) => new Date(Date.now() + ms).toISOString()
+
+it.each([
+  ['a long-lived token five minutes ahead', 30 * 24 * 60 * minutes, 30 * 24 * 60 * minutes - 5 * minutes],
+  ['a short-lived token after half its time', 2 * minutes, 1 * minutes],
+])('renews %s', async (_name, lifetime, due) => {
+  const renew = vi.fn().mockResolvedValue(false)
+  new TokenRenewalTimer(renew).schedule(inFuture(lifetime))
+  await vi.advanceTimersByTimeAsync(due - 1)
+  expect(renew).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(lifetime)
+  // It had no success, but that was an answer.
+  expect(renew).toHaveBeenCalledOnce()
+})
+
+it('tries a failed renewal again as long as the token is valid', async () => {
+  const renew = vi.fn().mockRejectedValue(new Error('out of reach'))
+  new TokenRenewalTimer(renew).schedule(inFuture(2 * minutes))
+  await vi.advanceTimersByTimeAsync(10 * minutes)
+  expect(renew).toHaveBeenCalledTimes(2)
+})
+
+it.each([undefined, 'soon', new Date(0).toISOString()])('forgets its plan when told %s', async (expiry) => {
+  const renew = vi.fn()
+  const timer = new TokenRenewalTimer(renew)
+  timer.schedule(inFuture(2 * minutes))
+  timer.schedule(expiry)
+  await vi.advanceTimersByTimeAsync(10 * minutes)
+  expect(renew).not.toHaveBeenCalled()
+})

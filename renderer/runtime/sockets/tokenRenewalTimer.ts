@@ -1,0 +1,56 @@
+/** Early enough for a host that can't be reached for some minutes. */
+const MAX_LEAD_MS = 5 * 60_000
+const RETRY_MS = 30_000
+/** Timers can't wait longer than 24 days, and a clock that is set right in between is noticed sooner. */
+const MAX_WAIT_MS = 60 * 60_000
+
+/** Renews an access token before it expires. Whoever stores the new token calls `schedule` with its expiry. */
+export class TokenRenewalTimer {
+  readonly #renew: () => Promise<unknown>
+  #expiresAt: number | undefined
+  #dueAt: number | undefined
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #isDisposed = false
+
+  /** `renew` fails when it is worth another try; any answer ends the matter. */
+  constructor(renew: () => Promise<unknown>) {
+    this.#renew = renew
+  }
+
+  /** `expiry` is an ISO time. Without a time to come nothing is renewed. */
+  schedule(expiry: string | undefined | null): void {
+    clearTimeout(this.#timer)
+    this.#expiresAt = undefined
+    this.#dueAt = undefined
+    const remaining = Date.parse(expiry ?? '') - Date.now()
+    if (this.#isDisposed || !(remaining > 0)) return
+    this.#expiresAt = Date.now() + remaining
+    this.#renewAt(this.#expiresAt - Math.min(MAX_LEAD_MS, remaining / 2))
+  }
+
+  dispose(): void {
+    this.#isDisposed = true
+    this.schedule(undefined)
+  }
+
+  #renewAt(dueAt: number): void {
+    this.#dueAt = dueAt
+    const wait = Math.min(MAX_WAIT_MS, Math.max(0, dueAt - Date.now()))
+    this.#timer = setTimeout(() => {
+      if (dueAt > Date.now()) this.#renewAt(dueAt)
+      else void this.#runRenewal()
+    }, wait)
+  }
+
+  async #runRenewal(): Promise<void> {
+    this.#dueAt = undefined
+    try {
+      await this.#renew()
+    } catch {
+      // Not while a newer token has its own plan.
+      if (this.#dueAt !== undefined || this.#expiresAt === undefined) return
+      const retryAt = Date.now() + RETRY_MS
+      if (retryAt < this.#expiresAt) this.#renewAt(retryAt)
+    }
+  }
+}
