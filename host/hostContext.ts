@@ -1,5 +1,6 @@
 import type { EventHub } from './events/eventHub.ts'
 import type { HostSignals } from './hostSignals.ts'
+import type { SettingsStore } from './settings/settingsStore.ts'
 import type { Catalog } from './store/catalog.ts'
 import type { Store } from './store/openStore.ts'
 
@@ -11,6 +12,8 @@ export type HostContext = {
   readonly store: Store
   /** The rows of projects and threads. */
   readonly catalog: Catalog
+  /** The user's settings document. */
+  readonly settings: SettingsStore
   /** What connected clients are told. */
   readonly events: EventHub
   /** What modules tell each other. */

@@ -4,17 +4,31 @@ export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
+  /** The thread's row is gone: whoever keeps something for it lets go. */
+  threadRemoved(threadId: string): void
+  onThreadRemoved(listener: (threadId: string) => void): () => void
 }
 
 export function createHostSignals(): HostSignals {
-  const listeners = new Set<(location: ProjectLocation) => void>()
+  const files = createSignal<ProjectLocation>()
+  const threads = createSignal<string>()
   return {
-    filesChanged(location) {
-      for (const listener of listeners) listener(location)
+    filesChanged: files.send,
+    onFilesChanged: files.listen,
+    threadRemoved: threads.send,
+    onThreadRemoved: threads.listen,
+  }
+}
+
+function createSignal<T>() {
+  const listeners = new Set<(value: T) => void>()
+  return {
+    send(value: T) {
+      for (const listener of listeners) listener(value)
     },
-    onFilesChanged(listener) {
+    listen(listener: (value: T) => void) {
       listeners.add(listener)
-      return () => listeners.delete(listener)
+      return () => void listeners.delete(listener)
     },
   }
 }

@@ -1,5 +1,11 @@
+import { createCatalogModule } from './catalog/catalogModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
+import { createSettingsModule } from './settings/settingsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
 
 /** Everything the host offers. A module is added here and nowhere else. */
-export const modules: readonly CreateHostModule[] = [createTerminalsModule]
+export const modules: readonly CreateHostModule[] = [
+  createSettingsModule,
+  createCatalogModule,
+  createTerminalsModule,
+]

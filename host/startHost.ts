@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
+import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { createEventHub } from './events/eventHub.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
@@ -19,6 +20,7 @@ import { createSessionRoutes } from './http/sessionRoutes.ts'
 import { createSessions } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
 import { modules as moduleList } from './modules.ts'
+import { createSettingsStore } from './settings/settingsStore.ts'
 import { createCatalog } from './store/catalog.ts'
 import { openStore } from './store/openStore.ts'
 
@@ -51,6 +53,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     appVersion,
     store,
     catalog: createCatalog(store),
+    settings: createSettingsStore(store),
     events,
     signals: createHostSignals(),
     log,
@@ -61,6 +64,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const routes = createRouteTable([
     ...createSessionRoutes(sessions, tickets),
     createDiscoveryRoute(host, modules),
+    ...createCatalogRoutes(host, modules),
     createProcedureRoute(joinProcedures(modules)),
     ...modules.flatMap((module) => module.routes ?? []),
   ])

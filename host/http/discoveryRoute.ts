@@ -4,6 +4,7 @@ import { DISCOVERY_PATH, PROTOCOL_VERSION } from '../../renderer/contracts/wire/
 import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { get, type Route } from './route.ts'
 
 /** Tells a client what this host is and offers, before it is paired. */
@@ -23,9 +24,9 @@ export function createDiscoveryRoute(host: HostContext, modules: readonly HostMo
 
 /** Clients know the host by this id, so it stays the same as long as its data does. */
 function hostId({ store }: HostContext): string {
-  const known = store.prepare("SELECT value FROM host WHERE name = 'id'").get<{ value: string }>()
-  if (known) return known.value
+  const known = readHostValue<string>(store, 'id')
+  if (known) return known
   const id = randomUUID()
-  store.prepare("INSERT INTO host (name, value) VALUES ('id', ?)").run(id)
+  writeHostValue(store, 'id', id)
   return id
 }

@@ -5,7 +5,6 @@ import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../renderer/c
 import { HostError, notFound } from './hostError.ts'
 import type { Procedure } from './procedure.ts'
 import { parseRequest } from './readJsonBody.ts'
-import { parseRequest } from './readJsonBody.ts'
 import { post, type Route } from './route.ts'
 import { requireScope } from './session.ts'
 

@@ -9,6 +9,7 @@ export type Catalog = {
   /** A new project comes last. */
   saveProject(project: Project): void
   removeProject(id: string): void
+  /** Rearranges these among themselves; the others keep their places. */
   orderProjects(ids: readonly string[]): void
 
   threads(): Thread[]
@@ -20,42 +21,58 @@ export type Catalog = {
   orderThreads(ids: readonly string[]): void
 }
 
-type Row = { record: string }
-
 export function createCatalog(store: Store): Catalog {
-  const read = <T>(row: Row | undefined) => (row ? (JSON.parse(row.record) as T) : undefined)
-  const readAll = <T>(rows: Row[]) => rows.map((row) => JSON.parse(row.record) as T)
-  const projectsInOrder = store.prepare('SELECT record FROM projects ORDER BY position')
-  const projectById = store.prepare('SELECT record FROM projects WHERE id = ?')
-  const putProject = store.prepare(`
-    INSERT INTO projects (id, record, position)
-    VALUES (?, ?, (SELECT coalesce(max(position), 0) + 1 FROM projects))
-    ON CONFLICT (id) DO UPDATE SET record = excluded.record`)
-  const dropProject = store.prepare('DELETE FROM projects WHERE id = ?')
-  const placeProject = store.prepare('UPDATE projects SET position = ? WHERE id = ?')
-
-  const threadsInOrder = store.prepare('SELECT record FROM threads ORDER BY position')
-  const threadsByProject = store.prepare('SELECT record FROM threads WHERE project_id = ? ORDER BY position')
-  const threadById = store.prepare('SELECT record FROM threads WHERE id = ?')
-  const putThread = store.prepare(`
-    INSERT INTO threads (id, project_id, record, position)
-    VALUES (?, ?, ?, (SELECT coalesce(min(position), 0) - 1 FROM threads))
-    ON CONFLICT (id) DO UPDATE SET project_id = excluded.project_id, record = excluded.record`)
-  const dropThread = store.prepare('DELETE FROM threads WHERE id = ?')
-  const placeThread = store.prepare('UPDATE threads SET position = ? WHERE id = ?')
-
+  const projects = recordTable<Project>(store, 'projects', 'max(position) + 1')
+  const threads = recordTable<Thread>(store, 'threads', 'min(position) - 1')
   return {
-    projects: () => readAll(projectsInOrder.all()),
-    project: (id) => read(projectById.get(id)),
-    saveProject: (project) => void putProject.run(project.id, JSON.stringify(project)),
-    removeProject: (id) => void dropProject.run(id),
-    orderProjects: (ids) => store.transaction(() => ids.forEach((id, index) => placeProject.run(index, id))),
+    projects: projects.all,
+    project: projects.get,
+    saveProject: projects.save,
+    removeProject: projects.remove,
+    orderProjects: projects.order,
+    threads: threads.all,
+    threadsOf: (projectId) =>
+      store
+        .prepare('SELECT record FROM threads WHERE project_id = ? ORDER BY position')
+        .all<{ record: string }>(projectId)
+        .map(({ record }) => JSON.parse(record) as Thread),
+    thread: threads.get,
+    saveThread: threads.save,
+    removeThread: threads.remove,
+    orderThreads: threads.order,
+  }
+}
 
-    threads: () => readAll(threadsInOrder.all()),
-    threadsOf: (projectId) => readAll(threadsByProject.all(projectId)),
-    thread: (id) => read(threadById.get(id)),
-    saveThread: (thread) => void putThread.run(thread.id, thread.projectId, JSON.stringify(thread)),
-    removeThread: (id) => void dropThread.run(id),
-    orderThreads: (ids) => store.transaction(() => ids.forEach((id, index) => placeThread.run(index, id))),
+function recordTable<T extends { id: string }>(store: Store, table: 'projects' | 'threads', place: string) {
+  type Row = { record: string }
+  const all = store.prepare(`SELECT record FROM ${table} ORDER BY position`)
+  const get = store.prepare(`SELECT record FROM ${table} WHERE id = ?`)
+  const update = store.prepare(`UPDATE ${table} SET record = ? WHERE id = ?`)
+  const insert = store.prepare(
+    `INSERT INTO ${table} (record, id, position) VALUES (?, ?, (SELECT coalesce(${place}, 0) FROM ${table}))`,
+  )
+  const remove = store.prepare(`DELETE FROM ${table} WHERE id = ?`)
+  const positionOf = store.prepare(`SELECT position FROM ${table} WHERE id = ?`)
+  const setPosition = store.prepare(`UPDATE ${table} SET position = ? WHERE id = ?`)
+  return {
+    all: () => all.all<Row>().map(({ record }) => JSON.parse(record) as T),
+    get(id: string) {
+      const row = get.get<Row>(id)
+      return row && (JSON.parse(row.record) as T)
+    },
+    save(record: T) {
+      const text = JSON.stringify(record)
+      if (Number(update.run(text, record.id).changes) === 0) insert.run(text, record.id)
+    },
+    remove: (id: string) => void remove.run(id),
+    order: (ids: readonly string[]) =>
+      store.transaction(() => {
+        const known = ids.flatMap((id) => {
+          const row = positionOf.get<{ position: number }>(id)
+          return row ? [{ id, position: row.position }] : []
+        })
+        const places = known.map(({ position }) => position).sort((a, b) => a - b)
+        known.forEach(({ id }, index) => setPosition.run(places[index]!, id))
+      }),
   }
 }

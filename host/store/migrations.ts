@@ -5,20 +5,27 @@
 export const migrations: readonly string[] = [
   `
   CREATE TABLE projects (
-    id TEXT PRIMARY KEY,
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
     position INTEGER NOT NULL,
     record TEXT NOT NULL
   );
+  CREATE INDEX projects_by_position ON projects (position);
+
   CREATE TABLE threads (
-    id TEXT PRIMARY KEY,
-    project_id TEXT NOT NULL,
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
     position INTEGER NOT NULL,
-    record TEXT NOT NULL
+    record TEXT NOT NULL,
+    project_id TEXT AS (record ->> 'projectId'),
+    created_at TEXT AS (record ->> 'createdAt'),
+    updated_at TEXT AS (record ->> 'updatedAt')
   );
   CREATE INDEX threads_by_position ON threads (position);
   CREATE INDEX threads_by_project ON threads (project_id);
-  `,
-  `
+  CREATE INDEX threads_by_creation ON threads (created_at, id);
+  CREATE INDEX threads_by_update ON threads (updated_at, id);
+
   CREATE TABLE host (
     name TEXT PRIMARY KEY,
     value TEXT NOT NULL

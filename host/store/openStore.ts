@@ -16,6 +16,8 @@ export type Store = {
   prepare(sql: string): Statement
   /** All of it or nothing. A transaction inside another one joins it. */
   transaction<T>(work: () => T): T
+  /** Runs once what the open transaction wrote is safe; at once when there is none. */
+  afterCommit(followUp: () => void): void
   close(): void
 }
 
@@ -41,6 +43,7 @@ export function openStore(file: string): Store {
 
   const statements = new Map<string, Statement>()
   let open = false
+  let committed: (() => void)[] = []
   return {
     prepare(sql) {
       let statement = statements.get(sql)
@@ -51,18 +54,35 @@ export function openStore(file: string): Store {
       if (open) return work()
       database.exec('BEGIN IMMEDIATE')
       open = true
+      let result
       try {
-        const result = work()
+        result = work()
         database.exec('COMMIT')
-        return result
       } catch (error) {
-        database.exec('ROLLBACK')
+        committed = []
+        // A full disk has ended the transaction already.
+        if (database.isTransaction) database.exec('ROLLBACK')
         throw error
       } finally {
         open = false
       }
+      const followUps = committed
+      committed = []
+      for (const followUp of followUps) followUp()
+      return result
     },
-    close: () => database.close(),
+    afterCommit(followUp) {
+      if (open) committed.push(followUp)
+      else followUp()
+    },
+    close() {
+      // Prepared statements keep the file open until they are collected, and with it the lock. Leaving the log
+      // mode gives the lock back and leaves one plain file.
+      database.exec(
+        'PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL; SELECT count(*) FROM sqlite_schema',
+      )
+      database.close()
+    },
   }
 }
 

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, isAbsolute, join, resolve } from 'node:path'
+import { type ProjectLocation, projectLocationPath } from '../../renderer/contracts/records/location.ts'
+import { HOME_PROJECT_ID, ProjectSchema, type Project } from '../../renderer/contracts/records/project.ts'
+import type { ProjectCommand, ProjectCommandResult } from '../../renderer/contracts/records/projectCommand.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { moveBeside } from './reorder.ts'
+
+/** Applies a change to the project list. Everything here is quick, so that it and its receipt are one write. */
+export function applyProjectCommand(
+  host: HostContext,
+  command: Exclude<ProjectCommand, { kind: 'clone' }>,
+): ProjectCommandResult {
+  const { catalog } = host
+  switch (command.kind) {
+    case 'add-existing':
+      return addFolder(host, command.path, command)
+    case 'create':
+      return addFolder(host, makeFolder(command.parentPath, command.name), command)
+    case 'remove':
+      removeProject(host, command.projectId)
+      return {}
+    case 'update':
+      return { project: save(host, patched(requireProject(host, command.projectId), command.patch)) }
+    case 'set-draft-config': {
+      const project = requireProject(host, command.projectId)
+      return { project: save(host, { ...project, lastDraftConfig: command.lastDraftConfig }) }
+    }
+    case 'set-workspace': {
+      const project = requireProject(host, command.projectId)
+      return { project: save(host, patched(project, { workspaceId: command.workspaceId })) }
+    }
+    case 'reorder': {
+      const ids = catalog.projects().map(({ id }) => id)
+      catalog.orderProjects(moveBeside(ids, [command.projectId], command.targetProjectId, command.placement))
+      return {}
+    }
+    default:
+      return command satisfies never
+  }
+}
+
+/** The project for work outside any folder exists from the start. */
+export function ensureHomeProject({ catalog }: HostContext): void {
+  const known = catalog.project(HOME_PROJECT_ID)
+  const location = nativeLocation(homedir())
+  if (known && projectLocationPath(known.location) === homedir()) return
+  const createdAt = new Date().toISOString()
+  catalog.saveProject({ id: HOME_PROJECT_ID, name: 'Home', disabled: true, createdAt, ...known, location })
+}
+
+/** Makes a project of a folder, unless it is one already. */
+export function addFolder(
+  host: HostContext,
+  folder: string,
+  { name, workspaceId }: { name?: string; workspaceId?: string } = {},
+): ProjectCommandResult {
+  const path = resolve(folder)
+  if (!isAbsolute(folder) || !statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new HostError(422, 'project_folder_missing', `There is no folder ${folder}.`)
+  }
+  const known = host.catalog
+    .projects()
+    .find((project) => project.id !== HOME_PROJECT_ID && projectLocationPath(project.location) === path)
+  if (known) return { project: known, created: false }
+  const project = save(host, {
+    id: randomUUID(),
+    name: name ?? (basename(path) || path),
+    location: nativeLocation(path),
+    ...(workspaceId && { workspaceId }),
+    createdAt: new Date().toISOString(),
+  })
+  return { project, created: true }
+}
+
+function makeFolder(parentPath: string, name: string): string {
+  if (name === '.' || name === '..' || /[/\\\0]/.test(name)) {
+    throw new HostError(422, 'invalid_folder_name', `"${name}" cannot be the name of a folder.`)
+  }
+  const folder = join(parentPath, name)
+  try {
+    mkdirSync(folder)
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    throw new HostError(
+      422,
+      'folder_not_created',
+      code === 'EEXIST' ? `${folder} exists already.` : `The folder ${folder} could not be made (${code}).`,
+    )
+  }
+  return folder
+}
+
+function removeProject({ catalog, signals }: HostContext, projectId: string): void {
+  for (const thread of catalog.threadsOf(projectId)) {
+    catalog.removeThread(thread.id)
+    signals.threadRemoved(thread.id)
+  }
+  catalog.removeProject(projectId)
+}
+
+function requireProject({ catalog }: HostContext, id: string): Project {
+  const project = catalog.project(id)
+  if (project) return project
+  throw new HostError(404, 'project_not_found', 'This project no longer exists.')
+}
+
+/** Null removes a member. What tells the project apart stays. */
+function patched(project: Project, patch: Record<string, unknown>): Project {
+  const merged = { ...project, ...patch, id: project.id, createdAt: project.createdAt }
+  const kept = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== null))
+  const checked = ProjectSchema.safeParse(kept)
+  if (checked.success) return checked.data
+  throw new HostError(
+    400,
+    'invalid_request',
+    `The change does not fit a project: ${checked.error.issues[0]?.message}`,
+  )
+}
+
+function save({ catalog }: HostContext, project: Project): Project {
+  catalog.saveProject(project)
+  return project
+}
+
+function nativeLocation(path: string): ProjectLocation {
+  return { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
+}

@@ -1,0 +1,135 @@
+import type { Project } from '../../renderer/contracts/records/project.ts'
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import {
+  decodeInventoryCursor,
+  decodeProjectListCursor,
+  decodeThreadListCursor,
+  encodeInventoryCursor,
+  encodeProjectListCursor,
+  encodeThreadListCursor,
+  type ThreadListOrder,
+} from '../../renderer/contracts/wire/cursors.ts'
+import { HostError } from '../http/hostError.ts'
+import type { SqlValue, Store } from './openStore.ts'
+
+/*
+ * Pages of the lists of threads and projects. A cursor holds the place after which the next page begins, not a
+ * count of rows, so that rows which come and go meanwhile neither hide others nor show them twice.
+ */
+
+export type PageRequest = { limit: number; cursor: string | null; maxBytes?: number }
+export type ListPage<T> = { rows: T[]; nextCursor: string | null }
+export type InventoryPage<T> = ListPage<T> & { frontier: string }
+
+type Row = { number: number; id: string; position: number; record: string }
+
+export function readThreadPage(store: Store, order: ThreadListOrder, request: PageRequest): ListPage<Thread> {
+  const after = readCursor(request.cursor, 'thread', (cursor) => {
+    const decoded = decodeThreadListCursor(cursor)
+    return decoded.order === order ? decoded : undefined
+  })
+  const columns = 'number, id, position, record'
+  let rows: Row[]
+  if (order === 'manual') {
+    const place = after?.order === 'manual' ? after.sortOrder : -Number.MAX_SAFE_INTEGER
+    rows = store
+      .prepare(`SELECT ${columns} FROM threads WHERE (position, id) > (?, ?) ORDER BY position, id LIMIT ?`)
+      .all<Row>(place, after?.id ?? '', request.limit + 1)
+  } else {
+    const column = order === 'updated' ? 'updated_at' : 'created_at'
+    const time =
+      after?.order === 'updated' ? after.updatedAt : after?.order === 'created' ? after.createdAt : '~'
+    rows = store
+      .prepare(
+        `SELECT ${columns} FROM threads WHERE (${column}, id) < (?, ?) ORDER BY ${column} DESC, id DESC LIMIT ?`,
+      )
+      .all<Row>(time, after?.id ?? '', request.limit + 1)
+  }
+  return toPage<Thread>(rows, request, ({ id, position }, thread) =>
+    encodeThreadListCursor(
+      order === 'manual'
+        ? { order, id, sortOrder: position }
+        : order === 'updated'
+          ? { order, id, updatedAt: thread.updatedAt }
+          : { order, id, createdAt: thread.createdAt },
+    ),
+  )
+}
+
+export function readProjectPage(store: Store, request: PageRequest): ListPage<Project> {
+  const after = readCursor(request.cursor, 'project', decodeProjectListCursor)
+  const rows = store
+    .prepare(
+      'SELECT number, id, position, record FROM projects WHERE (position, id) > (?, ?) ORDER BY position, id LIMIT ?',
+    )
+    .all<Row>(after?.sortOrder ?? -Number.MAX_SAFE_INTEGER, after?.id ?? '', request.limit + 1)
+  return toPage<Project>(rows, request, ({ id, position }) =>
+    encodeProjectListCursor({ id, sortOrder: position }),
+  )
+}
+
+/** Every row there is, in the order of their making, up to the newest one when the walk began. */
+export function readInventoryPage<T>(
+  store: Store,
+  kind: 'thread' | 'project',
+  request: PageRequest,
+): InventoryPage<T> {
+  const table = kind === 'thread' ? 'threads' : 'projects'
+  const after = readCursor(request.cursor, kind, (cursor) => decodeInventoryCursor(kind, cursor))
+  const newest = () =>
+    store.prepare(`SELECT coalesce(max(number), 0) AS number FROM ${table}`).get<{ number: number }>()!.number
+  const frontier = after?.frontier ?? String(newest())
+  const bounds: SqlValue[] = [Number(after?.id ?? 0), Number(frontier), request.limit + 1]
+  if (bounds.some((bound) => !Number.isSafeInteger(bound))) throw invalidCursor(kind)
+  const rows = store
+    .prepare(
+      `SELECT number, id, position, record FROM ${table} WHERE number > ? AND number <= ? ORDER BY number LIMIT ?`,
+    )
+    .all<Row>(...bounds)
+  const page = toPage<T>(rows, request, ({ number }) =>
+    encodeInventoryCursor(kind, { id: String(number), frontier }),
+  )
+  return { ...page, frontier }
+}
+
+/** One row more than the page holds was read: it tells whether there is a next page. */
+function toPage<T>(
+  rows: readonly Row[],
+  { limit, maxBytes = Number.POSITIVE_INFINITY }: PageRequest,
+  cursorAfter: (row: Row, record: T) => string,
+): ListPage<T> {
+  const records: T[] = []
+  let size = 0
+  for (const row of rows) {
+    size += Buffer.byteLength(row.record)
+    // A row that is too large by itself still travels alone, or the walk would never end.
+    if (records.length === limit || (records.length > 0 && size > maxBytes)) break
+    records.push(JSON.parse(row.record) as T)
+  }
+  const isLast = records.length === rows.length
+  return {
+    rows: records,
+    nextCursor: isLast ? null : cursorAfter(rows[records.length - 1]!, records.at(-1)!),
+  }
+}
+
+function readCursor<T>(
+  cursor: string | null,
+  kind: 'thread' | 'project',
+  decode: (cursor: string) => T | undefined,
+): T | undefined {
+  if (cursor === null) return undefined
+  let decoded: T | undefined
+  try {
+    decoded = decode(cursor)
+  } catch {
+    // Whatever is wrong with it, the client must start a new walk.
+    decoded = undefined
+  }
+  if (!decoded) throw invalidCursor(kind)
+  return decoded
+}
+
+function invalidCursor(kind: 'thread' | 'project'): HostError {
+  return new HostError(400, `invalid_${kind}_cursor`, 'The list changed. Read it again from the start.')
+}

@@ -1,0 +1,15 @@
+import type { Store } from './openStore.ts'
+
+/** Single values of the host as a whole, kept under a name. */
+export function readHostValue<T>(store: Store, name: string): T | undefined {
+  const row = store.prepare('SELECT value FROM host WHERE name = ?').get<{ value: string }>(name)
+  return row && (JSON.parse(row.value) as T)
+}
+
+export function writeHostValue(store: Store, name: string, value: unknown): void {
+  store
+    .prepare(
+      'INSERT INTO host (name, value) VALUES (?, ?) ON CONFLICT (name) DO UPDATE SET value = excluded.value',
+    )
+    .run(name, JSON.stringify(value))
+}
