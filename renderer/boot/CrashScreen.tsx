@@ -1,0 +1,59 @@
+import Check from 'lucide-react/icons/check'
+import Copy from 'lucide-react/icons/copy'
+import RotateCw from 'lucide-react/icons/rotate-cw'
+import { useState } from 'react'
+import { Button } from '../frame/controls/Button.tsx'
+import { t } from '../frame/text/t.ts'
+import { copyText } from '../frame/util/copyText.ts'
+import { callHost } from '../runtime/bridge.ts'
+import { type CrashKind, type CrashReport, formatCrashReport } from './crashReport.ts'
+
+const TITLES: Record<CrashKind, () => string> = {
+  bootstrap: () => t('148-b6'), // Quorvane could not start
+  render: () => t('j3HYBX'), // Quorvane could not show this page
+  'unhandled-rejection': () => t('ZagODS'), // An operation failed unexpectedly
+  uncaught: () => t('RtopcC'), // Quorvane ran into an unexpected error
+}
+
+/** Replaces the whole interface after a failure that it can't recover from. Needs no provider and no store. */
+export function CrashScreen({ report }: { report: CrashReport }) {
+  const [copied, setCopied] = useState<boolean>()
+  const text = formatCrashReport(report)
+
+  // A window whose host never came up has no bridge to ask.
+  const reload = () => callHost('reloadRenderer').catch(() => location.reload())
+  const copy = () =>
+    copyText(text).then(
+      () => setCopied(true),
+      () => setCopied(false),
+    )
+
+  return (
+    <main
+      data-renderer-crash-screen
+      className="fixed inset-0 flex flex-col gap-4 bg-background px-6 pt-[max(3.5rem,calc(env(safe-area-inset-top)+1rem))] pb-6 text-foreground"
+    >
+      <header className="mx-auto flex w-full max-w-conversation flex-col gap-1">
+        <p className="text-xs text-danger">{t('BsP0eL') /* Quorvane crashed */}</p>
+        <h1 className="text-lg font-semibold">{TITLES[report.kind]()}</h1>
+        <p className="text-muted">{t('fLY0qA') /* Your work is safe on the host. … */}</p>
+        <div className="flex gap-2 pt-3">
+          <Button size="sm" variant="secondary" onPress={reload}>
+            <RotateCw /> {t('HpK_8d') /* Reload */}
+          </Button>
+          <Button size="sm" variant="secondary" onPress={copy}>
+            {copied ? <Check /> : <Copy />} {copyLabel(copied)}
+          </Button>
+        </div>
+      </header>
+      <pre className="mx-auto min-h-0 w-full max-w-conversation flex-1 overflow-auto rounded-md bg-surface p-3 text-xs wrap-anywhere whitespace-pre-wrap text-muted select-text">
+        {text}
+      </pre>
+    </main>
+  )
+}
+
+function copyLabel(copied: boolean | undefined): string {
+  if (copied === undefined) return t('iba58x') // Copy report
+  return copied ? t('6V3Ea3') /* Copied */ : t('9sj0G8') /* Copy failed */
+}

@@ -1,0 +1,73 @@
+import '../theme/theme.css'
+import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import type { HostObject } from '../runtime/hostObjects.ts'
+import { isChatSidebarSurface } from '../runtime/hostObjects.ts'
+import { initializeClientSurface } from '../runtime/values/viewport.ts'
+
+/*
+ * The first module of every window. It finds out how this window reaches a host, installs one client runtime and one
+ * host bridge for that, and only then loads the rest: stores and screens read the runtime while they load.
+ */
+
+initializeClientSurface()
+
+if (globalThis.quorvaneHost) await startDesktopWindow(globalThis.quorvaneHost)
+else await startBrowserClient()
+
+await import('./start.tsx')
+
+if (!globalThis.quorvaneHost) {
+  const { consumePairingLink } = await import('./pairFromLink.ts')
+  ignoreFailure(consumePairingLink(location.href)) // Tells the user itself.
+}
+
+async function startDesktopWindow(host: HostObject) {
+  const { resolveDesktopAttachMode } = await import('../runtime/startup.ts')
+  const mode = await resolveDesktopAttachMode(host)
+  if (mode.kind === 'attached') await startAttachedWindow(host, mode.attach)
+  else await startManagedWindow(host)
+  const { readBridge } = await import('../runtime/bridge.ts')
+  globalThis.quorvane = readBridge()
+}
+
+/** The window belongs to a standalone server, which it reaches like a paired host. */
+async function startAttachedWindow(host: HostObject, attach: unknown) {
+  const { installAttachedDesktopRuntime } = await import('../runtime/startup.ts')
+  installAttachedDesktopRuntime(host, attach)
+  try {
+    const [{ useRemoteServersStore }, { useAppStore }] = await Promise.all([
+      import('../remote/servers/store.ts'),
+      import('../state/app/store.ts'),
+    ])
+    const { rehydrate, ensureStandaloneOwner } = useRemoteServersStore.getState()
+    await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
+    await ensureStandaloneOwner(attach)
+  } catch {
+    // The window works with what its stores hold, and the server stays in the list of hosts.
+  }
+}
+
+async function startManagedWindow(host: HostObject) {
+  const { installManagedDesktopRuntime } = await import('../runtime/startup.ts')
+  installManagedDesktopRuntime(host)
+  const { watchManagedAuthority } = await import('./managedAuthority.ts')
+  await watchManagedAuthority()
+  const [{ installManagedRootCatalogRuntime }, { installManagedExperimentAuthorityRuntime }] =
+    await Promise.all([
+      import('../remote/catalog/managedRoot.ts'),
+      import('../automation/managedExperimentAuthority.ts'),
+    ])
+  installManagedRootCatalogRuntime()
+  installManagedExperimentAuthorityRuntime()
+  const { startManagedLoopback } = await import('../runtime/managed/discovery.ts')
+  ignoreFailure(startManagedLoopback()) // Tries again by itself.
+}
+
+async function startBrowserClient() {
+  const { installRemoteBridge } = await import('../remote/browserClient/hostApi.ts')
+  installRemoteBridge({ hostSettingsWriteThrough: !isChatSidebarSurface() })
+  const bridge = globalThis.quorvane
+  if (!bridge) throw new Error('Browser client bridge failed to initialize.')
+  const { installBrowserClientRuntime } = await import('../runtime/clientRuntime.ts')
+  installBrowserClientRuntime(bridge)
+}

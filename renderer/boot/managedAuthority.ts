@@ -1,0 +1,73 @@
+import { t } from '../frame/text/t.ts'
+import type { RemoteServer, RemoteServersState } from '../remote/servers/store.ts'
+import type { EnvironmentParentRef } from '../runtime/managed/authority.ts'
+
+type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
+
+/*
+ * Environments of a desktop's machine are reached through that desktop's own back end. When the back end goes away or
+ * another one takes its place, their connections end; when it is ready, they are opened again.
+ */
+
+let isWatching = false
+let lastParent: ManagedParent | undefined
+
+/** Follows the back end of a managed window, for the life of the page. */
+export async function watchManagedAuthority(): Promise<void> {
+  if (isWatching) return
+  isWatching = true
+  const { subscribeManagedAuthorityStatus } = await import('../runtime/managed/authority.ts')
+  subscribeManagedAuthorityStatus(() => {
+    // The next change runs it again, and the servers reconnect by themselves as well.
+    syncManagedEnvironmentServers().catch(() => undefined)
+  })
+}
+
+/** Brings the paired environments in line with the state of the window's own back end. */
+export async function syncManagedEnvironmentServers(): Promise<void> {
+  const [{ useRemoteServersStore }, { getManagedAuthorityStatus }, { disposeEnvironmentSessionsOf }] =
+    await Promise.all([
+      import('../remote/servers/store.ts'),
+      import('../runtime/managed/authority.ts'),
+      import('../remote/environments/sessions.ts'),
+    ])
+  const status = getManagedAuthorityStatus()
+  const parent = status.status === 'ready' ? status.authority.ref : undefined
+  const formerParent = lastParent
+  lastParent = parent
+
+  if (formerParent && formerParent.hostDesktopId !== parent?.hostDesktopId) {
+    disposeEnvironmentSessionsOf(formerParent)
+    const { servers, runtime } = useRemoteServersStore.getState()
+    const offline = markOffline(runtime, serversBelow(servers, formerParent))
+    if (offline !== runtime) useRemoteServersStore.setState({ runtime: offline })
+  }
+  if (!parent || parent.hostDesktopId === formerParent?.hostDesktopId) return
+  const { servers, reconnectServer } = useRemoteServersStore.getState()
+  for (const { connectionKey } of serversBelow(servers, parent)) {
+    // The store goes on trying by itself.
+    reconnectServer(connectionKey).catch(() => undefined)
+  }
+}
+
+const serversBelow = (servers: readonly RemoteServer[], { hostDesktopId }: ManagedParent) =>
+  servers.filter(
+    ({ transport }) =>
+      transport.kind === 'environment' &&
+      transport.parent?.kind === 'managed' &&
+      transport.parent.hostDesktopId === hostDesktopId,
+  )
+
+/** The same record when no server was connected. */
+function markOffline(
+  runtime: RemoteServersState['runtime'],
+  servers: readonly RemoteServer[],
+): RemoteServersState['runtime'] {
+  const message = t('2wnTjb') // The host that this environment belongs to is not available.
+  const changed = servers.flatMap(({ connectionKey }) => {
+    const entry = runtime[connectionKey]
+    const isConnected = entry?.status === 'online' || entry?.status === 'connecting'
+    return isConnected ? [[connectionKey, { ...entry, status: 'offline' as const, message }] as const] : []
+  })
+  return changed.length > 0 ? { ...runtime, ...Object.fromEntries(changed) } : runtime
+}

@@ -1,0 +1,82 @@
+import { translateErrorMessage } from '../frame/text/describeError.ts'
+import { t } from '../frame/text/t.ts'
+import { toast } from '../frame/toast/toast.ts'
+import {
+  normalizePairingEndpoint,
+  pairingFingerprint,
+  parsePairingLink,
+  type PairingLink,
+} from '../remote/pairing/pairingLink.ts'
+import type { RemoteServer } from '../remote/servers/store.ts'
+
+/** Links that this page has paired with, or is pairing with. A failed attempt frees its link again. */
+const consumedPairingFingerprints = new Set<string>()
+
+const endpointOf = ({ host, url }: PairingLink) => host ?? url.origin
+
+/**
+ * Pairs with the host that a link names, and takes the link out of the page's address. Nothing when the address holds
+ * no link, or one that was used already.
+ */
+export async function pairFromPairingLink(address: string): Promise<RemoteServer | undefined> {
+  const link = parsePairingLink(address)
+  if (!link) return undefined
+  const fingerprint = pairingFingerprint(endpointOf(link), link.token)
+  if (fingerprint && consumedPairingFingerprints.has(fingerprint)) return undefined
+  consumedPairingFingerprints.add(fingerprint)
+  try {
+    const [{ useRemoteServersStore }, { useAppStore }] = await Promise.all([
+      import('../remote/servers/store.ts'),
+      import('../state/app/store.ts'),
+    ])
+    const { rehydrate, pairServer } = useRemoteServersStore.getState()
+    await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
+    const endpoint = normalizePairingEndpoint(link.host ?? link.url.href)
+    // The store takes credential and certificate fingerprint out of the whole address.
+    const server = await pairServer({ endpoint, token: address })
+    history.replaceState(null, '', '/')
+    return server
+  } catch (error) {
+    consumedPairingFingerprints.delete(fingerprint)
+    throw error
+  }
+}
+
+/** Uses a pairing link in the page's address, and tells the user how it went. */
+export async function consumePairingLink(address: string): Promise<void> {
+  const link = parsePairingLink(address)
+  if (!link) return
+  // Anybody can send a link to this page that names a host of their own.
+  if (endpointOrigin(link) === location.origin) await pairWithFeedback(address)
+  else askBeforePairing(address, link)
+}
+
+function endpointOrigin(link: PairingLink): string {
+  try {
+    return new URL(normalizePairingEndpoint(endpointOf(link))).origin
+  } catch {
+    return '' // Not an address at all: the user is asked, and pairing then says what is wrong.
+  }
+}
+
+function askBeforePairing(address: string, link: PairingLink) {
+  toast.warning(t('SO0yVO', { host: endpointOf(link) }), {
+    // Pair with …?
+    timeout: 0,
+    actionProps: { children: t('AxdOHo'), onPress: () => void pairWithFeedback(address) }, // Pair
+  })
+}
+
+async function pairWithFeedback(address: string): Promise<void> {
+  const progress = toast.info(t('Or47dQ'), { isLoading: true, timeout: 0 }) // Pairing with the host…
+  try {
+    await pairFromPairingLink(address)
+    toast.success(t('QHcLEN')) // Connected
+  } catch (error) {
+    toast.danger(translateErrorMessage(error), {
+      actionProps: { children: t('6gRgw8'), onPress: () => void pairWithFeedback(address) }, // Retry
+    })
+  } finally {
+    toast.close(progress)
+  }
+}

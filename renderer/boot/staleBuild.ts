@@ -1,0 +1,46 @@
+const STALE_BUILD_TEXTS = [
+  'Failed to fetch dynamically imported module',
+  'error loading dynamically imported module',
+  'Importing a module script failed',
+  'Unable to preload CSS',
+]
+const RELOAD_MARK = 'quorvane:stale-build-reload'
+const SHORTEST_INTERVAL_MS = 60_000
+
+let isReloading = false
+
+/** Whether a file that the page wants belongs to a build that is no longer served. */
+export function isStaleBuildFailure(failure: unknown): boolean {
+  const message = failure instanceof Error ? failure.message : typeof failure === 'string' ? failure : ''
+  return STALE_BUILD_TEXTS.some((text) => message.includes(text))
+}
+
+/**
+ * Reloads the page when a failure comes from a newer deployment, at most once a minute. True when a reload is under
+ * way: the failure must not be shown then.
+ */
+export function recoverFromStaleBuild(failure: unknown): boolean {
+  if (isReloading) return true
+  if (globalThis.quorvaneHost || !isStaleBuildFailure(failure)) return false
+  const request = new CustomEvent('quorvane:recover-stale-build', { cancelable: true })
+  // The boot screen, where the page has one, takes the recovery over by cancelling.
+  if (!window.dispatchEvent(request)) {
+    isReloading = true
+    return true
+  }
+  if (!markReload()) return false
+  isReloading = true
+  location.reload()
+  return true
+}
+
+function markReload(): boolean {
+  try {
+    const last = Number(sessionStorage.getItem(RELOAD_MARK) ?? 0)
+    if (Date.now() - last < SHORTEST_INTERVAL_MS) return false
+    sessionStorage.setItem(RELOAD_MARK, String(Date.now()))
+    return true
+  } catch {
+    return false // Without a mark the page might reload for ever.
+  }
+}

@@ -1,0 +1,93 @@
+import { createRoot, type ErrorInfo, type Root } from 'react-dom/client'
+import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
+import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
+import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
+import { readBridge } from '../runtime/bridge.ts'
+import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
+import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
+import { CrashScreen } from './CrashScreen.tsx'
+import { fillPorts } from './fillPorts.ts'
+import { trackKeyboardNavigation } from './keyboardNavigation.ts'
+import { appName } from './productName.ts'
+import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
+import { recoverFromStaleBuild } from './staleBuild.ts'
+import { trackWindowAttention } from './windowAttention.ts'
+import { watchWindowErrors } from './windowErrors.ts'
+
+/*
+ * Prepares the document and renders the window's interface. Runs once the entry module has installed the client
+ * runtime; everything happens while this module is evaluated.
+ */
+
+trackWindowAttention()
+const bridge = readBridge()
+document.title = appName(bridge?.channel)
+initCrashReporting()
+trackKeyboardNavigation()
+webAppInstallOffer.watch()
+Object.assign(document.documentElement.dataset, {
+  platform: bridge?.platform ?? 'unknown',
+  clientHost: globalThis.quorvaneHost ? 'desktop-shell' : 'browser',
+  windowKind: bridge?.windowKind ?? 'main',
+})
+applyStoredAppTheme()
+fillPorts()
+
+const container = document.getElementById('root')
+if (!container) throw new Error('Root element not found.')
+
+watchWindowErrors(({ kind, thrown, source }) => reportFatalError(kind, thrown, { source, isReported: false }))
+
+const root: Root = createRoot(container, {
+  onCaughtError: reportRenderError,
+  onRecoverableError: reportRenderError,
+  onUncaughtError(error, info) {
+    reportRenderError(error, info)
+    if (!recoverFromStaleBuild(error)) showCrash(buildCrashReport('render', error, info))
+  },
+})
+
+renderApp().catch((error: unknown) => reportFatalError('bootstrap', error))
+
+async function renderApp() {
+  const [{ App }] = await Promise.all([
+    bridge?.windowKind === 'quickComposer'
+      ? import('../composer/quick/QuickComposerWindowRoot.tsx')
+      : import('../shell/App.tsx'),
+    import('../agents/providerModules.ts'),
+    bootstrapAppLocaleFromCache(),
+  ])
+  const { initializeClientDraftRecovery } = await import('./draftRecovery.ts')
+  await initializeClientDraftRecovery()
+  root.render(
+    <RendererErrorBoundary>
+      <App />
+    </RendererErrorBoundary>,
+  )
+}
+
+function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
+  captureRendererException(error, { featureArea: 'render' }, componentStack?.trim())
+}
+
+function reportFatalError(
+  kind: CrashKind,
+  thrown: unknown,
+  { source, isReported = true }: { source?: string | undefined; isReported?: boolean } = {},
+) {
+  if (recoverFromStaleBuild(thrown)) return
+  showCrash(buildCrashReport(kind, thrown, { source }))
+  if (isReported) captureRendererException(thrown, { featureArea: 'renderer' })
+}
+
+let isShowingCrash = false
+
+function showCrash(report: CrashReport) {
+  if (isShowingCrash) return // The crash screen itself failed.
+  isShowingCrash = true
+  try {
+    root.render(<CrashScreen report={report} />)
+  } finally {
+    isShowingCrash = false
+  }
+}

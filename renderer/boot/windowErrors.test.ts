@@ -1,0 +1,32 @@
+import { expect, it, vi } from 'vitest'
+import { errorSource, isAbortedViewTransition, isBenignError, isConsoleError } from './windowErrors.ts'
+
+const event = (fields: object) =>
+  ({ message: '', filename: '', lineno: 0, colno: 0, error: null, ...fields }) as unknown as ErrorEvent
+
+it('tells noise from failures', () => {
+  const noise = 'ResizeObserver loop limit exceeded'
+  expect(isBenignError(event({ message: 'Script error.' }))).toBe(true)
+  expect(isBenignError(event({ message: 'Script error.', filename: 'a.js' }))).toBe(false)
+  expect(isBenignError(event({ message: `Uncaught ${noise}`, error: new Error(noise) }))).toBe(true)
+  expect(isBenignError(event({ message: 'x is not a function' }))).toBe(false)
+
+  expect(isAbortedViewTransition(new DOMException('Transition was skipped', 'AbortError'))).toBe(true)
+  expect(isAbortedViewTransition(new DOMException('The user aborted', 'AbortError'))).toBe(false)
+  expect(isAbortedViewTransition(null)).toBe(false)
+})
+
+it('leaves code from the developer console alone', () => {
+  vi.stubGlobal('location', { href: 'https://host/' })
+  const withStack = (stack: string) => event({ error: Object.assign(new Error('x'), { stack }) })
+  expect(isConsoleError(withStack('Error: x\n    at <anonymous>:1:7'))).toBe(true)
+  expect(isConsoleError(withStack('Error: x\n    at <anonymous>:1:7\n    at run (a.js:1:1)'))).toBe(false)
+  expect(isConsoleError(withStack('Error: x'))).toBe(false)
+  vi.unstubAllGlobals()
+})
+
+it('names the source as far as it is known', () => {
+  expect(errorSource(event({ lineno: 3 }))).toBeUndefined()
+  expect(errorSource(event({ filename: 'a.js', colno: 4 }))).toBe('a.js')
+  expect(errorSource(event({ filename: 'a.js', lineno: 3, colno: 4 }))).toBe('a.js:3:4')
+})

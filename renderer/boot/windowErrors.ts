@@ -1,0 +1,60 @@
+const RESIZE_OBSERVER_NOISE = [
+  'ResizeObserver loop completed with undelivered notifications.',
+  'ResizeObserver loop limit exceeded',
+]
+
+/** Errors that browsers raise on their own and that mean nothing to the page. */
+export function isBenignError({ error, message, filename, lineno, colno }: ErrorEvent): boolean {
+  const isOpaque = /^Script error\.?$/.test(message) && !error && !filename && lineno === 0 && colno === 0
+  return (
+    isOpaque ||
+    RESIZE_OBSERVER_NOISE.some((noise) => (error as Error | null)?.message === noise || message === noise)
+  )
+}
+
+/** Whether an error comes from code that somebody typed into the developer console. */
+export function isConsoleError({ error, filename }: ErrorEvent): boolean {
+  if ((filename && filename !== location.href) || !(error instanceof Error)) return false
+  const calls = error.stack?.split('\n').slice(1) ?? []
+  return calls.length > 0 && calls.every((call) => /^\s*at <anonymous>:\d+:\d+\s*$/.test(call))
+}
+
+/** View transitions reject when a newer one takes over. */
+export function isAbortedViewTransition(reason: unknown): boolean {
+  const { name, message } = (typeof reason === 'object' && reason !== null ? reason : {}) as Partial<Error>
+  return (
+    (name === 'AbortError' && message === 'Transition was skipped') ||
+    (name === 'InvalidStateError' && message === 'Transition was aborted because of invalid state')
+  )
+}
+
+/** File, line and column of an uncaught error, as far as the browser tells them. */
+export function errorSource({ filename, lineno, colno }: ErrorEvent): string | undefined {
+  if (!filename) return undefined
+  if (lineno <= 0) return filename
+  return colno > 0 ? `${filename}:${lineno}:${colno}` : `${filename}:${lineno}`
+}
+
+interface FatalFailure {
+  kind: 'uncaught' | 'unhandled-rejection'
+  thrown: unknown
+  source?: string | undefined
+}
+
+/** Hands everything that nobody caught to `onFatal`, except noise. */
+export function watchWindowErrors(onFatal: (failure: FatalFailure) => void): void {
+  const handleError = (event: Event) => {
+    if (!(event instanceof ErrorEvent)) return // A resource that did not load.
+    if (isBenignError(event)) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    } else if (!isConsoleError(event)) {
+      onFatal({ kind: 'uncaught', thrown: event.error ?? event.message, source: errorSource(event) })
+    }
+  }
+  window.addEventListener('error', handleError, true)
+  window.addEventListener('unhandledrejection', (event) => {
+    if (isAbortedViewTransition(event.reason)) event.preventDefault()
+    else onFatal({ kind: 'unhandled-rejection', thrown: event.reason })
+  })
+}
