@@ -1,0 +1,130 @@
+import { describe, expect, it } from 'vitest'
+import {
+  classifyInlineImage,
+  findInlineImages,
+  findToolOutputImage,
+  isAttachmentOnlyToolOutput,
+  isReadImageToolCall,
+  normalizeAttachmentPathKey,
+  readToolImageRef,
+  toImageDataUrl,
+  toolCallImagePaths,
+  toolImageRefPath,
+  toolOutputHasImage,
+} from './refs.ts'
+
+/** The first bytes of a PNG file; in base64 they end with "==". */
+const png = 'iVBORw0KGgoAAAANSUhEUg=='
+const pngUrl = `data:image/png;base64,${png}`
+const ref = { threadId: 't 1', itemId: 'i/2', mime: 'image/png', bytes: 12, path: ['result', 'image'] }
+const stored = { __quorvaneImageRef: ref }
+
+it.each([
+  ['C:\\Shots\\A.png\\', 'c:/shots/a.png'],
+  ['file:///C:/Shots/A%20b.png', 'c:/shots/a b.png'],
+  ['file://localhost/tmp//a.png', '/tmp/a.png'],
+  ['Quorvane-Local://local/tmp/50%25.png', '/tmp/50%.png'],
+  ['/tmp/50%.png', '/tmp/50%.png'],
+  ['file:///tmp/50%.png', '/tmp/50%.png'],
+  ['\\\\wsl$\\Ubuntu\\home\\me\\a.png', '/home/me/a.png'],
+  ['\\\\?\\UNC\\server\\share\\a.png', '/server/share/a.png'],
+  ['\\\\?\\D:\\a.png', 'd:/a.png'],
+  ['/', '/'],
+  ['https://example.com/a.png', undefined],
+  ['  ', undefined],
+])('knows the file %s as %s', (text, key) => {
+  expect(normalizeAttachmentPathKey(text)).toBe(key)
+})
+
+describe('a tool that reads an image', () => {
+  it.each([
+    [{ kind: 'read', name: 'take_screenshot' }, false],
+    [{ kind: ' Read ' }, true],
+    [{ name: 'Read File' }, true],
+    [{ title: 'Viewing image: /tmp/a.png' }, true],
+    [{ title: 'Reader' }, false],
+  ])('is told by %o', (call, isRead) => {
+    expect(isReadImageToolCall(call)).toBe(isRead)
+  })
+
+  it.each([
+    [{ title: 'Read /tmp/a.png' }, ['/tmp/a.png']],
+    [{ result: 'Read image file `/tmp/a.png` (12 KB)' }, ['/tmp/a.png']],
+    [
+      {
+        title: 'Read /tmp/other.png',
+        args: { path: ' /tmp/a.png ', uri: 'https://example.com/b.png', files: ['/tmp/c.png', 1] },
+        locations: [{ path: '/tmp/a.png' }, null],
+      },
+      ['/tmp/a.png', '/tmp/c.png'],
+    ],
+  ])('names its files in %o', (call, paths) => {
+    expect(toolCallImagePaths(call)).toEqual(paths)
+  })
+
+  const attachment = '/home/me/.quorvane-beta/attachments/t1/a.png'
+  it.each([
+    ['an attachment', [attachment], true],
+    ['an attachment by its relative path too', [attachment, 'a.png'], true],
+    ['a file that the user attached where it lay', ['/tmp/mine.png'], true],
+    ['another file as well', [attachment, '/tmp/other.png'], false],
+    ['a web page as well', [attachment, 'https://example.com/a.png'], false],
+    ['nothing', [], false],
+  ])('shows nothing new when it read %s', (_name, files, isAttachmentOnly) => {
+    const call = { kind: 'read', args: { files }, images: [pngUrl] }
+    expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
+    expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
+  })
+})
+
+it.each([
+  [pngUrl, { kind: 'dataUrl', mime: 'image/png' }],
+  ['data:image/png;base64, ', undefined],
+  ['  <svg viewBox="0 0 1 1"/>', { kind: 'rawSvg', mime: 'image/svg+xml' }],
+  [png, { kind: 'base64', mime: 'image/png' }],
+  [` ${png}`, undefined],
+  ['iVy league', undefined],
+])('classifies %s', (text, classification) => {
+  expect(classifyInlineImage(text)).toEqual(classification)
+})
+
+it.each([
+  ['a clean data URL', pngUrl, pngUrl],
+  ['base64 for URLs without padding', '_9j_4AAQSkZJRgAB-A', 'data:image/jpeg;base64,/9j/4AAQSkZJRgAB+A=='],
+  ['a wrong label', `data:image/jpeg;base64,${png}`, pngUrl],
+  ['SVG source', 'data:text/plain,<svg></svg> ', 'data:text/plain,<svg></svg>'],
+  ['text in base64', `data:text/plain;base64,${btoa('hello')}`, undefined],
+  ['base64 that lost a character', 'iVBOR', undefined],
+  ['only padding', '====', undefined],
+])('makes a data URL of %s', (_name, text, dataUrl) => {
+  expect(toImageDataUrl(text)?.dataUrl).toBe(dataUrl)
+})
+
+it('finds inline images wherever tools put them', () => {
+  const call = {
+    images: ['no image', pngUrl],
+    result: { text: 'done', image: png, content: [{ type: 'image', data: png }, png], output: 'text' },
+  }
+  expect(findInlineImages(call).map(({ path }) => path.join('.'))).toEqual([
+    'images.1',
+    'result.image',
+    'result.content.0.data',
+    'result.content.1',
+  ])
+})
+
+it('finds the image that the host keeps', () => {
+  expect(findToolOutputImage({ images: ['x', stored] })).toBe(ref)
+  expect(findToolOutputImage({ result: { content: [stored] } })).toBe(ref)
+  expect(findToolOutputImage({ result: stored })).toBeUndefined()
+  expect(toolImageRefPath(ref)).toBe(
+    '/api/threads/t%201/items/i%2F2/image?path=%5B%22result%22%2C%22image%22%5D',
+  )
+})
+
+it.each([{ preview: 'https://example.com/a.png' }, { path: [] }, { bytes: '12' }, { mime: 'text/plain' }])(
+  'takes no reference with %o',
+  (wrong) => {
+    expect(readToolImageRef({ __quorvaneImageRef: { ...ref, ...wrong } })).toBeUndefined()
+  },
+)

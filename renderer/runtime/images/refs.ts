@@ -1,0 +1,303 @@
+import * as z from 'zod'
+import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { IMAGE_BASE64_SIGNATURES } from '../../contracts/wire/timings.ts'
+import { apiPath, withQuery } from '../client/apiPath.ts'
+import { decodeBase64Bytes, parseDataUrl, sniffImageMime, svgMimeOf } from './imageData.ts'
+
+/*
+ * Images in the results of tool calls. They stand there as text (a data URL, SVG source or bare base64), or the host
+ * has put a reference in their place and serves the bytes itself. Tools agree on no form, so all of this reads
+ * whatever it is given and never throws.
+ */
+
+type Value = Readonly<Record<string, unknown>>
+/** Keys of objects and indexes of lists, from the tool call down. */
+type Place = (string | number)[]
+
+const ToolImageRefSchema = lazy(() =>
+  z.looseObject({
+    threadId: nonEmpty,
+    itemId: nonEmpty,
+    mime: z.string().startsWith('image/'),
+    bytes: z.number(),
+    /** Where the image stood in the stored item. */
+    path: z.array(z.union([z.string(), z.number()])).min(1),
+    /** A small stand-in. */
+    preview: z
+      .string()
+      .regex(/^data:image\//i)
+      .optional(),
+  }),
+)
+export type ToolImageRef = z.infer<typeof ToolImageRefSchema>
+
+export function readToolImageRef(value: unknown): ToolImageRef | undefined {
+  const ref = isRecord(value) ? value.__quorvaneImageRef : undefined
+  // The object itself, since lists compare references by identity.
+  return ref !== undefined && ToolImageRefSchema.safeParse(ref).success ? (ref as ToolImageRef) : undefined
+}
+
+export function findToolOutputImage(call: unknown): ToolImageRef | undefined {
+  for (const place of imageResultPaths(call)) {
+    const ref = readToolImageRef(valueAtPath(call, place))
+    if (ref) return ref
+  }
+  return undefined
+}
+
+/** Where the host serves the image. */
+export function toolImageRefPath({
+  threadId,
+  itemId,
+  path,
+}: Pick<ToolImageRef, 'threadId' | 'itemId' | 'path'>): string {
+  return withQuery(apiPath`/api/threads/${threadId}/items/${itemId}/image`, { path: JSON.stringify(path) })
+}
+
+// In the order in which they are looked at.
+const IMAGE_VALUE_KEYS = 'dataUrl data_url image b64_json base64 png data src content text'.split(' ')
+const IMAGE_LIST_KEYS = ['images', 'data', 'content', 'output']
+
+/** All places of a tool call where an image may stand. */
+export function imageResultPaths(call: unknown): Place[] {
+  if (!isRecord(call)) return []
+  const { images, result } = call
+  const places: Place[] = Array.isArray(images) ? images.map((_, index) => ['images', index]) : []
+  if (typeof result === 'string') places.push(['result'])
+  if (!isRecord(result)) return places
+  for (const key of IMAGE_VALUE_KEYS) if (Object.hasOwn(result, key)) places.push(['result', key])
+  for (const { key, index, entry } of listEntries(result)) {
+    places.push(['result', key, index])
+    if (!isRecord(entry)) continue
+    for (const member of IMAGE_VALUE_KEYS) {
+      if (Object.hasOwn(entry, member)) places.push(['result', key, index, member])
+    }
+  }
+  return places
+}
+
+/** All texts of a result that may be images. */
+export function resultStringValues(result: unknown): { value: string; path: Place }[] {
+  if (isText(result)) return [{ value: result, path: [] }]
+  if (!isRecord(result)) return []
+  return [
+    ...textMembers(result, []),
+    ...listEntries(result).flatMap(({ key, index, entry }) =>
+      isText(entry) ? [{ value: entry, path: [key, index] }] : textMembers(entry, [key, index]),
+    ),
+  ]
+}
+
+function listEntries(result: Value): { key: string; index: number; entry: unknown }[] {
+  return IMAGE_LIST_KEYS.flatMap((key) => {
+    const list = result[key]
+    return Array.isArray(list) ? list.map((entry: unknown, index) => ({ key, index, entry })) : []
+  })
+}
+
+function textMembers(value: unknown, path: Place): { value: string; path: Place }[] {
+  if (!isRecord(value)) return []
+  return IMAGE_VALUE_KEYS.flatMap((key) => {
+    const member = value[key]
+    return isText(member) ? [{ value: member, path: [...path, key] }] : []
+  })
+}
+
+export interface InlineImageCandidate {
+  value: string
+  classification: InlineImageClassification
+  path: Place
+}
+
+export function findInlineImages(call: unknown, stopAtFirst = false): InlineImageCandidate[] {
+  if (!isRecord(call)) return []
+  const images: unknown[] = Array.isArray(call.images) ? call.images : []
+  const texts = [
+    ...images.flatMap((value, index) => (isText(value) ? [{ value, path: ['images', index] }] : [])),
+    ...resultStringValues(call.result).map(({ value, path }) => ({ value, path: ['result', ...path] })),
+  ]
+  const found: InlineImageCandidate[] = []
+  for (const { value, path } of texts) {
+    const classification = classifyInlineImage(value)
+    if (classification) found.push({ value, classification, path })
+    if (classification && stopAtFirst) break
+  }
+  return found
+}
+
+export function firstInlineImage(call: unknown): Omit<InlineImageCandidate, 'path'> | undefined {
+  const [first] = findInlineImages(call, true)
+  return first && { value: first.value, classification: first.classification }
+}
+
+/** Whether the call brought an image back as text. References are found by `findToolOutputImage`. */
+export function toolOutputHasImage(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
+  if (isRecord(call) && call.status === 'error') return false
+  return !isAttachmentOnlyToolOutput(call, userAttachments) && firstInlineImage(call) !== undefined
+}
+
+export interface InlineImageClassification {
+  kind: 'dataUrl' | 'rawSvg' | 'base64'
+  mime: string
+}
+
+/** Looks at the beginning only, for texts of any kind and length. */
+export function classifyInlineImage(text: string): InlineImageClassification | undefined {
+  const start = text.slice(0, 16).trimStart()
+  if (/^data:image\//i.test(start)) {
+    const comma = text.indexOf(',')
+    const hasContent = comma >= 0 && /\S/.test(text.slice(comma + 1))
+    return hasContent ? { kind: 'dataUrl', mime: dataUrlImageMime(text) } : undefined
+  }
+  const svg = svgMimeOf(start)
+  if (svg) return { kind: 'rawSvg', mime: svg }
+  const found = IMAGE_BASE64_SIGNATURES.find(({ signature }) => text.startsWith(signature))
+  return found && { kind: 'base64', mime: found.mimeType }
+}
+
+/** A clean data URL of what the text holds. Its type is that of the bytes, whatever the text says. */
+export function toImageDataUrl(
+  text: string,
+  fallbackMime?: string,
+): { dataUrl: string; mime: string } | undefined {
+  const given = parseDataUrl(text)
+  if (given && !given.isBase64) {
+    const mime = svgMimeOf(given.body) ?? given.label ?? fallbackMime
+    return mime?.startsWith('image/') ? { dataUrl: text.trim(), mime } : undefined
+  }
+  const decoded = decodeBase64Bytes(given?.body ?? text)
+  if (!decoded) return undefined
+  const mime = sniffImageMime(decoded.bytes) ?? fallbackMime
+  if (!mime?.startsWith('image/')) return undefined
+  const head = `data:${mime};base64`
+  // Most are clean already; the copy would be as long as the image.
+  if (given?.head === head && given.body === decoded.text) return { dataUrl: text.trim(), mime }
+  return { dataUrl: `${head},${decoded.text}`, mime }
+}
+
+function dataUrlImageMime(text: string): string {
+  const label = parseDataUrl(text)?.label
+  return label?.startsWith('image/') ? label : 'image/png'
+}
+
+const READ_TOOL_NAMES = new Set(
+  (
+    'read readfile view viewfile viewimage imageview readimage openimage notebookread ' +
+    'mcpquorvanereadprojectfile'
+  ).split(' '),
+)
+const IMAGE_PRODUCING_WORDS = /generate|screenshot|capture|render|create|edit|crop|resize|convert|draw|paint/
+/** As in "Viewing image: /tmp/shot.png". */
+const READ_VERB_PREFIX = /^(?:viewing|reading|view|read)(?:\s+image|\s+file)?(?:\s*:\s*|\s+)/i
+const READ_IMAGE_RESULT_PATTERN = /^Read image file `([^`]+)`/
+
+export function isReadImageToolCall(call: unknown): boolean {
+  if (!isRecord(call)) return false
+  const name = trimmedText(call.name)
+  const compactName = name.toLowerCase().replaceAll(/[^a-z0-9]/g, '')
+  if (IMAGE_PRODUCING_WORDS.test(compactName)) return false
+  return (
+    trimmedText(call.kind).toLowerCase() === 'read' ||
+    READ_TOOL_NAMES.has(compactName) ||
+    READ_VERB_PREFIX.test(name) ||
+    READ_VERB_PREFIX.test(trimmedText(call.title))
+  )
+}
+
+const PATH_ARG_KEYS =
+  'path file_path filePath image_path imagePath absolute_path absolutePath filename file'.split(' ')
+const URI_ARG_KEYS = ['source', 'target', 'uri']
+const PATH_LIST_ARG_KEYS = ['paths', 'files']
+
+/** The files that a tool call names. Its title and result are read only when it names none in a proper place. */
+export function toolCallImagePaths(call: unknown): string[] {
+  if (!isRecord(call)) return []
+  const args = isRecord(call.args) ? call.args : {}
+  const locations: unknown[] = Array.isArray(call.locations) ? call.locations : []
+  const named = distinctTexts([
+    ...PATH_ARG_KEYS.map((key) => args[key]),
+    ...URI_ARG_KEYS.map((key) => args[key]).filter((value) => looksLikePathText(trimmedText(value))),
+    ...PATH_LIST_ARG_KEYS.flatMap((key) => (Array.isArray(args[key]) ? (args[key] as unknown[]) : [])),
+    ...locations.map((location) => (isRecord(location) ? location.path : undefined)),
+    call.path,
+  ])
+  if (named.length > 0) return named
+  const title = trimmedText(call.title).replace(READ_VERB_PREFIX, '').trim()
+  const [, resultPath] = READ_IMAGE_RESULT_PATTERN.exec(isText(call.result) ? call.result : '') ?? []
+  return distinctTexts([looksLikePathText(title) ? title : undefined, resultPath])
+}
+
+/** Anything below the attachments folder of an app's data folder, whichever release channel it belongs to. */
+const ATTACHMENT_DIR_PATTERN = /(?:^|\/)\.quorvane(?:[-.][a-z0-9._-]+)?\/attachments\/[^/]/i
+
+/**
+ * Whether the call only looked at files that the user attached, which the timeline shows already. `userAttachments`
+ * holds the keys of further attachments.
+ */
+export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
+  if (!isReadImageToolCall(call)) return false
+  const keys = toolCallImagePaths(call).map(normalizeAttachmentPathKey)
+  if (!keys.every((key) => key !== undefined)) return false
+  const absolute = keys.filter((key) => /^(?:~?\/|[a-z]:\/)/i.test(key))
+  const telling = absolute.length > 0 ? absolute : keys
+  return (
+    telling.length > 0 &&
+    telling.every((key) => ATTACHMENT_DIR_PATTERN.test(key) || (userAttachments?.has(key) ?? false))
+  )
+}
+
+const LOCAL_URL = /^quorvane-local:\/\/local(?=\/)/i
+const OTHER_URL = /^[a-z][a-z0-9+.-]*:\/\//i
+
+/** One key for all the ways to write the path of a file. Nothing for a URL of another place. */
+export function normalizeAttachmentPathKey(text: string): string | undefined {
+  const path = pathOfLocalText(text.trim())
+  if (!path) return undefined
+  const key = path
+    .replaceAll('\\', '/')
+    .replace(/^\/\/\?\/(?:UNC\/)?/, (prefix) => (prefix.endsWith('UNC/') ? '//' : ''))
+    // The share through which Windows sees a Linux distribution: the agent inside knows only the rest.
+    .replace(/^\/\/(?:wsl\.localhost|wsl\$)\/[^/]+/i, '')
+    .replaceAll(/\/+/g, '/')
+    .replace(/(.)\/$/, '$1')
+  return (/^[a-z]:\//i.test(key) ? key.toLowerCase() : key) || undefined
+}
+
+function pathOfLocalText(text: string): string | undefined {
+  if (LOCAL_URL.test(text)) return decodeUriComponentSafely(text.replace(LOCAL_URL, ''))
+  if (/^file:\/\//i.test(text)) {
+    const path = text.slice('file://'.length).replace(/^localhost(?=\/)/i, '')
+    return decodeUriComponentSafely(path).replace(/^\/(?=[a-z]:[\\/])/i, '')
+  }
+  return OTHER_URL.test(text) ? undefined : text
+}
+
+function looksLikePathText(text: string): boolean {
+  return /^(?:file|quorvane-local):\/\//i.test(text) || (!OTHER_URL.test(text) && /[\\/]/.test(text))
+}
+
+function decodeUriComponentSafely(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    // A file name may well contain a percent sign.
+    return text
+  }
+}
+
+function distinctTexts(values: readonly unknown[]): string[] {
+  return [...new Set(values.map(trimmedText).filter(Boolean))]
+}
+
+function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value !== ''
+}
+
+function isRecord(value: unknown): value is Value {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
