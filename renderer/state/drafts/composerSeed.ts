@@ -16,6 +16,23 @@ export type ComposerSeedOptions = {
   enableMcpServerIds?: string[]
 }
 
+/** The seed that takes the place of a pending one; none for a blank text. */
+export function nextComposerSeed(
+  pending: ComposerSeed | undefined,
+  text: string,
+  { bindLeadingSkill, leadingSkillPluginId, enableMcpServerIds = [] }: ComposerSeedOptions = {},
+): ComposerSeed | null {
+  const trimmed = text.trim()
+  if (!trimmed) return null
+  return {
+    text: trimmed,
+    nonce: (pending?.nonce ?? 0) + 1,
+    ...(bindLeadingSkill && { bindLeadingSkill: true }),
+    ...(leadingSkillPluginId && { leadingSkillPluginId }),
+    ...(enableMcpServerIds.length > 0 && { enableMcpServerIds: [...enableMcpServerIds] }),
+  }
+}
+
 /** Joins the seeds of two projects that turned out to be one; the merged ones wait behind the kept ones. */
 export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
   const { queued = [], ...seed } = merged

@@ -1,4 +1,7 @@
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import * as z from 'zod'
+import { flag, lazy, text } from '../../contracts/kit.ts'
+import { type PromptSegment, PromptSegmentSchema } from '../../contracts/records/promptSegment.ts'
+import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
 
 export type DraftAttachment = {
   id: string
@@ -20,11 +23,51 @@ export type DraftAttachment = {
 /** What somebody typed and attached but did not send. */
 export type DraftContent = { segments: PromptSegment[]; attachments: DraftAttachment[] }
 
+export const emptyDraft: DraftContent = { segments: [], attachments: [] }
+
+/** A draft as it is stored. What lives only while a composer is open gets lost here. */
+export const DraftContentSchema = lazy(() =>
+  z.object({
+    segments: z.array(PromptSegmentSchema),
+    attachments: z.array(
+      z.object({
+        id: text,
+        path: text,
+        name: text,
+        isImage: flag,
+        mimeType: text.optional(),
+        selector: text.optional(),
+        sourceUrl: text.optional(),
+        source: z.object({ remoteServerId: text.optional(), path: text.optional() }).optional(),
+      }),
+    ),
+  }),
+)
+
 export function isEmptyDraft(content: DraftContent): boolean {
   return content.segments.length === 0 && content.attachments.length === 0
 }
 
-/** Joins the drafts of two owners that turned out to be one. */
+/** Attachments to store: a file that is still being copied has no place yet unless the copy's path is known. */
+export function toPersistedAttachments(attachments: readonly DraftAttachment[]): DraftAttachment[] {
+  return attachments
+    .filter(({ uploading, path }) => !uploading || isClientDraftAssetPath(path))
+    .map(stripAttachmentTransientFields)
+}
+
+export function stripAttachmentTransientFields(attachment: DraftAttachment): DraftAttachment {
+  if (!('previewUrl' in attachment) && !('uploading' in attachment)) return attachment
+  const { previewUrl: _preview, uploading: _uploading, ...lasting } = attachment
+  return lasting
+}
+
+/** The copies of files that a draft needs. */
+export function listDraftAssetPaths({ segments, attachments }: DraftContent): string[] {
+  const attached = segments.flatMap((segment) => (segment.kind === 'attachment' ? segment.path : []))
+  return [...new Set([...attachments.map(({ path }) => path), ...attached])].filter(isClientDraftAssetPath)
+}
+
+/** Joins two drafts of one owner, or those of two owners that turned out to be one. */
 export function mergeDraftContent(kept: DraftContent, merged: DraftContent): DraftContent {
   if (kept === merged || isEmptyDraft(merged) || JSON.stringify(kept) === JSON.stringify(merged)) return kept
   if (isEmptyDraft(kept)) return merged

@@ -1,6 +1,7 @@
-import { notBuiltSlice } from '../app/slice.ts'
-import type { ComposerSeed, ComposerSeedOptions } from './composerSeed.ts'
-import type { DraftAttachment, DraftContent } from './draftContent.ts'
+import { dropKey, setKey, setOrDrop } from '../app/recordKeys.ts'
+import { type Slice, unchanged } from '../app/slice.ts'
+import { type ComposerSeed, type ComposerSeedOptions, nextComposerSeed } from './composerSeed.ts'
+import { type DraftAttachment, type DraftContent, emptyDraft } from './draftContent.ts'
 
 /** Where a project's next thread will work. */
 export type DraftWorktreeSelection = {
@@ -36,10 +37,68 @@ export type DraftsSlice = DraftsState & {
   clearComposerSeed: (projectId: string) => void
 }
 
-export const createDraftsSlice = notBuiltSlice<DraftsSlice>('drafts slice', () => ({
-  draftContents: {},
-  threadDraftContents: {},
+/** A draft is handed to the store that persists it first: one that it refuses must not be shown as saved. */
+export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
+  draftContents: env.composerDrafts()?.load('project') ?? {},
+  threadDraftContents: env.composerDrafts()?.load('thread') ?? {},
   pendingDraftWorktreeSelections: {},
   pendingComposerSeeds: {},
   draftContentDiscardRequests: {},
-}))
+
+  saveDraftContent: (projectId, content) => {
+    env.composerDrafts()?.save('project', projectId, content)
+    set((state) => ({ draftContents: setKey(state.draftContents, projectId, content) }))
+  },
+  clearDraftContent: (projectId) => {
+    env.composerDrafts()?.remove('project', projectId)
+    set((state) => ({ draftContents: dropKey(state.draftContents, projectId) }))
+  },
+  discardDraftContent: (projectId) => {
+    env.composerDrafts()?.remove('project', projectId, true)
+    set((state) => ({
+      draftContents: dropKey(state.draftContents, projectId),
+      draftContentDiscardRequests: setKey(state.draftContentDiscardRequests, projectId, true),
+    }))
+  },
+  consumeDraftContentDiscard: (projectId) => {
+    const requests = get().draftContentDiscardRequests
+    set({ draftContentDiscardRequests: dropKey(requests, projectId) })
+    return requests[projectId] === true
+  },
+
+  saveThreadDraftContent: (threadId, content) => {
+    env.composerDrafts()?.save('thread', threadId, content)
+    set((state) => ({ threadDraftContents: setKey(state.threadDraftContents, threadId, content) }))
+  },
+  clearThreadDraftContent: (threadId) => {
+    env.composerDrafts()?.remove('thread', threadId)
+    set((state) => ({ threadDraftContents: dropKey(state.threadDraftContents, threadId) }))
+  },
+  reloadThreadDraftContent: (threadId) => {
+    const drafts = env.composerDrafts()
+    drafts?.refresh('thread', threadId)
+    const content = drafts?.load('thread')[threadId]
+    set((state) => ({ threadDraftContents: setOrDrop(state.threadDraftContents, threadId, content) }))
+  },
+  appendThreadDraftAttachments: (threadId, added) => {
+    if (added.length === 0) return
+    const { segments, attachments } = get().threadDraftContents[threadId] ?? emptyDraft
+    get().saveThreadDraftContent(threadId, { segments, attachments: [...attachments, ...added] })
+  },
+
+  setPendingDraftWorktreeSelection: (projectId, selection) =>
+    set((state) => ({
+      pendingDraftWorktreeSelections: setKey(state.pendingDraftWorktreeSelections, projectId, selection),
+    })),
+  clearPendingDraftWorktreeSelection: (projectId) =>
+    set((state) => ({
+      pendingDraftWorktreeSelections: dropKey(state.pendingDraftWorktreeSelections, projectId),
+    })),
+  setComposerSeed: (projectId, text, options) =>
+    set(({ pendingComposerSeeds: seeds }) => {
+      const seed = nextComposerSeed(seeds[projectId], text, options)
+      return seed ? { pendingComposerSeeds: setKey(seeds, projectId, seed) } : unchanged
+    }),
+  clearComposerSeed: (projectId) =>
+    set((state) => ({ pendingComposerSeeds: dropKey(state.pendingComposerSeeds, projectId) })),
+})

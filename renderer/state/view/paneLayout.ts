@@ -3,6 +3,7 @@ export type PaneLeaf = { kind: 'leaf'; paneId: string; slotId?: string }
 /** `vertical` puts the children side by side as columns, `horizontal` stacks them as rows. */
 export type PaneAxis = 'vertical' | 'horizontal'
 export type PaneSplit = { kind: 'split'; axis: PaneAxis; children: PaneLayout[] }
+/** A split has at least two children. A pane takes its slot along wherever it goes, so slots stay unique. */
 export type PaneLayout = PaneLeaf | PaneSplit
 
 /** An insertion point: the node at `path` (child indexes from the root) and a place among its children. */
@@ -12,6 +13,26 @@ export type PaneTarget = { paneId: string; edge: PaneEdge }
 
 export function listLayoutPaneIds(layout: PaneLayout): string[] {
   return listLeaves(layout).map((leaf) => leaf.paneId)
+}
+
+export function findPaneSlotId(layout: PaneLayout, paneId: string): string | undefined {
+  return listLeaves(layout).find((leaf) => leaf.paneId === paneId)?.slotId
+}
+
+/** The child indexes that lead from the root to the pane's leaf. */
+export function findPanePath(layout: PaneLayout, paneId: string): number[] | undefined {
+  if (layout.kind === 'leaf') return layout.paneId === paneId ? [] : undefined
+  for (const [index, child] of layout.children.entries()) {
+    const path = findPanePath(child, paneId)
+    if (path) return [index, ...path]
+  }
+  return undefined
+}
+
+export function findLayoutNode(layout: PaneLayout, path: readonly number[]): PaneLayout | undefined {
+  let node: PaneLayout | undefined = layout
+  for (const index of path) node = node?.kind === 'split' ? node.children[index] : undefined
+  return node
 }
 
 /** Rewrites leaves; a split keeps its identity when none of its children changed. */
@@ -32,6 +53,15 @@ export function removePaneFromLayout(layout: PaneLayout, paneId: string): PaneLa
     return layout
   }
   return children.length > 1 ? { ...layout, children } : (children[0] ?? null)
+}
+
+/** The panes change places and keep their surfaces. */
+export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId: string): PaneLayout {
+  const leaves = listLeaves(layout)
+  const pane = leaves.find((leaf) => leaf.paneId === paneId)
+  const other = leaves.find((leaf) => leaf.paneId === otherPaneId)
+  if (!pane || !other) return layout
+  return mapLeaves(layout, (leaf) => (leaf === pane ? other : leaf === other ? pane : leaf))
 }
 
 /** Two leaves with one slot would fight over one mounted surface, so stored trees are repaired when read. */

@@ -3,6 +3,17 @@ import type { AppState } from '../app/types.ts'
 
 /* What the store does whenever threads come on screen. */
 
+/** Adds to a patch that brings threads on screen what goes with it. */
+export function withShownThreads(
+  state: AppState,
+  patch: Partial<AppState>,
+  shownIds: readonly string[],
+): Partial<AppState> {
+  const threads = markShownThreadsSeen(patch.threads ?? state.threads, shownIds)
+  const shown = threads ? { ...patch, threads } : patch
+  return { ...shown, ...keepShownPanesAlive({ ...state, ...shown }, shownIds) }
+}
+
 /** A finished turn that the user now sees is no news any more. None when no thread changes. */
 export function markShownThreadsSeen(threads: Thread[], shownIds: readonly string[]): Thread[] | null {
   const isUnseen = (thread: Thread) => thread.status === 'finished' && shownIds.includes(thread.id)

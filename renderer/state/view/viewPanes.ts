@@ -1,12 +1,40 @@
-import { mapLeaves, removePaneFromLayout } from './paneLayout.ts'
+import { listLayoutPaneIds, mapLeaves, type PaneLayout, removePaneFromLayout } from './paneLayout.ts'
+import { insertPaneAtTarget, rightmostColumn } from './placePane.ts'
+import { insertIntoRowLayout, removeFromRowLayout, resolvePaneLayout } from './rowLayout.ts'
 import type { ThreadView, WorkspaceView } from './workspaceView.ts'
 
-/** Puts a pane into another one's place, in the list and in the tree. */
+/** The panes on screen; none unless the view shows threads. */
+export function shownPanes(view: WorkspaceView): string[] {
+  return view.kind === 'thread' ? view.panes : []
+}
+
+/** The view with its panes arranged by a tree. */
+export function withPaneLayout(view: ThreadView, paneLayout: PaneLayout): ThreadView {
+  const { rowLayout: _rows, ...rest } = view
+  return { ...rest, panes: listLayoutPaneIds(paneLayout), paneLayout }
+}
+
+/** Adds a pane to the right of all others. */
+export function addPaneColumn(view: ThreadView, paneId: string): ThreadView {
+  const layout = resolvePaneLayout(view)
+  if (!layout) return { ...view, panes: [paneId] }
+  return withPaneLayout(view, insertPaneAtTarget(layout, rightmostColumn(layout), paneId))
+}
+
+/** Adds a pane after all others; a view without a tree stays without one. */
+export function appendPane(view: ThreadView, paneId: string): ThreadView {
+  if (view.paneLayout) return addPaneColumn(view, paneId)
+  const { panes } = view
+  const rowLayout = insertIntoRowLayout(view.rowLayout, panes.length, panes.length)
+  return { ...view, panes: [...panes, paneId], ...(rowLayout && { rowLayout }) }
+}
+
+/** Puts a pane into another one's place, in the list and in the tree. It brings its own surface. */
 export function replaceViewPane(view: ThreadView, oldPaneId: string, newPaneId: string): ThreadView {
   const panes = view.panes.map((paneId) => (paneId === oldPaneId ? newPaneId : paneId))
   if (!view.paneLayout) return { ...view, panes }
   const paneLayout = mapLeaves(view.paneLayout, (leaf) =>
-    leaf.paneId === oldPaneId ? { ...leaf, paneId: newPaneId } : leaf,
+    leaf.paneId === oldPaneId ? { kind: 'leaf', paneId: newPaneId } : leaf,
   )
   return { ...view, panes, paneLayout }
 }
@@ -32,17 +60,4 @@ export function removePanes(view: WorkspaceView, paneIds: Iterable<string>): Wor
   let next = view
   for (const paneId of paneIds) next = removeViewPane(next, paneId)
   return next
-}
-
-/** The panes per row once the panes at these places are gone; none for a view without rows. */
-export function removeFromRowLayout(view: ThreadView, indexes: ReadonlySet<number>): number[] | undefined {
-  if (!view.rowLayout) return undefined
-  let next = 0
-  const rows = view.rowLayout.map((count) => {
-    const start = next
-    next += count
-    return count - [...indexes].filter((index) => index >= start && index < start + count).length
-  })
-  const kept = rows.filter((count) => count > 0)
-  return kept.length > 0 ? kept : undefined
 }

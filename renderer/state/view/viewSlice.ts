@@ -1,5 +1,16 @@
-import { notBuiltSlice } from '../app/slice.ts'
+import { dropKey } from '../app/recordKeys.ts'
+import { type Slice, unchanged } from '../app/slice.ts'
+import type { AppState } from '../app/types.ts'
+import { usePanelStore } from '../panels/usePanelStore.ts'
+import type { Placement } from '../projects/reorderIds.ts'
+import * as arrange from './arrangePanes.ts'
+import { closePane } from './closePane.ts'
+import { saveActiveGroupLayout } from './groupView.ts'
+import * as open from './openThreads.ts'
 import type { PaneEdge, PaneLayoutTarget, PaneTarget } from './paneLayout.ts'
+import { resolvePaneLayout } from './rowLayout.ts'
+import { requestScrollToBottom, requestScrollToPrompt } from './scrollRequests.ts'
+import { carrySplitSizes, renamePaneSizeKeys } from './splitSizes.ts'
 import { homeView, type SavedGroupLayout, type WorkspaceView } from './workspaceView.ts'
 
 /** A conversation's wish to bring the next new prompts to its top. */
@@ -65,7 +76,7 @@ export type ViewSlice = ViewState & {
   insertPaneAtLayoutTarget: (threadId: string, target: PaneLayoutTarget) => void
   movePaneToLayoutTarget: (paneId: string, target: PaneLayoutTarget | PaneTarget) => void
   swapPanes: (paneId: string, otherPaneId: string) => void
-  reorderPanes: (paneId: string, otherPaneId: string, placement: 'before' | 'after') => void
+  reorderPanes: (paneId: string, otherPaneId: string, placement: Placement) => void
   closePane: (paneId: string) => void
 }
 
@@ -84,4 +95,103 @@ export function initialViewState(): ViewState {
   }
 }
 
-export const createViewSlice = notBuiltSlice<ViewSlice>('workspace view actions', initialViewState)
+export const createViewSlice: Slice<ViewSlice> = (set, get) => {
+  /** For changes after which the panes that stay should keep their proportions. */
+  const setKeepingSizes = (patch: Partial<AppState>) => {
+    if (patch.view) carrySplitSizes(layoutOf(get().view), layoutOf(patch.view))
+    set(patch)
+  }
+
+  return {
+    ...initialViewState(),
+
+    setFocusedPane: (focusedPaneId) => set({ focusedPaneId }),
+    requestComposerFocus: (threadId) => set({ pendingComposerFocusThreadId: threadId }),
+    clearComposerFocusRequest: (threadId) =>
+      set((state) =>
+        state.pendingComposerFocusThreadId === threadId ? { pendingComposerFocusThreadId: null } : unchanged,
+      ),
+    requestChatScrollToBottom: (threadId) => set((state) => requestScrollToBottom(state, threadId)),
+    requestChatScrollToPrompt: (threadId, accumulate = false) =>
+      set((state) => requestScrollToPrompt(state, threadId, accumulate)),
+    clearChatPromptAnchor: (threadId) =>
+      set((state) => ({ chatPromptAnchorIds: dropKey(state.chatPromptAnchorIds, threadId) })),
+    setPendingActiveThread: (pendingActiveThreadId) => set({ pendingActiveThreadId }),
+
+    openHome: () => set({ view: homeView }),
+    openPullRequests: () => set({ view: { kind: 'pullRequests' } }),
+    openSchedules: () => set({ view: { kind: 'schedules' } }),
+    openGitHubActions: (projectId, runId) =>
+      usePanelStore
+        .getState()
+        .setGitHubActionsContext({ ...(projectId && { projectId }), ...(runId && { runId }) }),
+    openDraft: (projectId) =>
+      set(({ draftVisit }) => ({ ...showDraft(projectId), draftVisit: draftVisit + 1 })),
+    moveDraft: (projectId) =>
+      set(({ view, draftVisit }) => ({
+        ...showDraft(projectId),
+        draftVisit: view.kind === 'draft' ? draftVisit : draftVisit + 1,
+      })),
+    openExperiment: (experimentId, projectId) =>
+      set((state) => ({
+        groupLayouts: saveActiveGroupLayout(state),
+        view: { kind: 'experiment', experimentId, projectId },
+      })),
+    closeGroupView: () =>
+      set((state) =>
+        state.view.kind === 'thread' && state.view.activeGroupId
+          ? { groupLayouts: saveActiveGroupLayout(state), view: homeView }
+          : unchanged,
+      ),
+
+    openThread: (threadId) => {
+      const state = get()
+      const apply = open.isOfShownGroup(state, threadId) ? setKeepingSizes : set
+      apply(open.openThread(state, threadId))
+    },
+    openThreadStandalone: (threadId) => set(open.openThreadStandalone(get(), threadId)),
+    openThreadSideBySide: (threadId) => setKeepingSizes(open.openThreadSideBySide(get(), threadId)),
+    openDraftSideBySide: (projectId) => setKeepingSizes(open.openDraftSideBySide(get(), projectId)),
+    openGroupView: (groupId) => set(open.openGroupView(get(), groupId)),
+    openGroupGrid: (groupId) => set(open.openGroupGrid(get(), groupId)),
+
+    replaceSecondPane: (threadId) => set(arrange.replaceSecondPane(get(), threadId)),
+    replacePaneAtIndex: (threadId, index) => set(arrange.replacePaneAtIndex(get(), threadId, index)),
+    replacePaneById: (threadId, targetPaneId) => set(arrange.replacePaneById(get(), threadId, targetPaneId)),
+    replacePaneId: (oldPaneId, newPaneId) => set(arrange.replacePaneId(get(), oldPaneId, newPaneId)),
+    insertPaneAtIndex: (threadId, index, rowHint) =>
+      setKeepingSizes(arrange.insertPaneAtIndex(get(), threadId, index, rowHint)),
+    movePaneToIndex: (paneId, index, rowHint) =>
+      setKeepingSizes(arrange.movePaneToIndex(get(), paneId, index, rowHint)),
+    splitPaneById: (threadId, targetPaneId, edge) =>
+      setKeepingSizes(arrange.splitPaneById(get(), threadId, targetPaneId, edge)),
+    insertPaneAtLayoutTarget: (threadId, target) =>
+      setKeepingSizes(arrange.insertPaneAtLayoutTarget(get(), threadId, target)),
+    movePaneToLayoutTarget: (paneId, target) =>
+      setKeepingSizes(arrange.movePaneToLayoutTarget(get(), paneId, target)),
+    swapPanes: (paneId, otherPaneId) => {
+      const patch = arrange.swapPanes(get(), paneId, otherPaneId)
+      // Sizes belong to places here, so they follow the names of the panes that change places.
+      if (patch.view) {
+        renamePaneSizeKeys(
+          new Map([
+            [paneId, otherPaneId],
+            [otherPaneId, paneId],
+          ]),
+        )
+      }
+      set(patch)
+    },
+    reorderPanes: (paneId, otherPaneId, placement) =>
+      set(arrange.reorderPanes(get(), paneId, otherPaneId, placement)),
+    closePane: (paneId) => set(closePane(get(), paneId)),
+  }
+}
+
+function showDraft(projectId: string): Partial<AppState> {
+  return { view: { kind: 'draft', projectId }, lastDraftProjectId: projectId }
+}
+
+function layoutOf(view: WorkspaceView) {
+  return view.kind === 'thread' ? resolvePaneLayout(view) : null
+}

@@ -1,0 +1,345 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { type DraftSelection, DraftSelectionSchema } from '../../contracts/records/threadConfig.ts'
+import type { ComposerDrafts, DraftOwnerKind } from '../app/env.ts'
+import type { ClientDraftDatabase, SubmissionWriter } from './clientDraftDatabase.ts'
+import {
+  type DraftContent,
+  DraftContentSchema,
+  emptyDraft,
+  listDraftAssetPaths,
+  toPersistedAttachments,
+} from './draftContent.ts'
+import { DraftLedger } from './draftLedger.ts'
+import {
+  type ComposerDraftRecord,
+  type DraftCheckpoint,
+  type DraftIdentity,
+  draftRecordName,
+  failedCheckpoint,
+  isSameDraft,
+  parseDraftRecord,
+} from './draftRecord.ts'
+import { createDraftStorage, type DraftStorage, type JournalEntry, withStorageSpace } from './draftStorage.ts'
+import { DraftConflictError } from './reconcileDraft.ts'
+
+const FLUSH_DELAY_MS = 250
+
+type Options = {
+  storage: Storage
+  database: () => ClientDraftDatabase | null
+  newId: () => string
+  /** Called once for a run of failures. */
+  onSaveFailure: () => void
+}
+
+/**
+ * Keeps unsent text across reloads and crashes, with several windows on the same drafts. Changes are gathered for a
+ * moment, noted in a journal and then written under a lock that all windows share.
+ */
+export class ComposerDraftStore implements ComposerDrafts {
+  readonly #options: Options
+  readonly #storage: DraftStorage
+  readonly #ledger: DraftLedger
+  readonly #transfers = new Map<string, DraftIdentity>()
+  /** Drafts of which the database holds a copy for the user, since they could not be written. */
+  readonly #rescued = new Set<string>()
+  #database: ClientDraftDatabase | null = null
+  #stopListeningForHide: (() => void) | undefined
+  #flushTimer: ReturnType<typeof setTimeout> | undefined
+  #runningFlush: Promise<void> | undefined
+  #hasReportedFailure = false
+
+  constructor(options: Options) {
+    this.#options = options
+    this.#storage = createDraftStorage(options.storage)
+    this.#ledger = new DraftLedger(this.#storage, options.newId, () => this.#scheduleFlush())
+    this.#connect()
+  }
+
+  /** Composers show these drafts from now on. */
+  load(kind: DraftOwnerKind): Record<string, DraftContent> {
+    return Object.fromEntries(this.#ledger.load(kind))
+  }
+
+  refresh(kind: DraftOwnerKind, ownerId: string): void {
+    this.#ledger.open(draftRecordName(kind, ownerId))
+  }
+
+  save(kind: DraftOwnerKind, ownerId: string, draft: DraftContent): void {
+    const name = draftRecordName(kind, ownerId)
+    const content = DraftContentSchema.parse({
+      segments: draft.segments,
+      attachments: toPersistedAttachments(draft.attachments),
+    })
+    const before = this.#ledger.current(kind, ownerId)
+    const identity = this.#transfers.get(name)
+    this.#transfers.delete(name)
+    if (!identity && before && isSameDraft(before.content, content)) return
+    this.#ledger.put(name, { ...nextRecord(before, this.#options.newId), ...identity, content })
+    this.#connect()?.abortAssetWrites(listDraftAssetPaths(content))
+  }
+
+  saveSelection(kind: DraftOwnerKind, ownerId: string, chosen: DraftSelection): void {
+    const selection = DraftSelectionSchema.parse(chosen)
+    const before = this.#ledger.current(kind, ownerId)
+    if (before && JSON.stringify(before.selection) === JSON.stringify(selection)) return
+    const contentRevision = before && (before.contentRevision ?? before.revision)
+    this.#ledger.put(draftRecordName(kind, ownerId), {
+      ...nextRecord(before, this.#options.newId),
+      ...(contentRevision !== null && { contentRevision }),
+      selection,
+    })
+  }
+
+  remove(kind: DraftOwnerKind, ownerId: string, force = false): void {
+    const name = draftRecordName(kind, ownerId)
+    const before = this.#ledger.current(kind, ownerId)
+    if (before?.selection && !force) return this.save(kind, ownerId, emptyDraft)
+    this.#transfers.delete(name)
+    if (before) this.#ledger.put(name, null)
+  }
+
+  /** Lets a draft that moves to another owner stay the same draft. */
+  transferIdentity(kind: DraftOwnerKind, fromOwnerId: string, toOwnerId: string): void {
+    const from = this.#ledger.current(kind, fromOwnerId)
+    if (!from) return
+    const { draftId, revision } = from
+    this.#transfers.set(draftRecordName(kind, toOwnerId), { draftId, revision: revision + 1 })
+  }
+
+  currentDraft(kind: DraftOwnerKind, ownerId: string): DraftContent | null {
+    return this.#ledger.peek(kind, ownerId)?.content ?? null
+  }
+
+  currentIdentity(kind: DraftOwnerKind, ownerId: string): DraftIdentity | null {
+    const record = this.#ledger.peek(kind, ownerId)
+    return record && { draftId: record.draftId, revision: record.revision }
+  }
+
+  selection(kind: DraftOwnerKind, ownerId: string): DraftSelection | null {
+    return this.#ledger.peek(kind, ownerId)?.selection ?? null
+  }
+
+  /** Writes what is pending: at once where there is no lock to wait for. */
+  flush(): void {
+    try {
+      if (this.#connect()) {
+        this.#writeJournal()
+        this.flushRequired().catch(() => this.#reportFailure())
+      } else {
+        this.#apply(this.#ledger.pendingNames)
+      }
+    } catch {
+      this.#reportFailure()
+    }
+  }
+
+  flushRequired(): Promise<void> {
+    this.#runningFlush ??= this.#flushAll().finally(() => {
+      this.#runningFlush = undefined
+    })
+    return this.#runningFlush
+  }
+
+  async flushDraft(kind: DraftOwnerKind, ownerId: string): Promise<void> {
+    const name = draftRecordName(kind, ownerId)
+    await this.#runningFlush?.catch(() => undefined) // Another draft's failure is not this one's.
+    while (this.#ledger.pendingRecord(name) !== undefined) {
+      await this.#withLock((putSubmission) => this.#apply([name], putSubmission))
+    }
+    if (this.#ledger.pendingNames.length === 0) this.#stopTimer()
+  }
+
+  /**
+   * Saves a draft that is about to be sent. Another window's text under the same draft is no reason not to send: it
+   * stays where it is, and this one lives on in the record of the send.
+   */
+  async checkpoint(
+    kind: DraftOwnerKind,
+    ownerId: string,
+    content: DraftContent,
+    onCheckpoint?: (checkpoint: DraftCheckpoint) => void,
+  ): Promise<DraftCheckpoint> {
+    this.save(kind, ownerId, content)
+    const record = this.#ledger.current(kind, ownerId)
+    if (!record) throw new Error('Composer draft could not be saved.')
+    onCheckpoint?.({ ...record, kind, ownerId })
+    await this.flushDraft(kind, ownerId).catch((error: unknown) => {
+      if (!(error instanceof DraftConflictError)) throw error
+    })
+    return { ...this.#ledger.writtenAs(record), kind, ownerId }
+  }
+
+  /** Removes a draft once its host has accepted it; false when its text has changed since. */
+  async acknowledge(
+    { kind, ownerId, ...sent }: DraftIdentity & { kind: DraftOwnerKind; ownerId: string },
+    onRemoved?: () => void,
+  ): Promise<boolean> {
+    await this.flushDraft(kind, ownerId).catch(() => undefined) // It was sent, whatever became of later changes.
+    let isRemoved = false
+    await this.#withLock(() => {
+      isRemoved = this.#ledger.removeSent(draftRecordName(kind, ownerId), sent)
+      if (isRemoved) onRemoved?.()
+    })
+    if (isRemoved) this.#discardRescued(sent.draftId)
+    return isRemoved
+  }
+
+  /** Joins a draft that could not be written with the one that stood in its way. */
+  async recover(
+    kind: DraftOwnerKind,
+    ownerId: string,
+    onMerged: (content: DraftContent) => void,
+  ): Promise<void> {
+    const name = draftRecordName(kind, ownerId)
+    await this.#runningFlush?.catch(() => undefined) // What failed is what gets recovered here.
+    await this.#withLock(() => {
+      const merged = this.#ledger.merge(name)
+      if (merged) onMerged(merged)
+    })
+    await this.flushDraft(kind, ownerId)
+  }
+
+  /** Carries out what windows noted before they ended. Composers must load their drafts again afterwards. */
+  async recoverJournals(): Promise<void> {
+    const done: JournalEntry[] = []
+    await this.#withLock((putSubmission) => {
+      for (const entry of this.#storage.readJournal()) {
+        const outcome = this.#ledger.replay(entry)
+        const { key, name, record } = entry
+        const rescued = outcome === 'recover' && record && failedCheckpoint(`journal:${key}`, name, record)
+        // Without a database the entry itself is all that is left of the text.
+        if (outcome === 'keep' || (rescued && !putSubmission)) continue
+        if (rescued) putSubmission?.(rescued)
+        done.push(entry)
+      }
+      this.#ledger.expectReload()
+    })
+    for (const entry of done) this.#storage.dropJournalEntry(entry)
+  }
+
+  /** Whether all stored drafts can be read, so that files which none of them needs may go. */
+  canReclaimAssets(): boolean {
+    const isReadable = (name: string) => parseDraftRecord(this.#storage.read(name)) !== null
+    return this.#storage.isJournalReadable() && this.#storage.listRecordNames().every(isReadable)
+  }
+
+  referencedAssets(): Set<string> {
+    const stored = this.#storage.listRecordNames().map((name) => parseDraftRecord(this.#storage.read(name)))
+    const noted = this.#storage.readJournal().map(({ record }) => record)
+    const contents = [...stored, ...noted].flatMap((record) => record?.content ?? [])
+    return new Set([...contents, ...this.#ledger.listContents()].flatMap(listDraftAssetPaths))
+  }
+
+  dispose(): void {
+    this.#stopTimer()
+    this.#stopListeningForHide?.()
+  }
+
+  async #flushAll(): Promise<void> {
+    while (this.#ledger.pendingNames.length > 0) {
+      await this.#withLock((putSubmission) => this.#apply(this.#ledger.pendingNames, putSubmission))
+    }
+  }
+
+  #apply(names: readonly string[], putSubmission?: SubmissionWriter): void {
+    if (names.length === this.#ledger.pendingNames.length) this.#stopTimer()
+    const failures: unknown[] = []
+    const abandoned: string[] = []
+    for (const name of names) {
+      const record = this.#ledger.pendingRecord(name) ?? null
+      try {
+        withStorageSpace(name, record, () => abandoned.push(...this.#ledger.apply(name)))
+        if (record) this.#discardRescued(record.draftId)
+      } catch (error) {
+        failures.push(error)
+        if (record && record.revision > 0) this.#rescue(name, record, putSubmission)
+      }
+    }
+    if (abandoned.length > 0) this.#connect()?.reclaimAssets(abandoned)
+    if (failures.length === 0) this.#hasReportedFailure = false
+    else
+      throw failures[0] instanceof Error
+        ? failures[0]
+        : new Error('Client draft write failed.', { cause: failures[0] })
+  }
+
+  #rescue(name: string, record: ComposerDraftRecord, putSubmission?: SubmissionWriter): void {
+    const rescued = failedCheckpoint(this.#rescueId(record.draftId), name, record)
+    if (!rescued || !putSubmission) return
+    putSubmission(rescued)
+    this.#rescued.add(record.draftId)
+  }
+
+  /** The copy would offer a text again that has been written or sent after all. */
+  #discardRescued(draftId: string): void {
+    if (this.#rescued.delete(draftId))
+      ignoreFailure(this.#connect()?.discardSubmission(this.#rescueId(draftId)))
+  }
+
+  #rescueId(draftId: string): string {
+    return `checkpoint-conflict:${this.#ledger.windowId}:${draftId}`
+  }
+
+  #writeJournal(): void {
+    try {
+      for (const name of this.#ledger.pendingNames) {
+        const record = this.#ledger.pendingRecord(name) ?? null
+        withStorageSpace(name, record, () => this.#ledger.note(name))
+      }
+    } catch {
+      // No room for a journal. The writes themselves follow, and take less: they replace what is there.
+    }
+  }
+
+  #withLock(write: (putSubmission?: SubmissionWriter) => void): Promise<void> {
+    const database = this.#connect()
+    if (database) return database.withWriteLock(write)
+    return new Promise((resolve) => {
+      write()
+      resolve()
+    })
+  }
+
+  #scheduleFlush(): void {
+    if (this.#flushTimer !== undefined) return
+    this.#flushTimer = setTimeout(() => {
+      this.#stopTimer()
+      this.flush()
+    }, FLUSH_DELAY_MS)
+    globalThis.document?.addEventListener('visibilitychange', this.#flushWhenHidden)
+  }
+
+  #stopTimer(): void {
+    clearTimeout(this.#flushTimer)
+    this.#flushTimer = undefined
+    globalThis.document?.removeEventListener('visibilitychange', this.#flushWhenHidden)
+  }
+
+  readonly #flushWhenHidden = () => {
+    if (document.visibilityState === 'hidden') this.flush()
+  }
+
+  #reportFailure(): void {
+    if (this.#hasReportedFailure) return
+    this.#hasReportedFailure = true
+    this.#options.onSaveFailure()
+  }
+
+  /** Start-up hands the database over at its own time, perhaps after this store exists. */
+  #connect(): ClientDraftDatabase | null {
+    const database = this.#options.database()
+    if (!database || database === this.#database) return database
+    this.#database = database
+    database.registerWindow()
+    this.#stopListeningForHide = database.onWindowHide(() => this.flush())
+    database.setAssetReferenceSource(() => (this.canReclaimAssets() ? this.referencedAssets() : undefined))
+    return database
+  }
+}
+
+function nextRecord(before: ComposerDraftRecord | null, newId: () => string): ComposerDraftRecord {
+  if (!before) return { formatVersion: 2, draftId: newId(), revision: 1, content: emptyDraft }
+  const { contentRevision: _revision, ...rest } = before
+  return { ...rest, revision: before.revision + 1 }
+}

@@ -1,0 +1,329 @@
+import type { DraftOwnerKind } from '../app/env.ts'
+import { type DraftContent, emptyDraft, listDraftAssetPaths, mergeDraftContent } from './draftContent.ts'
+import {
+  type ComposerDraftRecord,
+  type DraftIdentity,
+  draftRecordName,
+  draftRecordText,
+  holdsTextOf,
+  parseDraftOwner,
+  parseDraftRecord,
+  RECORD_PREFIX,
+} from './draftRecord.ts'
+import type { DraftStorage, JournalEntry } from './draftStorage.ts'
+import { reconcileDraft } from './reconcileDraft.ts'
+
+/** What this window's composer shows of a draft, with the stored text that stands for it. */
+type Shown = { record: ComposerDraftRecord | null; text: string | null }
+/** None as a record is a removal. */
+type PendingWrite = { record: ComposerDraftRecord | null; origin?: Origin | undefined }
+/** Where a draft was found that isn't stored as one yet. Another window may find it too, and be the first to store it. */
+type Origin = { record: ComposerDraftRecord | null; isOpen: () => boolean; close: () => void }
+
+const nothingShown: Shown = { record: null, text: null }
+
+/**
+ * What one window knows of all drafts: what its composers show, and what it has yet to write. Every write is joined
+ * with what other windows have stored since. All of it is synchronous; callers hold the lock between windows.
+ */
+export class DraftLedger {
+  readonly #storage: DraftStorage
+  readonly #newId: () => string
+  readonly #shown = new Map<string, Shown>()
+  readonly #pending = new Map<string, PendingWrite>()
+  /** Kinds whose drafts the composers have got. What another window begins later is not shown in this one. */
+  readonly #loadedKinds = new Set<DraftOwnerKind>()
+  readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()
+  readonly #windowId: string
+  readonly #onPending: () => void
+
+  constructor(storage: DraftStorage, newId: () => string, onPending: () => void) {
+    this.#storage = storage
+    this.#newId = newId
+    this.#windowId = newId()
+    this.#onPending = onPending
+  }
+
+  get windowId(): string {
+    return this.#windowId
+  }
+
+  get pendingNames(): string[] {
+    return [...this.#pending.keys()]
+  }
+
+  pendingRecord(name: string): ComposerDraftRecord | null | undefined {
+    return this.#pending.get(name)?.record
+  }
+
+  /** Writes down what is pending, in case this window ends before it has written it. */
+  note(name: string): void {
+    const pending = this.#pending.get(name)
+    // What comes from another window's journal, or from a former draft, still stands there.
+    if (!pending || pending.record === pending.origin?.record) return
+    this.#storage.writeJournal(this.#windowId, name, this.#shown.get(name)?.text ?? null, pending.record)
+  }
+
+  /** The draft on which the composer's next change builds. */
+  current(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
+    const name = draftRecordName(kind, ownerId)
+    const known = this.#pending.get(name) ?? this.#shown.get(name)
+    if (known) return known.record
+    return this.#loadedKinds.has(kind) ? null : this.open(name)
+  }
+
+  /** The draft as anybody may look at it; nothing follows from looking. */
+  peek(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
+    const name = draftRecordName(kind, ownerId)
+    const known = this.#pending.get(name) ?? this.#shown.get(name)
+    return known ? known.record : parseDraftRecord(this.#storage.read(name))
+  }
+
+  /** All drafts of a kind, for composers that show them from now on. */
+  load(kind: DraftOwnerKind): Map<string, DraftContent> {
+    const journal = this.#storage.readJournal()
+    const isFirst = !this.#loadedKinds.has(kind)
+    const drafts = new Map<string, DraftContent>()
+    for (const ownerId of this.#listOwnerIds(kind, journal)) {
+      const name = draftRecordName(kind, ownerId)
+      const isKnown = this.#pending.has(name) || this.#shown.has(name)
+      const record = isFirst && !isKnown ? this.open(name, journal) : this.peek(kind, ownerId)
+      if (record) drafts.set(ownerId, record.content)
+    }
+    this.#loadedKinds.add(kind)
+    return drafts
+  }
+
+  /** All texts that this window knows of, to tell which files they need. */
+  listContents(): DraftContent[] {
+    const journal = this.#storage.readJournal()
+    return (['project', 'thread'] as const).flatMap((kind) =>
+      [...this.#listOwnerIds(kind, journal)].flatMap((ownerId) => {
+        const draft = this.peek(kind, ownerId) ?? this.#storage.readOldDraft(draftRecordName(kind, ownerId))
+        return draft?.content ?? []
+      }),
+    )
+  }
+
+  /** Reads a draft from storage, as its composer will show it. */
+  open(name: string, journal = this.#storage.readJournal()): ComposerDraftRecord | null {
+    this.#pending.delete(name)
+    const text = this.#storage.read(name)
+    const record = parseDraftRecord(text)
+    this.#shown.set(name, { record, text })
+    const origin =
+      this.#findInJournal(name, text, journal) ?? (text === null ? this.#findOldDraft(name) : null)
+    if (!origin) return record
+    this.#await(name, { record: origin.record, origin })
+    return origin.record
+  }
+
+  put(name: string, record: ComposerDraftRecord | null): void {
+    this.#await(name, { record, origin: this.#pending.get(name)?.origin })
+  }
+
+  /** Writes what is pending for a draft. Returns the copies of files that it no longer needs. */
+  apply(name: string): string[] {
+    const pending = this.#pending.get(name)
+    if (!pending) return []
+    const { record, origin } = pending
+    let shown = this.#shown.get(name) ?? nothingShown
+    if (origin && !origin.isOpen()) {
+      // Another window has stored it by now, and may even have sent it.
+      shown = { record: origin.record, text: draftRecordText(origin.record) }
+      if (record === origin.record) {
+        this.#settle(name, shown)
+        return []
+      }
+    }
+    const storedText = this.#storage.read(name)
+    const stored = this.#readStored(storedText)
+    const isUnchanged = storedText === shown.text || storedText === draftRecordText(record)
+    const result = isUnchanged ? record : reconcileDraft(shown.record, stored, record, this.#newId)
+    const text = draftRecordText(result)
+    if (text !== storedText) this.#storage.write(name, text)
+
+    // The composer goes on showing its own text, also where another window's was kept.
+    const nowShown = record && { ...(result ?? record), content: record.content }
+    if (record && nowShown) this.#writtenAs.set(record, nowShown)
+    this.#settle(name, { record: nowShown, text: draftRecordText(nowShown) })
+    origin?.close()
+    this.#dropJournalEntries(name, (entry) => entry.base === storedText && isSameRecord(entry.record, result))
+    this.#markMigrated(name, result, stored)
+    return listAbandonedAssets(stored, result)
+  }
+
+  /** A record as it was written in the end. */
+  writtenAs(record: ComposerDraftRecord): ComposerDraftRecord {
+    return this.#writtenAs.get(record) ?? record
+  }
+
+  /** Removes a draft whose text was sent, unless somebody has changed the text since. */
+  removeSent(name: string, sent: DraftIdentity): boolean {
+    const pending = this.#pending.get(name)
+    const stored = parseDraftRecord(this.#storage.read(name))
+    const latest = pending ? pending.record : stored
+    if (!latest || !holdsTextOf(latest, sent)) return false
+    if (stored && holdsTextOf(stored, sent)) {
+      this.#markMigrated(name, stored)
+      this.#storage.write(name, draftRecordText(withoutText(latest, sent)))
+    }
+    this.#dropJournalEntries(name, ({ record }) => Boolean(record && holdsTextOf(record, sent)))
+    const rest = this.#storage.read(name)
+    const isOurs = !stored || holdsTextOf(stored, sent)
+    this.#settle(name, isOurs ? { record: parseDraftRecord(rest), text: rest } : nothingShown)
+    return true
+  }
+
+  /** Joins this window's text with another window's, both of which are then shown. None when nothing was joined. */
+  merge(name: string): DraftContent | null {
+    const known = this.#pending.get(name) ?? this.#shown.get(name)
+    if (!known?.record) return null
+    const storedText = this.#storage.read(name)
+    const stored = this.#readStored(storedText)
+    const ours = known.record
+    const isChanged = storedText !== (this.#shown.get(name)?.text ?? null)
+    const content = isChanged && stored ? mergeDraftContent(ours.content, stored.content) : ours.content
+    const record: ComposerDraftRecord = isChanged
+      ? {
+          ...withoutContentRevision(ours),
+          draftId: this.#newId(),
+          revision: Math.max(ours.revision, stored?.revision ?? 0) + 1,
+          content,
+        }
+      : ours
+    const text = draftRecordText(record)
+    this.#storage.write(name, text)
+    this.#settle(name, { record, text })
+    this.#dropJournalEntries(
+      name,
+      (entry) => isSameRecord(entry.record, ours) || isSameRecord(entry.record, stored),
+    )
+    return isChanged ? content : null
+  }
+
+  /**
+   * Carries out what a window noted before it ended. The answer says what to do with the entry: `keep` one that this
+   * version can't read or this window is about to write, `recover` a text for which the draft has moved on.
+   */
+  replay({ name, base, record }: JournalEntry): 'done' | 'keep' | 'recover' {
+    const pending = this.#pending.get(name)
+    if (record === undefined || (pending && isSameRecord(record, pending.record))) return 'keep'
+    const storedText = this.#storage.read(name)
+    const stored = parseDraftRecord(storedText)
+    if (record === null) {
+      if (storedText !== null && !stored) return 'keep'
+      if (storedText !== base) return 'done'
+      this.#markMigrated(name, stored)
+      this.#storage.write(name, null)
+      if (pending) this.#shown.set(name, nothingShown)
+      else this.#settle(name, nothingShown)
+      return 'done'
+    }
+    const text = draftRecordText(record)
+    if (storedText === text) {
+      if (!pending) this.#shown.delete(name)
+      return 'done'
+    }
+    if (storedText !== base || pending) return 'recover'
+    this.#storage.write(name, text)
+    this.#settle(name, { record, text })
+    return 'done'
+  }
+
+  /** After this the composers must load their drafts again. */
+  expectReload(): void {
+    this.#loadedKinds.clear()
+  }
+
+  #await(name: string, write: PendingWrite): void {
+    this.#pending.set(name, write)
+    this.#onPending()
+  }
+
+  #settle(name: string, shown: Shown): void {
+    this.#pending.delete(name)
+    this.#shown.set(name, shown)
+    this.#storage.dropJournal(this.#windowId, name)
+  }
+
+  /** What a window noted before it ended, if nobody has changed the draft since. */
+  #findInJournal(name: string, base: string | null, journal: readonly JournalEntry[]): Origin | null {
+    for (const entry of journal) {
+      if (entry.name !== name || entry.base !== base || entry.record === undefined) continue
+      return {
+        record: entry.record,
+        isOpen: () => this.#storage.hasJournalEntry(entry),
+        close: () => this.#storage.dropJournalEntry(entry),
+      }
+    }
+    return null
+  }
+
+  #findOldDraft(name: string): Origin | null {
+    const old = this.#storage.readOldDraft(name)
+    if (!old) return null
+    const { content, fingerprint } = old
+    return {
+      record: {
+        formatVersion: 2,
+        draftId: this.#newId(),
+        revision: 0,
+        content,
+        legacyFingerprint: fingerprint,
+      },
+      isOpen: () => this.#storage.readOldDraft(name) !== null,
+      close: () => this.#storage.markMigrated(name, fingerprint),
+    }
+  }
+
+  #readStored(text: string | null): ComposerDraftRecord | null {
+    const record = parseDraftRecord(text)
+    if (text !== null && !record) throw new Error('Unsupported composer draft version.')
+    return record
+  }
+
+  #listOwnerIds(kind: DraftOwnerKind, journal: readonly JournalEntry[]): Set<string> {
+    const names = [...this.#pending.keys(), ...journal.map(({ name }) => name)]
+    const noted = names.flatMap((name) => {
+      const owner = parseDraftOwner(name.slice(RECORD_PREFIX.length))
+      return owner?.kind === kind ? owner.ownerId : []
+    })
+    return new Set([...this.#storage.listOwnerIds(kind), ...noted])
+  }
+
+  #dropJournalEntries(name: string, isDone: (entry: JournalEntry) => boolean): void {
+    for (const entry of this.#storage.readJournal()) {
+      if (entry.name === name && isDone(entry)) this.#storage.dropJournalEntry(entry)
+    }
+  }
+
+  /** Keeps a draft of the former format from coming back once the one that took its place is gone. */
+  #markMigrated(name: string, ...records: (ComposerDraftRecord | null)[]): void {
+    const fingerprint = records.find((record) => record?.legacyFingerprint)?.legacyFingerprint
+    if (fingerprint) this.#storage.markMigrated(name, fingerprint)
+  }
+}
+
+/** What stays of a sent draft: a selection that was made since. */
+function withoutText(record: ComposerDraftRecord, sent: DraftIdentity): ComposerDraftRecord | null {
+  if (!record.selection || record.revision === sent.revision) return null
+  return { ...withoutContentRevision(record), revision: record.revision + 1, content: emptyDraft }
+}
+
+function withoutContentRevision(record: ComposerDraftRecord): ComposerDraftRecord {
+  const { contentRevision: _revision, ...rest } = record
+  return rest
+}
+
+function isSameRecord(a: ComposerDraftRecord | null | undefined, b: ComposerDraftRecord | null): boolean {
+  return a !== undefined && draftRecordText(a) === draftRecordText(b)
+}
+
+function listAbandonedAssets(
+  before: ComposerDraftRecord | null,
+  after: ComposerDraftRecord | null,
+): string[] {
+  const needed = new Set(after ? listDraftAssetPaths(after.content) : [])
+  return before ? listDraftAssetPaths(before.content).filter((path) => !needed.has(path)) : []
+}

@@ -1,0 +1,93 @@
+import * as z from 'zod'
+import { count, lazy, text } from '../../contracts/kit.ts'
+import { DraftSelectionSchema } from '../../contracts/records/threadConfig.ts'
+import type { DraftOwnerKind } from '../app/env.ts'
+import { type DraftContent, DraftContentSchema, listDraftAssetPaths } from './draftContent.ts'
+import type { FailedLocalCheckpoint } from './clientDraftDatabase.ts'
+
+/** Names one state of a draft, so that a send removes exactly what it sent. */
+export type DraftIdentity = { draftId: string; revision: number }
+
+/** A draft as this browser keeps it. */
+export const ComposerDraftRecordSchema = lazy(() =>
+  z.object({
+    formatVersion: z.literal(2),
+    draftId: text,
+    /** Rises with every change. */
+    revision: count,
+    /** The revision that brought the text; absent when it was this one. Later ones changed the selection only. */
+    contentRevision: count.optional(),
+    content: DraftContentSchema,
+    /** Agent and model chosen for the draft. */
+    selection: DraftSelectionSchema.optional(),
+    /** Of the text in the former format from which the draft was read. */
+    legacyFingerprint: text.optional(),
+  }),
+)
+export type ComposerDraftRecord = z.infer<typeof ComposerDraftRecordSchema>
+
+/** A draft at the moment of a send. */
+export type DraftCheckpoint = ComposerDraftRecord & { kind: DraftOwnerKind; ownerId: string }
+
+export const RECORD_PREFIX = 'quorvane-composer-draft-v2:'
+
+export function draftRecordName(kind: DraftOwnerKind, ownerId: string): string {
+  return RECORD_PREFIX + JSON.stringify([kind, ownerId])
+}
+
+/** The owner that a key names behind its prefix; none for keys of another form. */
+export function parseDraftOwner(pair: string): { kind: DraftOwnerKind; ownerId: string } | null {
+  const [kind, ownerId] = (parseJson(pair) ?? []) as unknown[]
+  return (kind === 'project' || kind === 'thread') && typeof ownerId === 'string' ? { kind, ownerId } : null
+}
+
+/** None for text that this version can't read. Such text is never overwritten. */
+export function parseDraftRecord(stored: string | null): ComposerDraftRecord | null {
+  return stored === null ? null : (ComposerDraftRecordSchema.safeParse(parseJson(stored)).data ?? null)
+}
+
+export function draftRecordText(record: ComposerDraftRecord | null): string | null {
+  return record && JSON.stringify(record)
+}
+
+export function isSameDraft(content: DraftContent, other: DraftContent): boolean {
+  return JSON.stringify(content) === JSON.stringify(other)
+}
+
+/** Whether a draft still has the text that it had at the time of a send. */
+export function holdsTextOf(record: ComposerDraftRecord, { draftId, revision }: DraftIdentity): boolean {
+  const { contentRevision = record.revision } = record
+  return record.draftId === draftId && revision >= contentRevision && revision <= record.revision
+}
+
+/** What is kept of a draft that could not be written, for the user to restore. */
+export function failedCheckpoint(
+  id: string,
+  name: string,
+  record: ComposerDraftRecord,
+): FailedLocalCheckpoint | null {
+  const scope = name.slice(RECORD_PREFIX.length)
+  const owner = parseDraftOwner(scope)
+  if (!owner) return null
+  const { draftId, revision, content } = record
+  return {
+    formatVersion: 1,
+    id,
+    draftId,
+    revision,
+    scope,
+    target: 'local-checkpoint',
+    fingerprint: JSON.stringify(content),
+    state: 'failed',
+    content: { checkpoint: { ...record, ...owner }, recoveryContent: content },
+    assets: listDraftAssetPaths(content),
+  }
+}
+
+export function parseJson(stored: string): unknown {
+  try {
+    return JSON.parse(stored)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import type { ComposerDraftRecord } from './draftRecord.ts'
+import { DraftConflictError, reconcileDraft } from './reconcileDraft.ts'
+
+/** "hi@2 gpt" stands for the text "hi" in revision 2 with a selected model; "-" for no draft. */
+function draft(text: string): ComposerDraftRecord | null {
+  if (text === '-') return null
+  const [, content = '', revision, model] = /^(.*)@(\d+)(?: (.+))?$/.exec(text) ?? []
+  return {
+    formatVersion: 2,
+    draftId: 'd',
+    revision: Number(revision),
+    content: { segments: content ? [{ kind: 'text', content }] : [], attachments: [] },
+    ...(model && { selection: { agentKind: 'codex', model } }),
+  }
+}
+
+function describeDraft(record: ComposerDraftRecord | null): string {
+  if (!record) return '-'
+  const [segment] = record.content.segments
+  const id = record.draftId === 'd' ? '' : `${record.draftId}:`
+  const model = record.selection ? ` ${record.selection.model}` : ''
+  return `${id}${segment?.kind === 'text' ? segment.content : ''}@${record.revision}${model}`
+}
+
+it.each([
+  // what happened                                     seen      stored    written   result
+  ['sent elsewhere while a model was chosen here', 'hi@1', '-', 'hi@2 m', 'new:@2 m'],
+  ['sent elsewhere while more was typed here', 'hi@1', '-', 'hi you@2', 'new:hi you@2'],
+  ['sent elsewhere and cleared here', 'hi@1', '-', '-', '-'],
+  ['a model chosen elsewhere, more typed here', 'hi@1', 'hi@2 m', 'hi you@2', 'hi you@3 m'],
+  ['a model chosen elsewhere, cleared here', 'hi@1', 'hi@2 m', '-', '@3 m'],
+  ['models chosen here and there', 'hi@1', 'hi@4 a', 'hi@2 b', 'hi@5 b'],
+  ['more typed elsewhere, a model chosen here', 'hi@1', 'hi you@2', 'hi@2 m', 'hi you@3 m'],
+  ['more typed elsewhere, cleared here', 'hi@1', 'hi you@2', '-', 'hi you@2'],
+  ['cleared elsewhere, where the model stays', 'hi@1 m', '@2 m', 'hi you@2 m', 'hi you@3 m'],
+  ['the same typed here and there', '-', 'hi@1', 'hi@1', 'hi@1'],
+])('%s', (_name, seen, stored, written, expected) => {
+  const result = reconcileDraft(draft(seen), draft(stored), draft(written), () => 'new')
+  expect(describeDraft(result)).toBe(expected)
+})
+
+it('calls only two different new texts a conflict', () => {
+  expect(() => reconcileDraft(draft('hi@1'), draft('hi A@2'), draft('hi B@2'), () => 'new')).toThrow(
+    DraftConflictError,
+  )
+})

@@ -1,0 +1,48 @@
+import { emptyDraft, isEmptyDraft } from './draftContent.ts'
+import { type ComposerDraftRecord, isSameDraft } from './draftRecord.ts'
+
+export class DraftConflictError extends Error {
+  override name = 'DraftConflictError'
+
+  constructor() {
+    super('Composer draft changed in another window.')
+  }
+}
+
+/**
+ * Joins a write with what another window has done to the same draft since this window last saw it (`base`). Only two
+ * different new texts are a conflict. A draft that vanished was sent or cleared over there: its text must not come
+ * back, and must not keep this window from writing something new.
+ *
+ * Each record is none where there is no draft; a `pending` none is a removal.
+ */
+export function reconcileDraft(
+  base: ComposerDraftRecord | null,
+  stored: ComposerDraftRecord | null,
+  pending: ComposerDraftRecord | null,
+  newId: () => string,
+): ComposerDraftRecord | null {
+  const seen = base?.content ?? emptyDraft
+  const theirs = stored?.content ?? emptyDraft
+  const ours = pending?.content ?? emptyDraft
+  const isOursNew = !isSameDraft(ours, seen) && !isEmptyDraft(ours)
+  const isTheirsNew = !isSameDraft(theirs, seen) && !isEmptyDraft(theirs)
+  if (isOursNew && isTheirsNew && !isSameDraft(ours, theirs)) throw new DraftConflictError()
+
+  const keepsTheirs = isSameDraft(ours, theirs) || (!isOursNew && (isTheirsNew || !isEmptyDraft(ours)))
+  const isOurSelectionNew = JSON.stringify(pending?.selection) !== JSON.stringify(base?.selection)
+  if (stored && keepsTheirs && !isOurSelectionNew) return stored
+  const selection = isOurSelectionNew || !stored ? pending?.selection : stored.selection
+  const content = keepsTheirs ? theirs : ours
+  const latest = pending ?? stored
+  if (!latest || (isEmptyDraft(content) && !selection)) return null
+
+  const { selection: _selection, contentRevision: _revision, ...record } = latest
+  const joined = { ...record, content, ...(selection && { selection }) }
+  // No two texts may ever have one identity, or a send would remove text that it never sent.
+  if (!stored) return { ...joined, draftId: record.draftId === base?.draftId ? newId() : record.draftId }
+  const revision = Math.max(record.revision, stored.revision + 1)
+  if (!keepsTheirs) return record.draftId === stored.draftId ? { ...joined, revision } : joined
+  const { draftId, contentRevision = stored.revision } = stored
+  return { ...joined, draftId, revision, contentRevision }
+}

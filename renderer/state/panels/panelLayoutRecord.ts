@@ -1,0 +1,83 @@
+import { readStoredJson, readStoredText, writeStoredJson } from '../../contracts/settings/storedValues.ts'
+import { readPersistedState } from '../../frame/util/persistedState.ts'
+import type { GitReviewContext, PanelLayout, ThreadListLayout, ThreadSortMode } from './panelState.ts'
+
+export const PANEL_LAYOUT_KEY = 'quorvane-panel'
+const OLD_GIT_CONTEXT_KEY = 'quorvane-git-panel-context'
+const OLD_DRAWER_WIDTH_KEY = 'quorvane-browser-drawer-width'
+const VERSION = 1
+
+const DRAWER_WIDTH = { least: 420, most: 1400, initial: 640 }
+const TOOL_RAIL_OFFSET = 56
+
+export function clampDrawerWidth(width: unknown): number {
+  if (!isFiniteNumber(width)) return DRAWER_WIDTH.initial
+  return Math.min(Math.max(Math.round(width), DRAWER_WIDTH.least), DRAWER_WIDTH.most)
+}
+
+export function normalizeToolRailOffset(offset: unknown): number {
+  return isFiniteNumber(offset) ? Math.max(Math.round(offset), 0) : TOOL_RAIL_OFFSET
+}
+
+/** Reads what this browser kept, also in the forms that earlier versions wrote. */
+export function readPanelLayout(): PanelLayout {
+  const record = readPersistedState(PANEL_LAYOUT_KEY)
+  const isCurrent = typeof record?.version === 'number' && record.version >= VERSION
+  // Records without a version are older than following: what they say of it was never the user's choice.
+  const rightPanelFollowsThread = isCurrent ? record.rightPanelFollowsThread !== false : true
+  if (record && (record.version !== VERSION || record.rightPanelFollowsThread !== rightPanelFollowsThread)) {
+    writeStoredJson(PANEL_LAYOUT_KEY, { ...record, version: VERSION, rightPanelFollowsThread })
+  }
+  return {
+    gitReviewContext: readGitContext(record ? record.gitReviewContext : readStoredJson(OLD_GIT_CONTEXT_KEY)),
+    browserOverlayDrawerWidth: clampDrawerWidth(record?.browserOverlayDrawerWidth ?? readOldDrawerWidth()),
+    rightPanelFollowsThread,
+    threadToolRailOffset: normalizeToolRailOffset(record?.threadToolRailOffset),
+    threadSortMode: oneOf<ThreadSortMode>(['updated', 'created', 'manual'], record?.threadSortMode),
+    threadListLayout: oneOf<ThreadListLayout>(['flat', 'grouped'], record?.threadListLayout),
+  }
+}
+
+/** Makes the record to store. Its git context stays the same object while it names the same folder. */
+export function createPanelLayoutSelector(): (layout: PanelLayout) => Record<string, unknown> {
+  let gitReviewContext: GitReviewContext | null = null
+  return (layout) => {
+    const { gitReviewContext: shown } = layout
+    if (
+      shown?.projectId !== gitReviewContext?.projectId ||
+      shown?.worktreePath !== gitReviewContext?.worktreePath
+    ) {
+      gitReviewContext = readGitContext(shown)
+    }
+    return {
+      version: VERSION,
+      gitReviewContext,
+      browserOverlayDrawerWidth: layout.browserOverlayDrawerWidth,
+      rightPanelFollowsThread: layout.rightPanelFollowsThread,
+      threadToolRailOffset: layout.threadToolRailOffset,
+      threadSortMode: layout.threadSortMode,
+      threadListLayout: layout.threadListLayout,
+    }
+  }
+}
+
+/** The composer that asked for the review is gone after a reload. */
+function readGitContext(stored: unknown): GitReviewContext | null {
+  const { projectId, worktreePath } = (stored ?? {}) as Partial<Record<keyof GitReviewContext, unknown>>
+  if (typeof projectId !== 'string' || !projectId) return null
+  return { projectId, ...(typeof worktreePath === 'string' && worktreePath && { worktreePath }) }
+}
+
+function readOldDrawerWidth(): number | undefined {
+  const width = Number.parseInt(readStoredText(OLD_DRAWER_WIDTH_KEY) ?? '', 10)
+  return Number.isNaN(width) ? undefined : width
+}
+
+/** The first value stands in for one that this version doesn't know. */
+function oneOf<Value extends string>(values: [Value, ...Value[]], stored: unknown): Value {
+  return values.find((value) => value === stored) ?? values[0]
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value)
+}

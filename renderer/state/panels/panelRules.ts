@@ -1,0 +1,118 @@
+import type { ProjectLocation } from '../../contracts/records/location.ts'
+import {
+  type BottomDockSlot,
+  EMPTY_BOTTOM_PANEL_DOCKS,
+  type MobileUtilityPage,
+  type PanelState,
+  type RightPanelTab,
+  type SubAgentPanelContext,
+} from './panelState.ts'
+
+type Patch = Partial<PanelState>
+
+/** Whether two contexts agree on these fields. Two absent ones do. */
+export function isSameContext<Context extends object>(
+  a: Context | null,
+  b: Context | null,
+  fields: readonly (keyof Context)[],
+): boolean {
+  if (!a || !b) return a === b
+  return fields.every((field) => a[field] === b[field])
+}
+
+/** A panel that closes leaves the place to which it was dragged. */
+export function undock(state: PanelState, tab: RightPanelTab): Patch {
+  return {
+    ...undockFromBottom(state, tab),
+    ...(state.rightPanelSplit?.tab === tab && { rightPanelSplit: null }),
+  }
+}
+
+export function undockFromBottom({ bottomPanelDocks: docks }: PanelState, tab: RightPanelTab): Patch {
+  if (!isDocked({ bottomPanelDocks: docks }, tab)) return {}
+  return {
+    bottomPanelDocks: {
+      left: docks.left === tab ? null : docks.left,
+      right: docks.right === tab ? null : docks.right,
+    },
+  }
+}
+
+export function dockAtBottom(state: PanelState, slot: BottomDockSlot, tab: RightPanelTab | null): Patch {
+  const docks = state.bottomPanelDocks
+  if (docks[slot] === tab) return {}
+  const otherSlot = slot === 'left' ? 'right' : 'left'
+  const other = tab !== null && docks[otherSlot] === tab ? null : docks[otherSlot]
+  return { bottomPanelDocks: { ...EMPTY_BOTTOM_PANEL_DOCKS, [slot]: tab, [otherSlot]: other } }
+}
+
+export function isDocked(
+  { bottomPanelDocks }: Pick<PanelState, 'bottomPanelDocks'>,
+  tab: RightPanelTab,
+): boolean {
+  return bottomPanelDocks.left === tab || bottomPanelDocks.right === tab
+}
+
+/** Closes what the right panel shows; what was dragged to the bottom stays open. */
+export function closeAllPanels(state: PanelState): Patch {
+  return {
+    ...(!isDocked(state, 'git') && { gitReviewContext: null }),
+    ...(!isDocked(state, 'files') && { filesPanelContext: null }),
+    ...(!isDocked(state, 'browser') && { browserPanelOpen: false }),
+    ...(!isDocked(state, 'usage') && { usagePanelOpen: false }),
+    ...(!isDocked(state, 'notes') && { notesPanelOpen: false }),
+    ...(!state.deviceWorkspaceDetached && { deviceWorkspaceThreadId: null }),
+    portsPanelOpen: false,
+    subAgentPanelOpen: false,
+    sideChatPanelOpen: false,
+    threadDocksPanelOpen: false,
+    threadDocksReturnThreadId: null,
+    threadDocksFocus: null,
+    rightPanelSplit: null,
+  }
+}
+
+export function showSubAgent(state: PanelState, context: SubAgentPanelContext | null): Patch {
+  const held = state.subAgentPanelContext
+  const isSame =
+    isSameContext(held, context, ['threadId', 'parentItemId', 'returnToThreadInfo']) &&
+    isSameFolder(held?.projectLocation ?? null, context?.projectLocation ?? null)
+  if (!isSame) return { subAgentPanelContext: context, subAgentPanelOpen: context !== null }
+  return context ? { subAgentPanelOpen: true } : {}
+}
+
+export function showDeviceWorkspace(state: PanelState, threadId: string | null): Patch {
+  const patch: Patch = { deviceWorkspaceThreadId: threadId, deviceWorkspaceDetached: false }
+  if (threadId !== null) return { ...patch, rightPanelTab: 'devices' }
+  const isClosed = state.deviceWorkspaceThreadId === null && !state.deviceWorkspaceDetached
+  return isClosed ? {} : { ...patch, pendingAdoptedDeviceSession: null, ...undock(state, 'devices') }
+}
+
+/**
+ * On a phone a page stands for the panel of the wide layout. The CI runs would come back as an overlay over the next
+ * page if they stayed open behind it.
+ */
+export function showPhonePage(state: PanelState, page: MobileUtilityPage | null): Patch {
+  const leavesCiRuns = state.mobileUtilityPage === 'githubActions' && page !== 'githubActions'
+  return { mobileUtilityPage: page, ...(leavesCiRuns && { githubActionsContext: null }) }
+}
+
+export function closePhonePage(state: PanelState): Patch {
+  const page = state.mobileUtilityPage
+  return {
+    ...showPhonePage(state, null),
+    ...(page === 'projectSettings' && noProjectSettings),
+    ...(page === 'subagent' && { subAgentPanelContext: null, subAgentPanelOpen: false }),
+  }
+}
+
+export const noProjectSettings = { projectSettingsId: null, projectSettingsSection: null } satisfies Patch
+
+/** The paired host is told by the thread, so it isn't compared. */
+function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
+  if (!a || !b) return a === b
+  if (a.kind === 'wsl' && b.kind === 'wsl') {
+    return a.distro === b.distro && a.linuxPath === b.linuxPath && a.uncPath === b.uncPath
+  }
+  return a.kind === b.kind && a.kind !== 'wsl' && b.kind !== 'wsl' && a.path === b.path
+}

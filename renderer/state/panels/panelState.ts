@@ -1,0 +1,169 @@
+import type { ProjectLocation } from '../../contracts/records/location.ts'
+
+export type RightPanelTab =
+  | 'git'
+  | 'files'
+  | 'terminal'
+  | 'browser'
+  | 'usage'
+  | 'notes'
+  | 'ports'
+  | 'devices'
+  | 'docks'
+  | 'subagent'
+  | 'sideChat'
+
+/** Only these can be dragged out of the right panel. */
+export const DOCKABLE_PANEL_TABS: ReadonlySet<RightPanelTab> = new Set([
+  'git',
+  'files',
+  'terminal',
+  'browser',
+  'usage',
+  'notes',
+])
+
+export type BottomDockSlot = 'left' | 'right'
+/** The places under the thread panes. A tab takes one of them at most. */
+export type BottomPanelDocks = Record<BottomDockSlot, RightPanelTab | null>
+export const EMPTY_BOTTOM_PANEL_DOCKS: BottomPanelDocks = { left: null, right: null }
+
+/** A second tab beside the selected one, in the half of the right panel where it was dropped. */
+export type RightPanelSplit = { tab: RightPanelTab; placement: 'top' | 'bottom' | 'left' | 'right' }
+
+export type GitReviewContext = {
+  projectId: string
+  worktreePath?: string
+  /** The composer that asked for the review: line comments go there. */
+  originComposerId?: string
+}
+export type PrReviewContext = {
+  projectId: string
+  worktreePath?: string
+  prNumber: number
+  prKey?: string
+  /** The review must not touch the local checkout. */
+  skipLocalSync?: boolean
+}
+export type GitHubActionsContext = { projectId?: string; runId?: string }
+export type FilesPanelContext = {
+  projectId: string
+  projectName: string
+  worktreePath?: string
+  rootLabel: string
+}
+export type SubAgentPanelContext = {
+  threadId: string
+  /** The item of the call that runs the sub-agent. */
+  parentItemId: string
+  /** Offers a way back to the thread's docks. */
+  returnToThreadInfo?: boolean
+  projectLocation: ProjectLocation | null
+}
+/** The session is the device workspace's own; nobody else looks inside. */
+export type AdoptedDeviceSession = { threadId: string; session: unknown }
+
+export type ThreadSortMode = 'updated' | 'created' | 'manual'
+export type ThreadListLayout = 'grouped' | 'flat'
+
+/** A phone shows one of these instead of a panel; the phone layout defines further ones. */
+export type MobileUtilityPage = 'settings' | 'projectSettings' | 'githubActions' | 'subagent' | (string & {})
+
+/** What survives a reload. */
+export type PanelLayout = {
+  gitReviewContext: GitReviewContext | null
+  /** Pixels. */
+  browserOverlayDrawerWidth: number
+  /** The open panel follows the focused thread. */
+  rightPanelFollowsThread: boolean
+  /** Pixels. */
+  threadToolRailOffset: number
+  threadSortMode: ThreadSortMode
+  threadListLayout: ThreadListLayout
+}
+
+/** Everything that opens around the thread panes. A context that is set means that its panel is open. */
+export type PanelState = PanelLayout & {
+  /** Git review shows as a tab of the right panel instead of an overlay. */
+  gitReviewAsPanel: boolean
+  gitOverlayOpen: boolean
+  prReviewContext: PrReviewContext | null
+  pullRequestsOverlayOpen: boolean
+  githubActionsContext: GitHubActionsContext | null
+  filesPanelContext: FilesPanelContext | null
+  subAgentPanelContext: SubAgentPanelContext | null
+  subAgentPanelOpen: boolean
+  rightPanelTab: RightPanelTab
+  rightPanelSplit: RightPanelSplit | null
+  bottomPanelDocks: BottomPanelDocks
+  browserPanelOpen: boolean
+  usagePanelOpen: boolean
+  notesPanelOpen: boolean
+  deviceWorkspaceThreadId: string | null
+  /** The device workspace is in a window of its own. */
+  deviceWorkspaceDetached: boolean
+  pendingAdoptedDeviceSession: AdoptedDeviceSession | null
+  portsPanelOpen: boolean
+  sideChatPanelOpen: boolean
+  threadDocksPanelOpen: boolean
+  /** The thread whose docks were left for its sub-agent. */
+  threadDocksReturnThreadId: string | null
+  /** The dock to bring into view. */
+  threadDocksFocus: string | null
+  browserOverlayOpen: boolean
+  browserOverlayMaximized: boolean
+  settingsOpen: boolean
+  /** The section asked for last, and the one in view. */
+  settingsSection: string | null
+  activeSettingsSection: string | null
+  /** "<section>.<setting>", to scroll to. */
+  settingsAnchor: string | null
+  settingsMachineId: string | null
+  projectSettingsId: string | null
+  projectSettingsSection: string | null
+  createProjectModalOpen: boolean
+  cloneProjectModalOpen: boolean
+  remoteFolderPickerConnectionKey: string | null
+  mobileUtilityPage: MobileUtilityPage | null
+}
+
+export function initialPanelState(layout: PanelLayout): PanelState {
+  return {
+    ...layout,
+    gitReviewAsPanel: false,
+    gitOverlayOpen: false,
+    prReviewContext: null,
+    pullRequestsOverlayOpen: false,
+    githubActionsContext: null,
+    filesPanelContext: null,
+    subAgentPanelContext: null,
+    subAgentPanelOpen: false,
+    rightPanelTab: 'git',
+    rightPanelSplit: null,
+    bottomPanelDocks: EMPTY_BOTTOM_PANEL_DOCKS,
+    browserPanelOpen: false,
+    usagePanelOpen: false,
+    notesPanelOpen: false,
+    deviceWorkspaceThreadId: null,
+    deviceWorkspaceDetached: false,
+    pendingAdoptedDeviceSession: null,
+    portsPanelOpen: false,
+    sideChatPanelOpen: false,
+    threadDocksPanelOpen: false,
+    threadDocksReturnThreadId: null,
+    threadDocksFocus: null,
+    browserOverlayOpen: false,
+    browserOverlayMaximized: false,
+    settingsOpen: false,
+    settingsSection: null,
+    activeSettingsSection: null,
+    settingsAnchor: null,
+    settingsMachineId: null,
+    projectSettingsId: null,
+    projectSettingsSection: null,
+    createProjectModalOpen: false,
+    cloneProjectModalOpen: false,
+    remoteFolderPickerConnectionKey: null,
+    mobileUtilityPage: null,
+  }
+}

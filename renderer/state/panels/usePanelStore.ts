@@ -1,0 +1,20 @@
+import { create } from 'zustand'
+import { mirrorStoreToLocalStorage } from '../../frame/util/persistedState.ts'
+import { quiet } from '../app/quiet.ts'
+import { createPanelActions, type PanelActions } from './panelActions.ts'
+import { createPanelLayoutSelector, PANEL_LAYOUT_KEY, readPanelLayout } from './panelLayoutRecord.ts'
+import { initialPanelState, type PanelState } from './panelState.ts'
+import { createSettingsActions, type SettingsActions } from './settingsActions.ts'
+
+export type PanelStoreState = PanelState & PanelActions & SettingsActions
+
+/** Must not import the application store, which opens panels itself. */
+export const usePanelStore = create<PanelStoreState>()(
+  quiet((set, get) => ({
+    ...initialPanelState(readPanelLayout()),
+    ...createPanelActions(set, get),
+    ...createSettingsActions(set),
+  })),
+)
+
+mirrorStoreToLocalStorage(usePanelStore, PANEL_LAYOUT_KEY, createPanelLayoutSelector())

@@ -1,0 +1,89 @@
+import type { AppState } from '../app/types.ts'
+import { createDraftPaneId } from '../drafts/draftPaneId.ts'
+import { listGroupMembers, rebuildGroupView, saveActiveGroupLayout } from './groupView.ts'
+import { buildPaneLayoutFromRows } from './rowLayout.ts'
+import { markShownThreadsSeen, withShownThreads } from './shownThreads.ts'
+import { addPaneColumn, appendPane, replaceViewPane, shownPanes } from './viewPanes.ts'
+import type { WorkspaceView } from './workspaceView.ts'
+
+/* What the view becomes when the user opens a thread, a group, or a draft beside them. */
+
+export function openThread(state: AppState, threadId: string): Partial<AppState> {
+  const patch = { ...viewOfThread(state, threadId), focusedPaneId: threadId }
+  return withShownThreads(state, patch, [threadId])
+}
+
+/** Whether the group on screen is the thread's own, so that opening the thread adds it there. */
+export function isOfShownGroup({ view, threads }: AppState, threadId: string): boolean {
+  if (view.kind !== 'thread' || !view.activeGroupId) return false
+  return threads.find(({ id }) => id === threadId)?.groupId === view.activeGroupId
+}
+
+function viewOfThread(state: AppState, threadId: string): Partial<AppState> {
+  const { view, threads, groupLayouts } = state
+  const [firstPane] = shownPanes(view)
+  if (view.kind === 'thread' && view.activeGroupId) {
+    if (!isOfShownGroup(state, threadId)) return openThreadAlone(state, threadId)
+    return view.panes.includes(threadId) ? {} : { view: addPaneColumn(view, threadId) }
+  }
+  const groupId = threads.find(({ id }) => id === threadId)?.groupId
+  const members = groupId ? listGroupMembers(threads, groupId) : []
+  // A thread that is done or archived is no member: its group would open without it.
+  if (groupId && members.length > 1 && members.some(({ id }) => id === threadId)) {
+    return { view: rebuildGroupView(groupId, members, groupLayouts[groupId]) ?? view }
+  }
+  if (view.kind !== 'thread' || firstPane === undefined) return { view: showAlone(threadId) }
+  return view.panes.includes(threadId) ? {} : { view: replaceViewPane(view, firstPane, threadId) }
+}
+
+export function openThreadStandalone(state: AppState, threadId: string): Partial<AppState> {
+  return withShownThreads(state, openThreadAlone(state, threadId), [threadId])
+}
+
+function openThreadAlone(state: AppState, threadId: string): Partial<AppState> {
+  return { groupLayouts: saveActiveGroupLayout(state), view: showAlone(threadId) }
+}
+
+export function showAlone(paneId: string): WorkspaceView {
+  return { kind: 'thread', panes: [paneId] }
+}
+
+export function openThreadSideBySide(state: AppState, threadId: string): Partial<AppState> {
+  const { view } = state
+  if (view.kind !== 'thread') return withShownThreads(state, { view: showAlone(threadId) }, [threadId])
+  if (view.panes.includes(threadId)) {
+    const threads = markShownThreadsSeen(state.threads, [threadId])
+    return threads ? { threads } : {}
+  }
+  return withShownThreads(state, { view: appendPane(view, threadId) }, [threadId])
+}
+
+export function openDraftSideBySide(state: AppState, projectId: string): Partial<AppState> {
+  const { view } = state
+  const visit = { draftVisit: state.draftVisit + 1, lastDraftProjectId: projectId }
+  if (view.kind !== 'thread' || view.panes.length === 0 || view.activeGroupId) {
+    return { ...visit, groupLayouts: saveActiveGroupLayout(state), view: { kind: 'draft', projectId } }
+  }
+  return { ...visit, view: appendPane(view, createDraftPaneId(projectId)) }
+}
+
+/** The group as it was last arranged. */
+export function openGroupView(state: AppState, groupId: string): Partial<AppState> {
+  const groupLayouts = saveActiveGroupLayout(state)
+  const members = listGroupMembers(state.threads, groupId)
+  const view = rebuildGroupView(groupId, members, groupLayouts[groupId])
+  return view ? withShownThreads(state, { groupLayouts, view }, view.panes) : {}
+}
+
+/** The group in one row, or in two when it has more than three threads. */
+export function openGroupGrid(state: AppState, groupId: string): Partial<AppState> {
+  const panes = listGroupMembers(state.threads, groupId).map(({ id }) => id)
+  const upper = Math.ceil(panes.length / 2)
+  const paneLayout = buildPaneLayoutFromRows(
+    panes,
+    panes.length > 3 ? [upper, panes.length - upper] : undefined,
+  )
+  if (!paneLayout) return {}
+  const view: WorkspaceView = { kind: 'thread', panes, paneLayout, activeGroupId: groupId }
+  return withShownThreads(state, { groupLayouts: saveActiveGroupLayout(state), view }, panes)
+}

@@ -1,0 +1,78 @@
+import type { PaneLayout } from './paneLayout.ts'
+import type { ThreadView } from './workspaceView.ts'
+
+/*
+ * A view that nobody has split has no tree, only its panes and, perhaps, how many of them stand in each row.
+ */
+
+/** The tree that a view shows. None without panes. */
+export function resolvePaneLayout(view: ThreadView): PaneLayout | null {
+  return view.paneLayout ?? buildPaneLayoutFromRows(view.panes, view.rowLayout)
+}
+
+/** All panes side by side, or the given rows of them from top to bottom. */
+export function buildPaneLayoutFromRows(
+  paneIds: readonly string[],
+  rowCounts?: readonly number[],
+): PaneLayout | null {
+  let start = 0
+  const rows = fillRows(paneIds.length, rowCounts).flatMap((count) => {
+    const leaves = paneIds
+      .slice(start, (start += count))
+      .map((paneId): PaneLayout => ({ kind: 'leaf', paneId }))
+    return joined('vertical', leaves) ?? []
+  })
+  return joined('horizontal', rows)
+}
+
+/**
+ * The panes per row once one more stands at this index; none for a view without rows. Between two rows the pane could
+ * belong to either: the hint names its row, otherwise it ends the upper one.
+ */
+export function insertIntoRowLayout(
+  rowCounts: readonly number[] | undefined,
+  paneCount: number,
+  index: number,
+  rowHint?: number,
+): number[] | undefined {
+  if (!rowCounts) return undefined
+  const rows = fillRows(paneCount, rowCounts)
+  let start = 0
+  const open = rows.flatMap((count, row) => {
+    const first = start
+    start += count
+    return index >= first && index <= start ? row : []
+  })
+  const chosen = open.includes(rowHint ?? -1) ? rowHint : open[0]
+  return rows.map((count, row) => (row === chosen ? count + 1 : count))
+}
+
+/** The panes per row once the panes at these places are gone; none for a view without rows. */
+export function removeFromRowLayout(view: ThreadView, indexes: ReadonlySet<number>): number[] | undefined {
+  if (!view.rowLayout) return undefined
+  let next = 0
+  const rows = fillRows(view.panes.length, view.rowLayout).map((count) => {
+    const start = next
+    next += count
+    return count - [...indexes].filter((index) => index >= start && index < next).length
+  })
+  const kept = rows.filter((count) => count > 0)
+  return kept.length > 0 ? kept : undefined
+}
+
+/** Row counts that add up: panes without a row join the last one, and empty rows vanish. */
+function fillRows(paneCount: number, rowCounts: readonly number[] = []): number[] {
+  const rows: number[] = []
+  let left = paneCount
+  for (const count of rowCounts) {
+    const taken = Math.min(Math.max(count, 0), left)
+    if (taken > 0) rows.push(taken)
+    left -= taken
+  }
+  if (left > 0) rows.push((rows.pop() ?? 0) + left)
+  return rows
+}
+
+function joined(axis: 'vertical' | 'horizontal', children: PaneLayout[]): PaneLayout | null {
+  return children.length > 1 ? { kind: 'split', axis, children } : (children[0] ?? null)
+}

@@ -1,0 +1,30 @@
+import type { AppState } from '../app/types.ts'
+import { dropKey, setKey } from '../app/recordKeys.ts'
+
+/* How other screens ask a conversation to scroll. Its timeline answers, and clears what it has done. */
+
+export function requestScrollToBottom(state: AppState, threadId: string): Partial<AppState> {
+  const tokens = state.chatScrollToBottomTokens
+  return {
+    chatScrollToBottomTokens: setKey(tokens, threadId, (tokens[threadId] ?? 0) + 1),
+    chatScrollToPromptRequests: dropKey(state.chatScrollToPromptRequests, threadId),
+  }
+}
+
+/** Brings the next new prompt to the top of the conversation, or several prompts one after another. */
+export function requestScrollToPrompt(
+  state: AppState,
+  threadId: string,
+  accumulate: boolean,
+): Partial<AppState> {
+  const requests = state.chatScrollToPromptRequests
+  const earlier = accumulate ? (requests[threadId]?.remaining ?? 0) : 0
+  const request = { afterItemId: findLastPromptId(state, threadId), remaining: earlier + 1 }
+  return { chatScrollToPromptRequests: setKey(requests, threadId, request) }
+}
+
+function findLastPromptId(state: AppState, threadId: string): string | null {
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const isPrompt = (id: string) => items[id]?.type === 'user_message' && !items[id].parentItemId
+  return state.runtimeItemIdsByThread[threadId]?.findLast(isPrompt) ?? null
+}
