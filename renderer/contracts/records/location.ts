@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { wslUncPath } from '../helpers/wslPath.ts'
 import { lazy, nonEmpty } from '../kit.ts'
 
 const remoteServerId = lazy(() => nonEmpty.optional())
@@ -33,4 +34,11 @@ export function locationHostPath(location: ProjectLocation): string {
 export function hostProjectLocation(location: ProjectLocation): ProjectLocation {
   const { remoteServerId: _machine, ...own } = location
   return own
+}
+
+/** Another folder of the same machine, such as a worktree of the project. */
+export function locationAtPath(location: ProjectLocation, path: string): ProjectLocation {
+  return location.kind === 'wsl'
+    ? { ...location, linuxPath: path, uncPath: wslUncPath(location.distro, path) }
+    : { ...location, path }
 }
