@@ -1,0 +1,161 @@
+import * as z from 'zod'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { BoundedHistoryPageSchema } from '../../contracts/records/historyPages.ts'
+import type { CachedHistory } from '../../runtime/client/history.ts'
+import { RECENT_HISTORY } from '../limits.ts'
+
+/*
+ * The newest page of histories read lately. It is offered to the host at the next start, which mostly answers that
+ * nothing changed. Only a cache: whatever goes wrong here looks like a page that was never kept.
+ */
+
+const RecentHistoryHeadSchema = z.object({
+  version: z.literal(2),
+  /** Of the host connection and the thread. */
+  key: nonEmpty,
+  /** The thread's id on its host. */
+  threadId: nonEmpty,
+  /** Length of the history's JSON text. */
+  bytes: z.number(),
+  updatedAt: z.number(),
+})
+const RecentHistoryRecordSchema = lazy(() =>
+  RecentHistoryHeadSchema.extend({
+    history: BoundedHistoryPageSchema.pick({
+      runtimeItems: true,
+      runtimeNextCursor: true,
+      completedTurns: true,
+      completedTurnsNextCursor: true,
+      contextUsage: true,
+    }).extend({ revision: nonEmpty }),
+  }),
+)
+type RecentHistoryRecord = z.infer<typeof RecentHistoryRecordSchema>
+
+const DATABASE = 'quorvane-recent-history'
+const STORE = 'histories'
+const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
+
+export async function readRecentHistory(
+  recentHistoryKey: string,
+  hostThreadId: string,
+): Promise<CachedHistory | undefined> {
+  if (typeof indexedDB === 'undefined') return undefined
+  const key = recordKey(recentHistoryKey, hostThreadId)
+  try {
+    const database = await openRecentHistoryCache()
+    const stored = await answerOf(database.transaction(STORE).objectStore(STORE).get(key))
+    const { data: record } = RecentHistoryRecordSchema.safeParse(stored)
+    if (record?.key !== key || record.threadId !== hostThreadId) return undefined
+    const bytes = JSON.stringify(record.history).length
+    return bytes === record.bytes && bytes <= maxRecordBytes ? record.history : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** A history that is too large removes the thread's record: the old one would only be refused by the host. */
+export async function writeRecentHistory(
+  recentHistoryKey: string,
+  hostThreadId: string,
+  history: CachedHistory,
+  isCurrent: () => boolean,
+): Promise<void> {
+  if (typeof indexedDB === 'undefined' || !isCurrent()) return
+  const bytes = history.runtimeItems.length > maxItems ? maxRecordBytes + 1 : JSON.stringify(history).length
+  try {
+    const database = await openRecentHistoryCache()
+    if (!isCurrent()) return
+    const histories = database.transaction(STORE, 'readwrite').objectStore(STORE)
+    const key = recordKey(recentHistoryKey, hostThreadId)
+    const isKept = bytes <= maxRecordBytes
+    const record: RecentHistoryRecord = {
+      version: 2,
+      key,
+      threadId: hostThreadId,
+      history,
+      bytes,
+      updatedAt: Date.now(),
+    }
+    if (isKept) await answerOf(histories.put(record))
+    else await answerOf(histories.delete(key))
+    await trim(histories, key, isKept ? bytes : 0)
+  } catch {
+    // The next start reads the whole page from the host.
+  }
+}
+
+let connection: Promise<IDBDatabase> | undefined
+
+export function openRecentHistoryCache(): Promise<IDBDatabase> {
+  connection ??= connect().catch((error: unknown) => {
+    connection = undefined
+    throw error
+  })
+  return connection
+}
+
+/** Keeps the newest records that fit. `written` is the one just stored, of `bytes` length, or removed. */
+function trim(histories: IDBObjectStore, written: string, bytes: number): Promise<void> {
+  let count = bytes > 0 ? 1 : 0
+  let total = bytes
+  return new Promise((resolve, reject) => {
+    const walk = histories.index('updatedAt').openCursor(null, 'prev')
+    walk.onerror = () => reject(walk.error ?? new Error('Unable to trim the recent history cache.'))
+    walk.onsuccess = () => {
+      const cursor = walk.result
+      if (!cursor) return resolve()
+      if (cursor.primaryKey !== written) {
+        // Its history is checked when somebody reads it.
+        const { data: record } = RecentHistoryHeadSchema.safeParse(cursor.value)
+        if (!record || count >= maxRecords || total + record.bytes > maxTotalBytes) {
+          cursor.delete()
+        } else {
+          count++
+          total += record.bytes
+        }
+      }
+      cursor.continue()
+    }
+  })
+}
+
+function connect(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open(DATABASE, 1)
+    let hasGivenUp = false
+    const giveUp = (error: Error) => {
+      hasGivenUp = true
+      clearTimeout(timer)
+      reject(error)
+    }
+    const timer = setTimeout(() => giveUp(new Error('Recent history cache timed out.')), openTimeoutMs)
+    request.onupgradeneeded = () => {
+      request.result.createObjectStore(STORE, { keyPath: 'key' }).createIndex('updatedAt', 'updatedAt')
+    }
+    request.onerror = () => giveUp(request.error ?? new Error('Unable to open the recent history cache.'))
+    request.onblocked = () => giveUp(new Error('Recent history cache is blocked.'))
+    request.onsuccess = () => {
+      const database = request.result
+      if (hasGivenUp) return database.close()
+      clearTimeout(timer)
+      // Another window brings a newer client, which can't change the database while we hold it open.
+      database.onversionchange = () => {
+        database.close()
+        connection = undefined
+      }
+      resolve(database)
+    }
+  })
+}
+
+function answerOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error ?? new Error('The recent history cache failed.'))
+  })
+}
+
+function recordKey(recentHistoryKey: string, hostThreadId: string): string {
+  return JSON.stringify([recentHistoryKey, hostThreadId])
+}

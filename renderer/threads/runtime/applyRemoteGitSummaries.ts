@@ -1,0 +1,55 @@
+import type { GitFileChange, GitStatusEntry, GitSummary } from '../../contracts/records/gitStatus.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+
+/** Takes over what a paired host tells in short about the folders of its threads, by the host's thread ids. */
+export function applyRemoteGitSummaries(
+  connectionKey: string,
+  summaries: Readonly<Record<string, GitSummary>>,
+): void {
+  for (const { remoteServerId, remoteId, worktreePath, projectId } of useAppStore.getState().threads) {
+    const summary = remoteServerId === connectionKey && remoteId ? summaries[remoteId] : undefined
+    if (!summary) continue
+    const git = useGitStatusStore.getState()
+    if (worktreePath) {
+      git.setRemoteWorktreeSummary(worktreePath, withGitSummary(git.worktreeStatuses[worktreePath], summary))
+    } else {
+      git.setStatus(projectId, withGitSummary(git.statuses[projectId], summary))
+    }
+  }
+}
+
+/** The files stay as last read. Line counts that no longer add up make them a mere summary. */
+export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
+  const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
+  const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}
+  const files = [...staged, ...unstaged]
+  const isSame =
+    held !== undefined &&
+    held.isRepo === isRepo &&
+    held.branch === branch &&
+    sumOf(files, 'insertions') === totalInsertions &&
+    sumOf(files, 'deletions') === totalDeletions
+  return {
+    detail: (isSame && held.detail) || 'summary',
+    isRepo,
+    branch,
+    tracking: held?.tracking ?? '',
+    hasRemote: held?.hasRemote ?? false,
+    remoteInfo: held?.remoteInfo ?? null,
+    ahead,
+    behind,
+    totalInsertions,
+    totalDeletions,
+    staged,
+    unstaged,
+    ...(headSha !== undefined && { headSha }),
+    ...(mergeInProgress !== undefined && { mergeInProgress }),
+    ...(mergeMessage !== undefined && { mergeMessage }),
+    ...(conflictFiles !== undefined && { conflictFiles }),
+  }
+}
+
+function sumOf(files: readonly GitFileChange[], field: 'insertions' | 'deletions'): number {
+  return files.reduce((sum, file) => sum + file[field], 0)
+}
