@@ -1,4 +1,6 @@
+import type { ComponentType } from 'react'
 import { createRoot, type ErrorInfo, type Root } from 'react-dom/client'
+import { NotBuiltError } from '../contracts/notBuilt.ts'
 import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
 import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
@@ -53,7 +55,7 @@ async function renderApp() {
   const [{ App }] = await Promise.all([
     bridge?.windowKind === 'quickComposer'
       ? import('../composer/quick/QuickComposerWindowRoot.tsx')
-      : import('../shell/App.tsx'),
+      : loadAppRoot(),
     import('../agents/providerModules.ts'),
     bootstrapAppLocaleFromCache(),
   ])
@@ -64,6 +66,13 @@ async function renderApp() {
       <App />
     </RendererErrorBoundary>,
   )
+}
+
+/** Looked up rather than imported: a build without the shell still starts, and says what is missing. */
+async function loadAppRoot(): Promise<{ App: ComponentType }> {
+  const [load] = Object.values(import.meta.glob<{ App: ComponentType }>('../shell/App.tsx'))
+  if (!load) throw new NotBuiltError('application root')
+  return load()
 }
 
 function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {

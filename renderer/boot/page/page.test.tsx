@@ -1,0 +1,61 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { markLayout } from './markLayout.ts'
+import { paintStoredAppearance } from './paintStoredAppearance.ts'
+import { renameStoredKeys } from './renameStoredKeys.ts'
+import { supplyRandomUuid } from './supplyRandomUuid.ts'
+
+const root = document.documentElement
+
+afterEach(async () => {
+  localStorage.clear()
+  root.removeAttribute('style')
+  vi.restoreAllMocks()
+  await page.viewport(1280, 800)
+})
+
+it('marks narrow viewports as compact', async () => {
+  await page.viewport(767, 800)
+  markLayout()
+  expect(root.hasAttribute('data-compact-layout')).toBe(true)
+  await page.viewport(768, 800)
+  markLayout()
+  expect(root.hasAttribute('data-compact-layout')).toBe(false)
+  expect(root.dataset.clientHost).toBe('browser')
+})
+
+it('carries over what was stored under the former name, but overwrites nothing', () => {
+  localStorage.setItem('embervale-app-v2', 'old')
+  localStorage.setItem('embervale-boot', 'old')
+  localStorage.setItem('quorvane-boot', 'new')
+  renameStoredKeys()
+  expect(Object.fromEntries(Object.entries(localStorage))).toEqual({
+    'embervale-app-v2': 'old',
+    'embervale-boot': 'old',
+    'quorvane-app-v2': 'old',
+    'quorvane-boot': 'new',
+  })
+})
+
+it.each([
+  ['the last session', '{"appearance":"light","bg":"#eceff4"}', '{"themeMode":"dark"}', 'light'],
+  ['the settings', null, '{"themeMode":"light"}', 'light'],
+  ['the system', null, '{"themeMode":"system"}', 'light'],
+  ['nothing, when storage is broken,', '{', '{"themeMode":"light"}', 'dark'],
+])('paints as %s says', (_name, boot, settings, appearance) => {
+  root.className = 'dark'
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList) // The system prefers light.
+  if (boot) localStorage.setItem('quorvane-boot', boot)
+  localStorage.setItem('quorvane-shared-settings', settings)
+  paintStoredAppearance()
+  expect(root.className).toBe(appearance)
+  if (boot?.includes('bg')) expect(root.style.backgroundColor).toBe('rgb(236, 239, 244)')
+})
+
+it('makes ids where the browser has no function for it', () => {
+  const own = crypto.randomUUID
+  Object.defineProperty(crypto, 'randomUUID', { value: undefined, configurable: true, writable: true })
+  supplyRandomUuid()
+  expect(crypto.randomUUID()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/)
+  crypto.randomUUID = own
+})

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import '../theme/theme.css'
+
+vi.mock('../composer/quick/QuickComposerWindowRoot.tsx', () => ({
+  App() {
+    const [isBroken, setBroken] = useState(false)
+    if (isBroken) throw new Error('The list is empty: https://host/?ticket=s3cret')
+    return (
+      <button type="button" onClick={() => setBroken(true)}>
+        Show the list
+      </button>
+    )
+  },
+}))
+
+const reloadRenderer = vi.fn(async () => {})
+const writeText = vi.fn(async (_text: string) => {})
+
+beforeAll(async () => {
+  document.body.innerHTML = '<div id="root"></div>'
+  history.replaceState(null, '', '#token=s3cret')
+  vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(writeText)
+  globalThis.quorvane = { channel: 'nightly', platform: 'linux', windowKind: 'quickComposer', reloadRenderer }
+  await import('./start.tsx')
+})
+afterAll(() => delete globalThis.quorvane)
+beforeEach(() => writeText.mockClear())
+
+async function copiedReport() {
+  await page.getByRole('button', { name: /Cop/ }).click()
+  await expect.poll(() => writeText.mock.calls.length).toBe(1)
+  return writeText.mock.calls[0]![0]
+}
+
+it('renders the window, and the crash screen once that fails', async () => {
+  expect(document.title).toBe('Quorvane Nightly')
+  expect(document.documentElement.dataset).toMatchObject({ platform: 'linux', windowKind: 'quickComposer' })
+  await page.getByRole('button', { name: 'Show the list' }).click()
+
+  const report = await copiedReport()
+  expect(report).toContain('Kind: render\n')
+  expect(report).toContain('Message: The list is empty: https://host/')
+  expect(report).toContain('Component stack:\n')
+  expect(report).not.toContain('s3cret')
+
+  await page.getByRole('button', { name: 'Reload' }).click()
+  expect(reloadRenderer).toHaveBeenCalledOnce()
+})
+
+it('shows what nobody caught, but not the noise of browsers', async () => {
+  const reject = (reason: unknown) =>
+    window.dispatchEvent(
+      new PromiseRejectionEvent('unhandledrejection', {
+        promise: Promise.resolve(),
+        reason,
+        cancelable: true,
+      }),
+    )
+  expect(reject(new DOMException('Transition was skipped', 'AbortError'))).toBe(false)
+  reject(new Error('The push never ended'))
+  const report = await copiedReport()
+  expect(report).toContain('Kind: unhandled-rejection\n')
+  expect(report).toContain('Message: The push never ended')
+})
+
+it('shows a missing chunk that a reload has not brought back', async () => {
+  const missing = new Error('Failed to fetch dynamically imported module: https://host/assets/a.js?v=s3cret')
+  sessionStorage.setItem('quorvane:stale-build-reload', String(Date.now()))
+  window.dispatchEvent(
+    new ErrorEvent('error', { error: missing, message: missing.message, filename: 'https://host/b.js' }),
+  )
+  const report = await copiedReport()
+  expect(report).toContain('Kind: uncaught\n')
+  expect(report).toContain('https://host/assets/a.js')
+  expect(report).not.toContain('s3cret')
+})

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { formatDurationSeconds } from './formatDurationSeconds.ts'
+import { formatRelativeTime } from './formatRelativeTime.ts'
+import { registerRelativeTime } from './relativeTimeLabels.ts'
+
+const MINUTE = 60_000
+const now = Date.parse('2026-03-01T12:00:00Z')
+const ago = (minutes: number) => new Date(now - minutes * MINUTE).toISOString()
+
+beforeEach(() => vi.useFakeTimers({ now }))
+afterEach(() => vi.useRealTimers())
+
+it.each([
+  [0.5, 'now'],
+  [5, '5m'],
+  [90, '1h'],
+  [3 * 24 * 60, '3d'],
+  [30 * 24 * 60, '4w'],
+  [40 * 24 * 60, 'Jan 20'],
+  [400 * 24 * 60, 'Jan 25, 2025'],
+  [-5, 'in 5m'],
+])('says of %d minutes ago: %s', (minutes, text) => {
+  expect(formatRelativeTime(ago(minutes))).toBe(text)
+})
+
+it.each([
+  [0, '0s'],
+  [59, '59s'],
+  [200, '3m 20s'],
+  [7200, '2h'],
+  [90_061, '1d 1h'],
+])('writes %d seconds as %s', (seconds, text) => {
+  expect(formatDurationSeconds(seconds)).toBe(text)
+})
+
+it('keeps all labels current with one timer, which slows down once they are old', () => {
+  const writes: string[] = []
+  const label = () =>
+    ({
+      set textContent(text: string) {
+        writes.push(text)
+      },
+    }) as unknown as Element
+  const removeOld = registerRelativeTime(label(), ago(3 * 24 * 60))
+  const removeYoung = registerRelativeTime(label(), ago(58))
+  expect(vi.getTimerCount()).toBe(1)
+
+  vi.advanceTimersByTime(2 * MINUTE)
+  expect(writes).toEqual(['3d', '58m', '59m', '1h'])
+  vi.advanceTimersByTime(59 * MINUTE)
+  expect(writes).toHaveLength(4)
+  vi.advanceTimersByTime(MINUTE)
+  expect(writes).toEqual(['3d', '58m', '59m', '1h', '2h'])
+
+  removeYoung()
+  removeOld()
+  expect(vi.getTimerCount()).toBe(0)
+})
