@@ -1,3 +1,4 @@
+import { hostUnreachableError } from '../client/errors.ts'
 import { isRemoteEntityId, type RemoteEntityKind } from '../values/remoteIds.ts'
 import type { ProcedureRouteEntry } from './entries.ts'
 import {
@@ -10,7 +11,6 @@ import {
 } from './payloadRewrite.ts'
 import type { RemoteRouteHost } from './routeHost.ts'
 import { shellOwners } from './shellOwners.ts'
-import { unreachableHostError } from './unreachable.ts'
 
 /** The host that a call belongs to, with the payload in that host's own terms. */
 export interface RouteTarget {
@@ -112,7 +112,7 @@ function terminalTarget(payload: Payload, host: RemoteRouteHost | null): RouteTa
   }
   const owner = host?.resolveThreadOwner(id)
   if (!owner) {
-    if (isRemoteEntityId(id, 'thread')) throw unreachableHostError()
+    if (isRemoteEntityId(id, 'thread')) throw hostUnreachableError()
     return undefined
   }
   const rewritten = toRemoteProcedurePayload(payload)
@@ -132,7 +132,7 @@ function skillTarget(payload: Payload, host: RemoteRouteHost | null): RouteTarge
   const skills = Array.isArray(payload.skills) ? payload.skills.filter(isRecord) : []
   const locations = skills.flatMap((skill) => Object.values(skill).filter(isLocation))
   const owners = new Set(locations.map((location) => location.remoteServerId))
-  if (owners.size > 1) throw unreachableHostError()
+  if (owners.size > 1) throw hostUnreachableError()
   const desktopId = owners.size === 1 ? [...owners][0] : host?.resolveDesktopOwner()
   return desktopId ? { desktopId, payload: payloadFor(desktopId, payload, undefined, host) } : undefined
 }
@@ -144,12 +144,12 @@ function payloadFor(
   host: RemoteRouteHost | null,
 ): Payload {
   for (const named of namedDesktops(payload, ownerMember)) {
-    if (named !== desktopId) throw unreachableHostError()
+    if (named !== desktopId) throw hostUnreachableError()
   }
   return withHostThreadMentions(toRemoteProcedurePayload(payload), desktopId, host)
 }
 
 /** A payload that still names a paired host belongs there, even if nobody knows the way. */
 function requireLocal(payload: Payload): undefined {
-  if (namedDesktops(payload).size > 0) throw unreachableHostError()
+  if (namedDesktops(payload).size > 0) throw hostUnreachableError()
 }

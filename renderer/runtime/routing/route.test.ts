@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import { REMOTE_ADAPTER_OWNERS, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
+import { isHostConnectionError } from '../client/errors.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { forgetViewedThread, rememberViewedThread } from '../history/viewedThreads.ts'
 import { parseRemoteEntityId, remoteProjectId, remoteThreadId } from '../values/remoteIds.ts'
@@ -69,7 +70,8 @@ describe.each(Object.entries(payloads))('procedures owned by %s', (owner, { loca
   })
 
   it('fail rather than run here when the paired host is unknown', async () => {
-    for (const name of owned) await expect(run(name, paired, null), name).rejects.toThrow(UNREACHABLE)
+    for (const name of owned)
+      await expect(run(name, paired, null), name).rejects.toSatisfy(isHostConnectionError)
   })
 })
 

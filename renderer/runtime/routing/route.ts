@@ -1,6 +1,7 @@
 import type { CallableName, ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
 import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import { hostUnreachableError } from '../client/errors.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import {
   readBoundedHistoryItemsPage,
@@ -13,7 +14,6 @@ import { resolveRouteTarget, type RouteTarget } from './owners.ts'
 import { isRecord } from './payloadRewrite.ts'
 import { getManagedLoopbackRoute, getRouteHost, type RemoteRouteHost } from './routeHost.ts'
 import { shellOwnerFor, shellOwners } from './shellOwners.ts'
-import { unreachableHostError } from './unreachable.ts'
 
 export type RouteDecision = { kind: 'local' } | { kind: 'remote'; result: Promise<unknown> }
 
@@ -45,9 +45,9 @@ async function runOnOwner(
   const loopback = getManagedLoopbackRoute()
   const isOverLoopback =
     loopback !== null && loopback.isCurrent() && (target.managedLoopback || loopback.desktopId === desktopId)
-  if (target.managedLoopback && !isOverLoopback) throw unreachableHostError()
+  if (target.managedLoopback && !isOverLoopback) throw hostUnreachableError()
   const host = isOverLoopback ? loopback.host : routeHost
-  if (!host) throw unreachableHostError()
+  if (!host) throw hostUnreachableError()
   const result = await host.withClient(desktopId, (client) =>
     runHandler(handler, client, procedure, target, isOverLoopback),
   )
