@@ -60,6 +60,15 @@ function joinBytes(chunks: readonly Uint8Array[], size: number): Uint8Array<Arra
   return joined
 }
 
+class BodyTooLargeError extends Error {
+  override name = 'BodyTooLargeError'
+}
+
 function bodyTooLarge(): Error {
-  return new Error('response body too large')
+  return new BodyTooLargeError('response body too large')
+}
+
+/** Asking again would only bring the same body. */
+export function isBodyTooLarge(error: unknown): boolean {
+  return error instanceof Error && (error instanceof BodyTooLargeError || isBodyTooLarge(error.cause))
 }

@@ -14,7 +14,9 @@ import {
   SOCKET_QUERY,
 } from '../../contracts/wire/names.ts'
 import { DEFAULT_PAIRING_SCOPES, normalizeScopes, type Scope } from '../../contracts/wire/scopes.ts'
-import { apiPath, withQuery } from './apiPath.ts'
+import { localImageRequestPath } from '../images/imageKeys.ts'
+import { toolImageRefPath, type ImageRef } from '../images/refs.ts'
+import { withQuery } from './apiPath.ts'
 import { HostRequests } from './core.ts'
 import { RemoteRequestError } from './errors.ts'
 import { ImageTickets } from './imageTickets.ts'
@@ -28,8 +30,6 @@ export type PairingCredentialRequest = {
   /** From the pairing link, when it carried one. */
   certFingerprint?: string
 }
-
-export type ImageRef = { threadId: string; itemId: string; path: readonly (string | number)[] }
 
 /** Where hosts from before the product's new name tell about themselves. */
 const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
@@ -121,14 +121,13 @@ export class HostSession extends HostRequests {
 
   /** The URL of an image file of the host. Empty until its ticket has arrived: ask again then. */
   localImageUrl(hostPath: string): string {
-    return this.#ticketedImageUrl('/api/files/image', hostPath, hostPath)
+    return this.#ticketedImageUrl(localImageRequestPath(hostPath), hostPath, hostPath)
   }
 
   /** The same for an image that lies inside an item of a thread. */
-  imageRefUrl({ threadId, itemId, path }: ImageRef): string {
-    const place = JSON.stringify(path)
-    const route = apiPath`/api/threads/${threadId}/items/${itemId}/image`
-    return this.#ticketedImageUrl(route, place, `${threadId}/${itemId}/${place}`)
+  imageRefUrl(ref: ImageRef): string {
+    const place = JSON.stringify(ref.path)
+    return this.#ticketedImageUrl(toolImageRefPath(ref), place, `${ref.threadId}/${ref.itemId}/${place}`)
   }
 
   /** A ticket for one image, so that its URL works without a token. */
@@ -144,9 +143,12 @@ export class HostSession extends HostRequests {
     return answer.ticket
   }
 
-  #ticketedImageUrl(route: string, path: string, key: string): string {
+  #ticketedImageUrl(requestPath: string, ticketPath: string, key: string): string {
     if (!this.accessToken) return ''
-    const ticket = this.#imageTickets.find(key, path)
-    return ticket ? this.hostUrl(withQuery(route, { path, ticket })).href : ''
+    const ticket = this.#imageTickets.find(key, ticketPath)
+    if (!ticket) return ''
+    const url = this.hostUrl(requestPath)
+    url.searchParams.set('ticket', ticket)
+    return url.href
   }
 }

@@ -46,12 +46,11 @@ export function findToolOutputImage(call: unknown): ToolImageRef | undefined {
   return undefined
 }
 
+/** All that finds the image on its host. */
+export type ImageRef = { threadId: string; itemId: string; path: readonly (string | number)[] }
+
 /** Where the host serves the image. */
-export function toolImageRefPath({
-  threadId,
-  itemId,
-  path,
-}: Pick<ToolImageRef, 'threadId' | 'itemId' | 'path'>): string {
+export function toolImageRefPath({ threadId, itemId, path }: ImageRef): string {
   return withQuery(apiPath`/api/threads/${threadId}/items/${itemId}/image`, { path: JSON.stringify(path) })
 }
 

@@ -1,0 +1,118 @@
+export interface ImageBlobRecord {
+  readonly blob: Blob
+  readonly url: string
+  readonly bucket: string
+  /** The images that show it. */
+  owners: number
+  /** Comparisons that read it now. */
+  readPins: number
+}
+
+export interface ObjectUrls {
+  createObjectUrl: (blob: Blob) => string
+  revokeObjectUrl: (url: string) => void
+}
+
+/** Keeps the bytes of images behind object URLs, each distinct image once. */
+export class ImageBlobStore {
+  readonly #urls: ObjectUrls
+  /** By type and size: only images of one bucket can be the same. */
+  readonly #buckets = new Map<string, Set<ImageBlobRecord>>()
+  #chargedBytes = 0
+  #lastAdmission: Promise<void> = Promise.resolve()
+  #isDisposed = false
+
+  constructor(urls: ObjectUrls) {
+    this.#urls = urls
+  }
+
+  get totalBytes(): number {
+    return this.#chargedBytes
+  }
+
+  /**
+   * Calls `onReady` with the stored image, whose new owner is the caller. Does nothing once `isWanted` says no. One
+   * image at a time, since two equal ones would otherwise miss each other.
+   */
+  admit(
+    bytes: Uint8Array<ArrayBuffer>,
+    contentType: string,
+    isWanted: () => boolean,
+    onReady: (record: ImageBlobRecord) => void,
+  ): Promise<void> {
+    const admission = this.#lastAdmission.then(() => this.#store(bytes, contentType, isWanted, onReady))
+    this.#lastAdmission = admission.catch(() => undefined)
+    return admission
+  }
+
+  release(record: ImageBlobRecord): void {
+    if (record.owners === 0 || --record.owners > 0) return
+    const bucket = this.#buckets.get(record.bucket)
+    bucket?.delete(record)
+    if (bucket?.size === 0) this.#buckets.delete(record.bucket)
+    try {
+      this.#urls.revokeObjectUrl(record.url)
+    } catch {
+      // Nobody shows it any more.
+    }
+    this.#dischargeUnused(record)
+  }
+
+  /** What has owners stays until they release it. */
+  dispose(): void {
+    this.#isDisposed = true
+  }
+
+  async #store(
+    bytes: Uint8Array<ArrayBuffer>,
+    contentType: string,
+    isWanted: () => boolean,
+    onReady: (record: ImageBlobRecord) => void,
+  ): Promise<void> {
+    const isValid = () => !this.#isDisposed && isWanted()
+    if (!isValid()) return
+    // As blobs treat their type.
+    const type = /[^ -~]/.test(contentType) ? '' : contentType.toLowerCase()
+    const bucketKey = `${bytes.byteLength} ${type}`
+    for (const record of this.#buckets.get(bucketKey) ?? []) {
+      const isSame = await this.#isSame(bytes, record, isValid)
+      if (!isValid()) return
+      if (!isSame || record.owners === 0) continue
+      record.owners++
+      return onReady(record)
+    }
+    const blob = new Blob([bytes], { type })
+    const url = this.#urls.createObjectUrl(blob)
+    const record = { blob, url, bucket: bucketKey, owners: 1, readPins: 0 }
+    this.#buckets.set(bucketKey, (this.#buckets.get(bucketKey) ?? new Set()).add(record))
+    this.#chargedBytes += blob.size
+    onReady(record)
+  }
+
+  async #isSame(bytes: Uint8Array, record: ImageBlobRecord, isValid: () => boolean): Promise<boolean> {
+    record.readPins++
+    try {
+      return await blobBytesEqual(bytes, record.blob, isValid)
+    } finally {
+      record.readPins--
+      this.#dischargeUnused(record)
+    }
+  }
+
+  #dischargeUnused(record: ImageBlobRecord): void {
+    if (record.owners === 0 && record.readPins === 0) this.#chargedBytes -= record.blob.size
+  }
+}
+
+const CHUNK_BYTES = 256 * 1024
+
+/** Each read of a chunk is a task of its own, so a large image never holds up the page. */
+async function blobBytesEqual(bytes: Uint8Array, blob: Blob, isValid: () => boolean): Promise<boolean> {
+  for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
+    const own = bytes.subarray(start, start + CHUNK_BYTES)
+    const chunk = new Uint8Array(await blob.slice(start, start + CHUNK_BYTES).arrayBuffer())
+    if (!isValid() || chunk.length !== own.length) return false
+    for (let index = 0; index < own.length; index++) if (own[index] !== chunk[index]) return false
+  }
+  return true
+}

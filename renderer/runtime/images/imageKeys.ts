@@ -1,0 +1,34 @@
+import { withQuery } from '../client/apiPath.ts'
+import { toolImageRefPath, type ToolImageRef } from './refs.ts'
+
+/*
+ * The key of an image tells it apart from every other image of the same host. A variant is another rendition of it;
+ * hosts make a small one called `card`.
+ */
+
+export function imageKeyForRef({ threadId, itemId, path }: ToolImageRef, variant?: string): string {
+  return JSON.stringify(['ref', threadId, itemId, path, variant])
+}
+
+export function imageKeyForLocalPath(path: string, variant?: string): string {
+  return JSON.stringify(['path', path, variant])
+}
+
+export function imageRefRequestPath(ref: ToolImageRef, variant?: string): string {
+  const path = toolImageRefPath(ref)
+  return variant ? `${path}&${new URLSearchParams({ variant })}` : path
+}
+
+export function localImageRequestPath(path: string, variant?: string): string {
+  return withQuery('/api/files/image', { path, variant })
+}
+
+/** Below this size a second request costs more than it spares. */
+const SMALL_IMAGE_BYTES = 256 * 1024
+
+/** The rendition for places where the image is shown small; none where the image itself does. */
+export function previewVariantOf({ mime, bytes }: ToolImageRef): string | undefined {
+  // A small rendition of an animation stands still, and one of a drawing is larger than the drawing.
+  const isPhotoLike = mime !== 'image/gif' && mime !== 'image/svg+xml'
+  return isPhotoLike && bytes > SMALL_IMAGE_BYTES ? 'card' : undefined
+}

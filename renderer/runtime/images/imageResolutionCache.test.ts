@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { attachRequestFailureEvidence } from '../client/errors.ts'
+import type { ImageBytes } from '../client/files.ts'
+import { readBodyWithLimit } from '../client/responseBody.ts'
+import { imageKeyForLocalPath } from './imageKeys.ts'
+import { ImageResolutionCache, type ImageResolutionCacheOptions } from './imageResolutionCache.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const mb = 1024 * 1024
+const image = (fill: number, size = 4): ImageBytes => ({
+  bytes: new Uint8Array(size).fill(fill),
+  contentType: 'image/png',
+})
+
+/** Fetches nothing by itself: `answer` settles the request of a path. */
+function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
+  const requests = new Map<string, { resolve: (image: ImageBytes) => void; reject: (error: Error) => void }>()
+  const fetched: string[] = []
+  const revoked: string[] = []
+  let urls = 0
+  const cache = new ImageResolutionCache({
+    fetchBytes: (requestPath) => {
+      const path = new URL(requestPath, 'http://host').searchParams.get('path') ?? ''
+      fetched.push(path)
+      return new Promise((resolve, reject) => requests.set(path, { resolve, reject }))
+    },
+    createObjectUrl: () => `blob:${++urls}`,
+    revokeObjectUrl: (url) => revoked.push(url),
+    ...options,
+  })
+  const answer = async (path: string, result: ImageBytes | Error) => {
+    if (result instanceof Error) requests.get(path)?.reject(result)
+    else requests.get(path)?.resolve(result)
+    for (let turn = 0; turn < 10; turn++) await vi.advanceTimersByTimeAsync(0)
+  }
+  /** Shows an image, as a view does: asks for it now and whenever something changed. */
+  const show = (path: string, priority?: 'focus') => {
+    const ask = () => void cache.localImageResolution(path, priority)
+    const hide = cache.subscribeImageKey(imageKeyForLocalPath(path), ask, priority)
+    ask()
+    return hide
+  }
+  const urlOf = (path: string) => cache.resolutionForImageKey(imageKeyForLocalPath(path)).url
+  return { cache, fetched, revoked, answer, show, urlOf }
+}
+
+it('loads a few images at a time, the latest on screen first, and the one in focus at once', async () => {
+  const { cache, fetched, answer, show } = createCache({ maxConcurrentFetches: 2 })
+  cache.localImageResolution('a', 'prefetch')
+  cache.localImageResolution('b', 'prefetch')
+  cache.localImageResolution('next', 'prefetch')
+  cache.localImageResolution('row 3', 'foreground', undefined, 3)
+  cache.localImageResolution('row 7', 'foreground', undefined, 7)
+  show('enlarged', 'focus')
+  expect(fetched).toEqual(['a', 'b', 'enlarged'])
+  await answer('a', image(1))
+  await answer('b', image(2))
+  await answer('enlarged', image(3))
+  expect(fetched.slice(3)).toEqual(['row 7', 'row 3'])
+})
+
+it('shows the same bytes under one URL until nobody shows them', async () => {
+  const { show, answer, urlOf, revoked } = createCache({ maxEntries: 2 })
+  show('a')
+  const hide = show('b')
+  await answer('a', image(1))
+  await answer('b', image(1))
+  // The bytes are compared in tasks of their own.
+  await vi.waitFor(() => expect([urlOf('a'), urlOf('b')]).toEqual(['blob:1', 'blob:1']))
+  hide()
+  show('c')
+  expect([urlOf('a'), urlOf('b'), revoked]).toEqual(['blob:1', '', []])
+})
+
+it('keeps what is on screen and lets go of the rest', async () => {
+  const { cache, show, answer, urlOf, fetched } = createCache({ maxEntries: 2 })
+  const hide = show('a')
+  show('b')
+  await answer('a', image(1))
+  await answer('b', image(2))
+  cache.localImageResolution('c', 'prefetch')
+  expect(fetched).toEqual(['a', 'b'])
+  hide()
+  cache.localImageResolution('c', 'prefetch')
+  expect(fetched).toEqual(['a', 'b', 'c'])
+  expect([urlOf('a'), urlOf('b')]).toEqual(['', 'blob:2'])
+  // It went while nobody looked, so it may come back now.
+  show('a')
+  expect(fetched).toEqual(['a', 'b', 'c', 'a'])
+})
+
+it('does not fetch in a loop when more is on screen than there is room for', async () => {
+  const { show, answer, urlOf, fetched } = createCache({ maxEntries: 2 })
+  for (const path of ['a', 'b', 'c']) show(path)
+  for (const path of ['a', 'b', 'c']) await answer(path, image(path.charCodeAt(0)))
+  expect(fetched).toEqual(['a', 'b', 'c'])
+  expect([urlOf('a'), urlOf('b') !== '', urlOf('c') !== '']).toEqual(['', true, true])
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(fetched).toEqual(['a', 'b', 'c', 'a'])
+})
+
+it('asks again for a failed image after a while, and never for one that is too large', async () => {
+  const { show, answer, urlOf, fetched } = createCache({ maxBytes: 8 })
+  for (const path of ['failed', 'large', 'refused', 'fits']) show(path)
+  await answer('failed', new Error('not now'))
+  await answer('large', image(1, 9))
+  // The client has a limit of its own, which ends the transfer.
+  const refusal = await readBodyWithLimit(new Response('too much'), 4).catch((error: unknown) => error)
+  await answer('refused', attachRequestFailureEvidence(refusal, true, false))
+  await answer('fits', image(1, 8))
+  expect(urlOf('fits')).toBe('blob:1')
+  await vi.advanceTimersByTimeAsync(14_999)
+  expect(fetched).toHaveLength(4)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(fetched).toEqual(['failed', 'large', 'refused', 'fits', 'failed'])
+})
+
+it('takes an upload in place of a fetch', async () => {
+  const { cache, fetched, urlOf, show } = createCache()
+  await cache.admitUploadedLocalImage('a', image(1, mb))
+  show('a')
+  expect([urlOf('a'), fetched]).toEqual(['blob:1', []])
+})
+
+it('gives nothing more after its end, also for an image that was on its way', async () => {
+  const { cache, show, answer, urlOf, revoked } = createCache()
+  show('a')
+  show('late')
+  await answer('a', image(1))
+  cache.dispose()
+  await answer('late', image(2))
+  expect([urlOf('a'), urlOf('late'), cache.localImageUrl('a'), revoked]).toEqual(['', '', '', ['blob:1']])
+})
