@@ -1,5 +1,13 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { compileMessage } from '@lingui/message-utils/compileMessage'
 import type { Plugin } from 'vite'
+
+const LOCALES = fileURLToPath(new URL('../locales', import.meta.url))
+/** A table of all languages but English, each of which loads as one file. */
+const TABLE = 'virtual:message-catalogs'
+const CATALOG = 'virtual:messages/'
 
 /**
  * Turns `locales/<code>/<folder>.json` into compiled messages. Raw catalogs would leave placeholders
@@ -9,15 +17,36 @@ export function messageCatalogs(): Plugin {
   return {
     name: 'quorvane-message-catalogs',
     enforce: 'pre',
+    resolveId: (id) => (id === TABLE || id.startsWith(CATALOG) ? `\0${id}` : undefined),
+    load(id) {
+      if (id === `\0${TABLE}`) return catalogTable()
+      if (!id.startsWith(`\0${CATALOG}`)) return
+      const folder = join(LOCALES, id.slice(CATALOG.length + 1))
+      const files = readdirSync(folder).filter((file) => file.endsWith('.json'))
+      const catalog = files.map((file) => {
+        this.addWatchFile(join(folder, file))
+        return [file, compileCatalog(readFileSync(join(folder, file), 'utf8'))]
+      })
+      return `export default ${JSON.stringify(Object.fromEntries(catalog))}`
+    },
     transform(code, id) {
       if (!/\/locales\/[\w-]+\/[\w-]+\.json$/.test(id)) return
-      const messages = JSON.parse(code) as Record<string, string>
-      const compiled = Object.entries(messages).map(([key, text]) => [key, compileMessage(text)])
       return {
-        code: `export default ${JSON.stringify(Object.fromEntries(compiled))}`,
+        code: `export default ${JSON.stringify(compileCatalog(code))}`,
         map: null,
         moduleType: 'js',
       }
     },
   }
+}
+
+function compileCatalog(text: string) {
+  const messages = JSON.parse(text) as Record<string, string>
+  return Object.fromEntries(Object.entries(messages).map(([id, message]) => [id, compileMessage(message)]))
+}
+
+function catalogTable(): string {
+  const codes = readdirSync(LOCALES).filter((code) => code !== 'en' && !code.startsWith('.'))
+  const rows = codes.map((code) => `'${code}': () => import('${CATALOG}${code}')`)
+  return `export default { ${rows.join(', ')} }`
 }

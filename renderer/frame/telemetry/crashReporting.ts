@@ -1,9 +1,10 @@
-import type * as Sentry from '@sentry/browser'
+import type { ExhaustiveDataCollection } from '@sentry/browser'
 import { readBridge } from '../../runtime/bridge.ts'
 import { classifyErrorCause } from './classifyErrorCause.ts'
 import { componentNamesFromStack } from './componentNamesFromStack.ts'
 import { isCrashReportingAllowed } from './consent.ts'
 import { filterCrashEvent } from './filterCrashEvent.ts'
+import type * as ReportingClient from './reportingClient.ts'
 
 /** Where an error happened. Each field becomes a tag of the report. */
 export interface CrashFeatureContext {
@@ -16,7 +17,7 @@ export interface CrashFeatureContext {
 const UNWANTED_INTEGRATIONS = ['Breadcrumbs', 'CaptureConsole', 'Console', 'HttpContext', 'ReportingObserver']
 
 /** The reporting client, on its way or there. Most hosts don't want reports, so it is loaded only for those that do. */
-let reporting: Promise<typeof Sentry> | undefined
+let reporting: Promise<typeof ReportingClient> | undefined
 
 /** Starts reporting where the host asks for it. Consent is tested for every single report. */
 export function initCrashReporting(): boolean {
@@ -24,8 +25,8 @@ export function initCrashReporting(): boolean {
   if (bridge?.sentryEnabled !== true) return false
   const { appVersion, channel, platform, isDev } = bridge
   const { shellVersion } = bridge as { shellVersion?: string }
-  reporting = import('@sentry/browser').then((sentry) => {
-    sentry.init({
+  reporting = import('./reportingClient.ts').then((client) => {
+    client.init({
       sendClientReports: false,
       tracesSampleRate: 0,
       maxBreadcrumbs: 0,
@@ -46,7 +47,7 @@ export function initCrashReporting(): boolean {
         queues: false,
         stackFrameVariables: false,
         frameContextLines: 0,
-      } satisfies Sentry.ExhaustiveDataCollection,
+      } satisfies ExhaustiveDataCollection,
       initialScope: {
         tags: {
           'quorvane.app_version': appVersion,
@@ -60,7 +61,7 @@ export function initCrashReporting(): boolean {
       integrations: (defaults) => defaults.filter(({ name }) => !UNWANTED_INTEGRATIONS.includes(name)),
       beforeSend: (event) => (isCrashReportingAllowed() ? filterCrashEvent(event) : null),
     })
-    return sentry
+    return client
   })
   // Without the client's code there are no reports; the window works all the same.
   reporting.catch(() => (reporting = undefined))
@@ -73,22 +74,22 @@ export function captureRendererException(
   context: CrashFeatureContext = {},
   componentStack?: string,
 ): void {
-  whenReporting((sentry) => {
-    sentry.withScope((scope) => {
+  whenReporting((client) => {
+    client.withScope((scope) => {
       scope.setTags({ ...featureTags(context), ...classifyErrorCause(error) })
       const components = componentStack ? componentNamesFromStack(componentStack) : []
       if (components.length > 0) scope.setContext('quorvane', { components })
-      sentry.captureException(error)
+      client.captureException(error)
     })
   })
 }
 
 /** Says what the window shows from now on; every later report carries it. */
 export function setCrashFeatureContext(context: CrashFeatureContext | null | undefined): void {
-  whenReporting((sentry) => sentry.getCurrentScope().setTags(featureTags(context ?? {})))
+  whenReporting((client) => client.getCurrentScope().setTags(featureTags(context ?? {})))
 }
 
-function whenReporting(use: (sentry: typeof Sentry) => void) {
+function whenReporting(use: (client: typeof ReportingClient) => void) {
   reporting?.then(use).catch(() => undefined) // A failed report must not become a failure of its own.
 }
 

@@ -10,13 +10,8 @@ type CatalogFiles = Record<string, Messages>
 const englishFiles: CatalogFiles = import.meta.env
   ? import.meta.glob<Messages>('../../../locales/en/*.json', { eager: true, import: 'default' })
   : {}
-const otherFiles = import.meta.env
-  ? import.meta.glob<Messages>(['../../../locales/*/*.json', '!../../../locales/en/*.json'], {
-      import: 'default',
-    })
-  : {}
 
-const isKeyFile = (path: string) => path.endsWith('/keys.json')
+const isKeyFile = (path: string) => path.endsWith('keys.json')
 
 /** Joins the folder files of a locale. Messages of keys are looked up by id like all others. */
 function joinFiles(files: CatalogFiles): Messages {
@@ -49,8 +44,9 @@ function sourceText(message: Messages[string]): string {
 
 /** Fetches a catalog. English stays underneath: a text not translated yet would otherwise show as its id. */
 export async function fetchCatalog(locale: string): Promise<Messages> {
-  const files = Object.entries(otherFiles).filter(([path]) => path.includes(`/locales/${locale}/`))
-  if (files.length === 0) throw new Error(`There is no message catalog for "${locale}".`)
-  const loaded = await Promise.all(files.map(async ([path, load]) => [path, await load()] as const))
-  return { ...englishCatalog, ...joinFiles(Object.fromEntries(loaded)) }
+  const { default: catalogs } = await import('virtual:message-catalogs')
+  const load = catalogs[locale]
+  if (!load) throw new Error(`There is no message catalog for "${locale}".`)
+  const { default: files } = await load()
+  return { ...englishCatalog, ...joinFiles(files) }
 }
