@@ -1,4 +1,5 @@
-import { notBuiltSlice } from '../../state/app/slice.ts'
+import type { Slice } from '../../state/app/slice.ts'
+import { setKey } from '../../state/app/recordKeys.ts'
 
 /** At most one request per thread to show a sub-agent's run; null once the thread's view has taken it. */
 export type SubAgentSlice = {
@@ -8,6 +9,16 @@ export type SubAgentSlice = {
   closeSubAgent: (threadId: string) => void
 }
 
-export const createSubAgentSlice = notBuiltSlice<SubAgentSlice>('sub-agent slice', () => ({
+export const createSubAgentSlice: Slice<SubAgentSlice> = (set) => ({
   openSubAgentByThread: {},
-}))
+  openSubAgent: (threadId, parentItemId) => {
+    set(({ openSubAgentByThread: byThread }) => ({
+      openSubAgentByThread: setKey(byThread, threadId, parentItemId),
+    }))
+  },
+  closeSubAgent: (threadId) => {
+    set(({ openSubAgentByThread: byThread }) => ({
+      openSubAgentByThread: byThread[threadId] ? setKey(byThread, threadId, null) : byThread,
+    }))
+  },
+})

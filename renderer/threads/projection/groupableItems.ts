@@ -1,0 +1,78 @@
+import {
+  findToolOutputImage,
+  isAttachmentOnlyToolOutput,
+  toolOutputHasImage,
+} from '../../runtime/images/refs.ts'
+import { isRecord } from '../runtime/payload.ts'
+import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../runtime/toolCalls.ts'
+import type { RuntimeItem } from '../runtime/types.ts'
+import { isToolLikeItem } from './itemPayload.ts'
+
+const activityTypes: ReadonlySet<string> = new Set([
+  'tool_call',
+  'mcp_tool_call',
+  'image_view',
+  'dynamic_tool_call',
+  'command_execution',
+  'file_change',
+  'web_search',
+])
+
+/** Whether the item is one of many small steps, of which the timeline shows a run as one row. */
+export function isGroupableActivityItem(
+  item: RuntimeItem,
+  userAttachmentPaths: ReadonlySet<string>,
+): boolean {
+  const { payload } = item
+  // What went wrong stays in sight.
+  if (!activityTypes.has(item.type) || payload.status === 'error') return false
+  if (item.type === 'command_execution') return payload.exitCode == null || payload.exitCode === 0
+  return !isToolLikeItem(item) || !hasRowOfItsOwn(item, userAttachmentPaths)
+}
+
+/** Whether the item shows images that the agent made or found. */
+export function showsImages(item: RuntimeItem, userAttachmentPaths: ReadonlySet<string>): boolean {
+  const { payload } = item
+  if (!isToolLikeItem(item) || payload.status === 'error') return false
+  if (!payload.images && !payload.result) return false
+  return (
+    toolOutputHasImage(payload, userAttachmentPaths) ||
+    (Boolean(findToolOutputImage(payload)) && !isAttachmentOnlyToolOutput(payload, userAttachmentPaths))
+  )
+}
+
+const imageMaker = /(?:generat|creat|edit|draw|paint)\w*image|image\w*(?:gen|edit|creat)/
+
+/** A call that is still making an image waits among the images that are there. */
+export function mayYieldImages(item: RuntimeItem): boolean {
+  const { name } = item.payload
+  return (
+    isToolLikeItem(item) &&
+    item.state !== 'completed' &&
+    typeof name === 'string' &&
+    imageMaker.test(name.toLowerCase().replace(/[^a-z]/g, ''))
+  )
+}
+
+function hasRowOfItsOwn(item: RuntimeItem, userAttachmentPaths: ReadonlySet<string>): boolean {
+  const { payload } = item
+  return (
+    isSubAgentToolCall(payload) ||
+    isCompactionCall(payload) ||
+    isPlanProposalCall(payload) ||
+    holdsAppPage(payload.result) ||
+    showsImages(item, userAttachmentPaths)
+  )
+}
+
+/** An MCP server may answer with a page to use. */
+function holdsAppPage(result: unknown): boolean {
+  const content = isRecord(result) ? result.content : undefined
+  return (
+    Array.isArray(content) &&
+    content.some((entry) => {
+      const uri = isRecord(entry) && isRecord(entry.resource) && entry.resource.uri
+      return typeof uri === 'string' && uri.startsWith('ui://')
+    })
+  )
+}

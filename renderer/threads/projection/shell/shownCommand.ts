@@ -1,0 +1,34 @@
+import { commandName, parseShellLine, type ShellCommand } from './parseShellLine.ts'
+
+/** Commands that do nothing but choose from what they are given. */
+const filters: ReadonlySet<string> = new Set(
+  'cat head tail sort uniq wc less more nl cut tr column fold rev tac jq grep egrep fgrep rg sed'.split(' '),
+)
+
+/**
+ * The command whose output a line shows, and what picks from that output. Null when the line does anything else:
+ * a summary must never hide a command that matters.
+ */
+export function shownCommand(line: string): { words: string[]; filters: string[][] } | null {
+  const { commands, runsMore } = parseShellLine(line)
+  const [first, ...others] = commands.filter((command) => !isIdle(command))
+  if (!first || runsMore || first.redirects || !others.every(isFilter)) return null
+  return { words: withoutPrefix(first.words), filters: others.map(({ words }) => words) }
+}
+
+/** "|| true" keeps the shell from failing. */
+function isIdle({ operator, words }: ShellCommand): boolean {
+  return operator === '||' && (words[0] === 'true' || words[0] === ':')
+}
+
+function isFilter({ operator, words, redirects }: ShellCommand): boolean {
+  const editsFiles =
+    commandName(words) === 'sed' && words.some((word) => /^(?:-[a-z]*i|--in-place)/i.test(word))
+  return operator === '|' && !redirects && !editsFiles && filters.has(commandName(words))
+}
+
+/** Settings of variables, and commands that run another one as it is. */
+function withoutPrefix(words: readonly string[]): string[] {
+  const start = words.findIndex((word) => !/^(?:\w+=.*|env|command|time|nohup)$/s.test(word))
+  return start < 0 ? [...words] : words.slice(start)
+}

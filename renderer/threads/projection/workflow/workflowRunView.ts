@@ -1,0 +1,48 @@
+import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import { isRecord, trimmedText } from '../../runtime/payload.ts'
+import { callRun, callRunPaths, workflowDescription, workflowScript } from './workflowToolInfo.ts'
+import {
+  plannedWorkflowAgents,
+  workflowPhases,
+  type PlannedAgent,
+  type WorkflowPhase,
+} from './workflowScriptPlan.ts'
+
+export type WorkflowView = {
+  phases: WorkflowPhase[]
+  plannedAgents: PlannedAgent[]
+  /** Agents that the call tells of, when its script names none. */
+  liveAgents: PlannedAgent[]
+  description?: string
+  runId?: string
+  transcriptDir?: string
+  /** Only when the host can read the run from there. */
+  manifestPath?: string
+}
+
+/** What a workflow call tells of its run: the plan of its script, and where the run can be followed. */
+export function workflowRunView(payload: RuntimePayload): WorkflowView {
+  const script = workflowScript(payload)
+  const phases = workflowPhases(script)
+  const plannedAgents = plannedWorkflowAgents(script)
+  const description = workflowDescription(payload)
+  const manifestPath = callRunPaths(payload)?.manifestPath
+  return {
+    phases,
+    plannedAgents,
+    liveAgents: plannedAgents.length > 0 ? [] : liveAgents(payload, phases),
+    ...(description && { description }),
+    ...callRun(payload),
+    ...(manifestPath && { manifestPath }),
+  }
+}
+
+function liveAgents({ workflow }: RuntimePayload, phases: readonly WorkflowPhase[]): PlannedAgent[] {
+  const descriptions = isRecord(workflow) ? workflow.liveDescriptions : undefined
+  if (!Array.isArray(descriptions)) return []
+  return descriptions.flatMap((description): PlannedAgent[] => {
+    const label = trimmedText(description)
+    const phaseTitle = phases.find(({ title }) => label?.startsWith(title))?.title
+    return label ? [{ label, ...(phaseTitle && { phaseTitle }) }] : []
+  })
+}

@@ -1,0 +1,129 @@
+import type { RuntimeItem, StreamRetention } from './types.ts'
+
+/*
+ * A command may print without end. Of a very long stream the beginning and the end are kept, with a line between
+ * them that says how much is missing. All lengths count UTF-16 code units.
+ */
+
+export const LIVE_HEAD_LIMIT = 256_000
+export const STREAM_TAIL_LIMIT = 4_000_000
+
+/** Hosts cut streams by the same rule, so their head comes with such a line. It must not be cut once more. */
+const HISTORY_HEAD_LIMIT = LIVE_HEAD_LIMIT + 128
+
+/**
+ * Each cut copies the whole text, which takes longer than a frame can spare for every delta of a long stream. So
+ * the tail may grow by this much before it is cut again, and is brought to its length when the item completes.
+ */
+const TAIL_OVERHANG = 256_000
+
+export type RetainedText = { text: string; retention: StreamRetention | undefined }
+
+export function appendStreamText(
+  current: string,
+  delta: string,
+  retention: StreamRetention | undefined,
+): RetainedText {
+  if (delta === '') return { text: current, retention }
+  if (retention && retention.elidedChars > 0) {
+    const tailLength = current.length - retention.tailStart + delta.length
+    if (tailLength <= STREAM_TAIL_LIMIT + TAIL_OVERHANG) return { text: current + delta, retention }
+  }
+  return retainStreamText(current, delta, retention)
+}
+
+export function replaceStreamText(text: string, previous: StreamRetention | undefined): RetainedText {
+  const replacementRevision = (previous?.replacementRevision ?? 0) + 1
+  return retainStreamText('', text, { ...uncut(LIVE_HEAD_LIMIT), replacementRevision })
+}
+
+/** The text with the delta at its end, cut to its limits. */
+export function retainStreamText(
+  current: string,
+  delta: string,
+  retention: StreamRetention | undefined,
+): RetainedText {
+  const {
+    headLimit,
+    headChars,
+    tailStart,
+    elidedChars,
+    replacementRevision = 0,
+  } = retention ?? uncut(LIVE_HEAD_LIMIT)
+  const tail = elidedChars > 0 ? current.slice(tailStart) : current
+  const length = tail.length + delta.length
+  const excess = length - STREAM_TAIL_LIMIT
+  if (elidedChars > 0 ? excess <= 0 : excess <= headLimit) return { text: current + delta, retention }
+
+  // Cut before joining: a joined text would be copied once more by the cut.
+  const codeAt = (index: number) =>
+    index < tail.length ? tail.charCodeAt(index) : delta.charCodeAt(index - tail.length)
+  const splitsPair = (index: number) => isPair(codeAt(index - 1), codeAt(index))
+  const slice = (start: number, end = length) =>
+    tail.slice(start, end) + delta.slice(Math.max(0, start - tail.length), Math.max(0, end - tail.length))
+
+  const tailFrom = splitsPair(excess) ? excess + 1 : excess
+  const headEnd = splitsPair(headLimit) ? headLimit - 1 : headLimit
+  const head = elidedChars > 0 ? current.slice(0, headChars) : slice(0, headEnd)
+  const elided = elidedChars > 0 ? elidedChars + tailFrom : tailFrom - headEnd
+  const start = head + elisionMarker(head, elided)
+  return {
+    text: start + slice(tailFrom),
+    retention: {
+      headLimit,
+      headChars: head.length,
+      tailStart: start.length,
+      elidedChars: elided,
+      replacementRevision,
+    },
+  }
+}
+
+/** Brings the streams of an item that will not grow any more to their final length. */
+export function settleStreams(item: RuntimeItem): RuntimeItem {
+  return mapStreams(item, (text, retention) =>
+    retention && retention.elidedChars > 0 ? retainStreamText(text, '', retention) : { text, retention },
+  )
+}
+
+/** For items of a host's history: cuts streams that their host left too long. */
+export function applyStreamRetention(item: RuntimeItem): RuntimeItem {
+  return mapStreams(item, (text, retention) =>
+    retention ? { text, retention } : retainStreamText('', text, UNCUT_HISTORY),
+  )
+}
+
+/** One back for an index between the two halves of a character. */
+export function surrogateSafeIndex(text: string, index: number): number {
+  const isInside = index > 0 && index < text.length
+  return isInside && isPair(text.charCodeAt(index - 1), text.charCodeAt(index)) ? index - 1 : index
+}
+
+function mapStreams(
+  item: RuntimeItem,
+  retain: (text: string, retention: StreamRetention | undefined) => RetainedText,
+): RuntimeItem {
+  let { streams, streamRetention } = item
+  for (const [name, text] of Object.entries(item.streams)) {
+    if (text === undefined) continue
+    const next = retain(text, item.streamRetention?.[name])
+    if (next.text !== text) streams = { ...streams, [name]: next.text }
+    if (next.retention && next.retention !== item.streamRetention?.[name]) {
+      streamRetention = { ...streamRetention, [name]: next.retention }
+    }
+  }
+  if (streams === item.streams && streamRetention === item.streamRetention) return item
+  return { ...item, streams, ...(streamRetention && { streamRetention }) }
+}
+
+function elisionMarker(head: string, elided: number): string {
+  return `${head.endsWith('\n') ? '' : '\n'}[... quorvane elided ${elided} characters of earlier output ...]\n`
+}
+
+function uncut(headLimit: number): StreamRetention {
+  return { headLimit, headChars: 0, tailStart: 0, elidedChars: 0 }
+}
+
+const UNCUT_HISTORY: StreamRetention = uncut(HISTORY_HEAD_LIMIT)
+
+const isPair = (high: number, low: number) => (high & 0xfc00) === 0xd800 && (low & 0xfc00) === 0xdc00
