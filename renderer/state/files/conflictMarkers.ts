@@ -1,0 +1,77 @@
+/** Lines are counted from 1. A range that ends before it starts is empty. */
+export type LineRange = { start: number; end: number }
+
+/** One place where a merge left both sides in a file for somebody to choose. */
+export type ConflictRegion = {
+  currentHeaderLine: number
+  /** Only where the file also shows what both sides started from. */
+  baseHeaderLine: number | null
+  separatorLine: number
+  incomingFooterLine: number
+  currentRange: LineRange
+  incomingRange: LineRange
+  fullRange: LineRange
+  currentLabel: string
+  incomingLabel: string
+}
+
+const START = /^<{7}(?:\s(.*))?$/
+const BASE = /^\|{7}(?:\s.*)?$/
+const SEPARATOR = /^={7}\s*$/
+const END = /^>{7}(?:\s(.*))?$/
+
+export function parseConflictMarkers(text: string): ConflictRegion[] {
+  if (!text.includes('<<<<<<<') && !text.includes('>>>>>>>')) return []
+  const lines = text.split(/\r?\n/)
+  const regions: ConflictRegion[] = []
+  let index = 0
+  while (index < lines.length) {
+    if (!START.test(lines[index]!)) {
+      index += 1
+      continue
+    }
+    const { region, next } = readRegion(lines, index)
+    if (region) regions.push(region)
+    index = next
+  }
+  return regions
+}
+
+export function hasConflictMarkers(text: string): boolean {
+  return parseConflictMarkers(text).length > 0
+}
+
+/** Reads on from a start line. A region without its other marks is none; the next one may begin inside it. */
+function readRegion(lines: readonly string[], start: number): { region?: ConflictRegion; next: number } {
+  let base: number | null = null
+  let separator: number | null = null
+  for (let index = start + 1; index < lines.length; index += 1) {
+    const line = lines[index]!
+    if (START.test(line)) return { next: index }
+    if (separator === null) {
+      if (BASE.test(line)) base = index
+      else if (SEPARATOR.test(line)) separator = index
+    } else if (END.test(line)) {
+      return { region: createRegion(lines, { start, base, separator, end: index }), next: index + 1 }
+    }
+  }
+  return { next: lines.length }
+}
+
+/** Takes indexes, which are one less than line numbers. */
+function createRegion(
+  lines: readonly string[],
+  { start, base, separator, end }: { start: number; base: number | null; separator: number; end: number },
+): ConflictRegion {
+  return {
+    currentHeaderLine: start + 1,
+    baseHeaderLine: base === null ? null : base + 1,
+    separatorLine: separator + 1,
+    incomingFooterLine: end + 1,
+    currentRange: { start: start + 2, end: base ?? separator },
+    incomingRange: { start: separator + 2, end },
+    fullRange: { start: start + 1, end: end + 1 },
+    currentLabel: START.exec(lines[start]!)?.[1]?.trim() ?? '',
+    incomingLabel: END.exec(lines[end]!)?.[1]?.trim() ?? '',
+  }
+}

@@ -1,0 +1,130 @@
+import { isMarkdownPath, isSvgPath } from '../../frame/util/paths.ts'
+import type { FileEditorBuffer } from './fileEditorBuffer.ts'
+import type { FilesRootContext } from './filesRoot.ts'
+
+export type EditorOverlayMode = 'modal' | 'fullscreen'
+
+/** The window's one editor session. Another root ends it: nothing of it is kept. */
+export type EditorSession = {
+  /** Its identity tells results of this session from those of earlier ones. */
+  rootContext: FilesRootContext | null
+  /** How the editor covers the window; none while it is closed. */
+  overlayMode: EditorOverlayMode | null
+  tabs: string[]
+  activePath: string | null
+  /** The one tab that the next preview replaces. */
+  previewTab: string | null
+  /** The tab shown as it renders, instead of its source. */
+  markdownPreviewPath: string | null
+  buffers: Record<string, FileEditorBuffer>
+  /** Rises when views must read their listings and files again. */
+  refreshToken: number
+  /** A line to bring into view once its file shows. */
+  pendingReveal: { path: string; lineNumber: number; token: number } | null
+}
+
+type Patch = Partial<EditorSession>
+
+export function emptySession(rootContext: FilesRootContext | null, refreshToken: number): EditorSession {
+  return {
+    rootContext,
+    overlayMode: null,
+    tabs: [],
+    activePath: null,
+    previewTab: null,
+    markdownPreviewPath: null,
+    buffers: {},
+    refreshToken,
+    pendingReveal: null,
+  }
+}
+
+/** Gives a path its tab: a kept one at the end, or a preview in the place of the last preview. */
+export function placeTab(
+  { tabs, previewTab, buffers }: EditorSession,
+  path: string,
+  isPreview: boolean,
+): Pick<EditorSession, 'tabs' | 'previewTab' | 'buffers'> {
+  const isOpen = tabs.includes(path)
+  const withTab = isOpen ? tabs : [...tabs, path]
+  if (!isPreview) return { tabs: withTab, previewTab: previewTab === path ? null : previewTab, buffers }
+  if (isOpen && previewTab !== path) return { tabs, previewTab, buffers }
+  if (previewTab === null || previewTab === path) return { tabs: withTab, previewTab: path, buffers }
+  const { [previewTab]: _replaced, ...rest } = buffers
+  return { tabs: tabs.map((tab) => (tab === previewTab ? path : tab)), previewTab: path, buffers: rest }
+}
+
+export function closeTabs(session: EditorSession, isClosing: (path: string) => boolean): Patch {
+  const { activePath, previewTab, markdownPreviewPath, overlayMode, pendingReveal } = session
+  const tabs = session.tabs.filter((path) => !isClosing(path))
+  const buffers = Object.entries(session.buffers).filter(([path]) => !isClosing(path))
+  const kept = (path: string | null) => (path !== null && isClosing(path) ? null : path)
+  return {
+    tabs,
+    buffers: Object.fromEntries(buffers),
+    activePath: kept(activePath) ?? (activePath === null ? null : (tabs.at(-1) ?? null)),
+    previewTab: kept(previewTab),
+    markdownPreviewPath: kept(markdownPreviewPath),
+    pendingReveal: pendingReveal && isClosing(pendingReveal.path) ? null : pendingReveal,
+    overlayMode: tabs.length === 0 && overlayMode !== 'fullscreen' ? null : overlayMode,
+  }
+}
+
+/** Whether a path is another one or lies in it. */
+export function isWithin(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`)
+}
+
+/** What was open under the old name of a file or folder goes on under the new one. */
+export function renameOpenPaths(session: EditorSession, oldPath: string, newPath: string): Patch {
+  const renamed = (path: string) => (isWithin(oldPath, path) ? newPath + path.slice(oldPath.length) : path)
+  const renamedOrNone = (path: string | null) => (path === null ? null : renamed(path))
+  const buffers = Object.entries(session.buffers).map(([path, buffer]) => {
+    const next = renamed(path)
+    return [next, next === path ? buffer : { ...buffer, path: next }] as const
+  })
+  const { pendingReveal } = session
+  return {
+    buffers: Object.fromEntries(buffers),
+    tabs: session.tabs.map(renamed),
+    activePath: renamedOrNone(session.activePath),
+    previewTab: renamedOrNone(session.previewTab),
+    markdownPreviewPath: renamedOrNone(session.markdownPreviewPath),
+    pendingReveal: pendingReveal && { ...pendingReveal, path: renamed(pendingReveal.path) },
+    refreshToken: session.refreshToken + 1,
+  }
+}
+
+export function cycleTab({ tabs, activePath }: EditorSession, direction: 'next' | 'previous'): Patch {
+  if (tabs.length < 2) return {}
+  const active = activePath === null ? -1 : tabs.indexOf(activePath)
+  const step = direction === 'next' ? active + 1 : Math.max(active, 0) - 1
+  return { activePath: tabs.at(step % tabs.length) ?? null }
+}
+
+export function moveTab({ tabs }: EditorSession, from: number, to: number): Patch {
+  const moved = tabs[from]
+  if (moved === undefined || tabs[to] === undefined || from === to) return {}
+  return { tabs: tabs.toSpliced(from, 1).toSpliced(to, 0, moved) }
+}
+
+export function toggleMarkdownPreview({ activePath, markdownPreviewPath }: EditorSession): Patch {
+  if (activePath === null || (!isMarkdownPath(activePath) && !isSvgPath(activePath))) return {}
+  return { markdownPreviewPath: markdownPreviewPath === activePath ? null : activePath }
+}
+
+export function editBuffer(session: EditorSession, path: string, content: string): Patch {
+  const buffer = session.buffers[path]
+  if (buffer?.status !== 'ready' || buffer.isLoading || buffer.content === content) return {}
+  const edited = { ...buffer, content, isDirty: content !== buffer.savedContent }
+  return {
+    buffers: { ...session.buffers, [path]: edited },
+    ...(session.previewTab === path && { previewTab: null }),
+  }
+}
+
+export function discardChanges({ buffers }: EditorSession, path: string): Patch {
+  const buffer = buffers[path]
+  if (buffer?.status !== 'ready' || !buffer.isDirty) return {}
+  return { buffers: { ...buffers, [path]: { ...buffer, content: buffer.savedContent, isDirty: false } } }
+}

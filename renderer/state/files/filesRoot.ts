@@ -1,0 +1,42 @@
+import { locationAtPath, type ProjectLocation } from '../../contracts/records/location.ts'
+import type { Project } from '../../contracts/records/project.ts'
+import { pathBaseName } from '../../runtime/values/fileTypes.ts'
+import type { FilesPanelContext } from '../panels/panelState.ts'
+
+/** The folder that the file tree and the editor work in: a project, or one of its worktrees. */
+export type FilesRootContext = {
+  projectId: string
+  projectName: string
+  projectLocation: ProjectLocation
+  rootLabel: string
+  worktreePath?: string
+  /** The paired host that owns the project. */
+  remoteServerId?: string
+}
+
+export function makeFilesRootContext(
+  project: Project,
+  worktreePath?: string | null,
+  rootLabel?: string | null,
+): FilesRootContext {
+  const { id, name, location, remoteServerId } = project
+  const root = { projectId: id, projectName: name, ...(remoteServerId && { remoteServerId }) }
+  if (!worktreePath) return { ...root, projectLocation: location, rootLabel: name }
+  return {
+    ...root,
+    projectLocation: locationAtPath(location, worktreePath),
+    rootLabel: rootLabel || pathBaseName(worktreePath) || name,
+    worktreePath,
+  }
+}
+
+/** What the files panel is open on; none when its project is gone. */
+export function resolveFilesRootContext(
+  context: FilesPanelContext | null,
+  projects: readonly Project[],
+): FilesRootContext | null {
+  const project = context && projects.find(({ id }) => id === context.projectId)
+  return project
+    ? { ...makeFilesRootContext(project, context.worktreePath), rootLabel: context.rootLabel }
+    : null
+}

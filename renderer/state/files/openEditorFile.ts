@@ -1,0 +1,106 @@
+import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { ports } from '../ports.ts'
+import { readEditorFile } from './editorHost.ts'
+import { isAbsoluteEditorPath, resolveProjectRelativePath } from './editorPaths.ts'
+import { closeTabs, type EditorOverlayMode, type EditorSession, placeTab } from './editorSession.ts'
+import {
+  bufferAsFile,
+  createBuffer,
+  createPlaceholder,
+  type FileEditorBuffer,
+  type GitDiff,
+} from './fileEditorBuffer.ts'
+import type { FilesRootContext } from './filesRoot.ts'
+
+export type OpenFileOptions = { lineNumber?: number; markdownPreview?: boolean; gitDiff?: GitDiff }
+
+export type EditorStore = {
+  get: () => EditorSession
+  set: (patch: Partial<EditorSession> | ((session: EditorSession) => Partial<EditorSession>)) => void
+}
+
+let lastRevealToken = 0
+
+/** Shows a file at once and fills it when it has been read. No mode leaves the editor where it is. */
+export async function openEditorFile(
+  store: EditorStore,
+  path: string,
+  mode: EditorOverlayMode | null,
+  isPreview: boolean,
+  { lineNumber = 0, markdownPreview, gitDiff }: OpenFileOptions,
+): Promise<ProjectFile> {
+  const session = store.get()
+  const root = session.rootContext
+  if (!root) throw new Error('No file editor context is active.')
+  const key = resolveProjectRelativePath(root, path)
+  const open = session.buffers[key]
+  const loadId = crypto.randomUUID()
+  const buffer =
+    open && !open.isLoading ? withGitDiff(open, gitDiff) : createPlaceholder(key, loadId, gitDiff)
+  const placed = placeTab(session, key, isPreview)
+  const hasLine = Number.isFinite(lineNumber) && lineNumber > 0
+  store.set({
+    ...placed,
+    buffers: { ...placed.buffers, [key]: buffer },
+    activePath: key,
+    markdownPreviewPath: markdownPreview ? key : null,
+    ...(mode && { overlayMode: mode }),
+    ...(hasLine && { pendingReveal: { path: key, lineNumber, token: ++lastRevealToken } }),
+  })
+  if (!buffer.isLoading) return bufferAsFile(buffer)
+
+  const file = await load(store, root, buffer, gitDiff)
+  if (file.isShown) countOpening(file.path, mode)
+  const { isShown: _isShown, ...result } = file
+  return result
+}
+
+/** Reads the file of a placeholder, which may be renamed, closed or opened anew meanwhile. */
+async function load(
+  store: EditorStore,
+  root: FilesRootContext,
+  placeholder: FileEditorBuffer,
+  gitDiff: GitDiff | undefined,
+): Promise<ProjectFile & { isShown: boolean }> {
+  const findPlaceholder = () => {
+    const { rootContext, buffers } = store.get()
+    if (rootContext !== root) return undefined
+    return Object.values(buffers).find(({ loadId }) => loadId === placeholder.loadId)
+  }
+  for (let reading = placeholder; ;) {
+    try {
+      const file = await readEditorFile(root, reading.path)
+      const current = findPlaceholder()
+      if (!current) return { ...file, isShown: false }
+      const { path } = current
+      store.set(({ buffers }) => ({ buffers: { ...buffers, [path]: createBuffer(path, file, gitDiff) } }))
+      return { ...file, path, isShown: true }
+    } catch (error) {
+      const current = findPlaceholder()
+      if (!current) throw error
+      if (current === reading) {
+        store.set((session) => closeTabs(session, (path) => path === reading.path))
+        throw error
+      }
+      reading = current // It was renamed while it was read under its old name.
+    }
+  }
+}
+
+function withGitDiff(buffer: FileEditorBuffer, gitDiff: GitDiff | undefined): FileEditorBuffer {
+  if (buffer.gitDiff === gitDiff) return buffer
+  const { gitDiff: _former, ...rest } = buffer
+  return gitDiff ? { ...rest, gitDiff } : rest
+}
+
+function countOpening(path: string, mode: EditorOverlayMode | null): void {
+  try {
+    ports.captureAnalyticsEvent('file.opened', {
+      overlay_mode: mode ?? 'unchanged',
+      source: isAbsoluteEditorPath(path) ? 'external' : 'project',
+    })
+  } catch (error) {
+    captureRendererException(error, { featureArea: 'analytics' })
+  }
+}

@@ -1,0 +1,48 @@
+import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import { mediaKindForPath } from '../../frame/util/paths.ts'
+import { readEditorFile } from './editorHost.ts'
+import { createBuffer, type FileEditorBuffer } from './fileEditorBuffer.ts'
+import type { EditorStore } from './openEditorFile.ts'
+import { wasJustSavedHere } from './saveEditorFile.ts'
+
+/** Reads all open files again that nobody has edited, and shows what changed in one step. */
+export async function refreshEditorFiles(store: EditorStore): Promise<void> {
+  const { rootContext: root, buffers } = store.get()
+  const candidates = Object.values(buffers).filter(
+    (buffer) => mayRefresh(buffer) && !wasJustSavedHere(buffer.path),
+  )
+  if (!root || candidates.length === 0) return
+  const reads = candidates.map(async (buffer) => {
+    const file = await readEditorFile(root, buffer.path).catch(() => null) // The buffer stays as it is.
+    return { buffer, file }
+  })
+  const results = await Promise.all(reads)
+  store.set((session) => {
+    if (session.rootContext !== root) return {}
+    const refreshed = results.flatMap(({ buffer, file }) => {
+      // Whoever edited, saved or renamed the file meanwhile knows better.
+      if (!file || session.buffers[buffer.path] !== buffer) return []
+      const next = refreshBuffer(buffer, file)
+      return next === buffer ? [] : [[buffer.path, next] as const]
+    })
+    return refreshed.length > 0 ? { buffers: { ...session.buffers, ...Object.fromEntries(refreshed) } } : {}
+  })
+}
+
+function mayRefresh({ status, path, isDirty, isLoading }: FileEditorBuffer): boolean {
+  return !isDirty && !isLoading && (status === 'ready' || mediaKindForPath(path) !== null)
+}
+
+function refreshBuffer(buffer: FileEditorBuffer, file: ProjectFile): FileEditorBuffer {
+  const { status, modifiedAtMs } = file
+  if (status === 'ready' && buffer.status === 'ready' && (file.content ?? '') === buffer.content) {
+    const isCurrent = buffer.modifiedAtMs === modifiedAtMs && buffer.savedContent === buffer.content
+    return isCurrent ? buffer : { ...buffer, modifiedAtMs, savedContent: buffer.content }
+  }
+  const isSameMedia =
+    status !== 'ready' &&
+    status === buffer.status &&
+    modifiedAtMs === buffer.modifiedAtMs &&
+    file.sizeBytes === buffer.sizeBytes
+  return isSameMedia ? buffer : createBuffer(buffer.path, file, buffer.gitDiff)
+}

@@ -1,0 +1,73 @@
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { hasConflictMarkers } from './conflictMarkers.ts'
+import { writeEditorFile } from './editorHost.ts'
+import type { FileEditorBuffer } from './fileEditorBuffer.ts'
+import type { FilesRootContext } from './filesRoot.ts'
+import type { EditorStore } from './openEditorFile.ts'
+
+/** A host reports our own writes too; for this long they are no reason to read the file again. */
+const OWN_SAVE_MS = 1500
+const ownSaves = new Map<string, number>()
+
+export function wasJustSavedHere(path: string): boolean {
+  const savedAt = ownSaves.get(path)
+  if (savedAt === undefined) return false
+  if (Date.now() - savedAt <= OWN_SAVE_MS) return true
+  ownSaves.delete(path)
+  return false
+}
+
+/** Text typed while the file is being written stays unsaved. Fails when the file changed on disk meanwhile. */
+export async function saveEditorFile(store: EditorStore, path: string): Promise<void> {
+  const { rootContext: root, buffers } = store.get()
+  const start = buffers[path]
+  if (!root || start?.status !== 'ready' || start.isLoading || start.saveId || !start.isDirty) return
+  const { content, modifiedAtMs, savedContent } = start
+  const saveId = crypto.randomUUID()
+  /** Changes the buffer that is being saved, wherever a rename has put it. */
+  const update = (change: (buffer: FileEditorBuffer) => FileEditorBuffer) => {
+    store.set((session) => {
+      const buffer = Object.values(session.buffers).find((each) => each.saveId === saveId)
+      if (session.rootContext !== root || !buffer) return {}
+      const next = change(buffer)
+      return next === buffer ? {} : { buffers: { ...session.buffers, [next.path]: next } }
+    })
+  }
+
+  store.set({ buffers: { ...buffers, [path]: { ...start, saveId } } })
+  try {
+    const written = await writeEditorFile(root, path, content, modifiedAtMs)
+    let savedPath: string | undefined
+    update((buffer) => {
+      const isSameFile = buffer.modifiedAtMs === modifiedAtMs && buffer.savedContent === savedContent
+      if (buffer.status !== 'ready' || !isSameFile) return buffer
+      savedPath = buffer.path
+      return {
+        ...buffer,
+        modifiedAtMs: written.modifiedAtMs,
+        savedContent: content,
+        isDirty: buffer.content !== content,
+      }
+    })
+    if (savedPath !== undefined && !root.remoteServerId) {
+      ownSaves.set(savedPath, Date.now())
+      if (!hasConflictMarkers(content)) stageResolvedFile(root, savedPath)
+    }
+  } finally {
+    update(({ saveId: _saveId, ...buffer }) => buffer)
+  }
+}
+
+/** Saving a file without its conflict markers settles the conflict, as staging it would. */
+function stageResolvedFile(root: FilesRootContext, path: string): void {
+  const { statuses, worktreeStatuses, optimisticStageFile } = useGitStatusStore.getState()
+  const { projectId, worktreePath, projectLocation } = root
+  const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
+  if (!status?.conflictFiles?.some((change) => change.path === path)) return
+  optimisticStageFile(worktreePath ?? projectId, path, worktreePath !== undefined)
+  callHost('gitStage', { projectLocation, filePath: path }).catch((error: unknown) =>
+    captureRendererException(error, { featureArea: 'git' }),
+  )
+}

@@ -1,0 +1,210 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import type { FilesRootContext } from './filesRoot.ts'
+import { useFileEditorStore } from './useFileEditorStore.ts'
+
+vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
+
+type Call = {
+  name: string
+  payload: Record<string, unknown>
+  resolve: (answer?: unknown) => void
+  reject: (error: Error) => void
+}
+let calls: Call[]
+const root: FilesRootContext = {
+  projectId: 'p',
+  projectName: 'P',
+  projectLocation: { kind: 'posix', path: '/code' },
+  rootLabel: 'P',
+}
+const editor = () => useFileEditorStore.getState()
+const file = (path: string, content: string, modifiedAtMs = 1): ProjectFile => ({
+  path,
+  status: 'ready',
+  modifiedAtMs,
+  content,
+})
+/** The oldest call that nobody has answered. */
+const nextCall = () => calls.shift()!
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+
+async function open(path: string, content: string): Promise<void> {
+  const opened = editor().openFile(path)
+  nextCall().resolve(file(path, content))
+  await opened
+}
+
+let now = Date.now()
+
+beforeEach(() => {
+  calls = []
+  vi.mocked(callHost as (name: string, payload: Call['payload']) => Promise<unknown>).mockImplementation(
+    (name, payload) => new Promise((resolve, reject) => void calls.push({ name, payload, resolve, reject })),
+  )
+  // What one test saves must not count as just saved in the next.
+  vi.useFakeTimers({ toFake: ['Date'], now: (now += 10_000) })
+  editor().clearSession()
+  editor().setRootContext(root)
+  return () => vi.useRealTimers()
+})
+
+it('reads a path that climbs out of the project as a file of its machine', async () => {
+  const opened = editor().openFile('../notes/a.txt')
+  expect(calls).toMatchObject([
+    { name: 'readExternalFile', payload: { absolutePath: '/code/../notes/a.txt' } },
+  ])
+  nextCall().resolve({ path: 'x', status: 'missing', modifiedAtMs: 0 })
+  await expect(opened).rejects.toThrow('File not found: /code/../notes/a.txt')
+  expect(editor()).toMatchObject({ tabs: [], buffers: {}, overlayMode: null })
+})
+
+it('gives a buffer only the result of its latest opening', async () => {
+  const first = editor().openFile('a.ts')
+  const second = editor().openFile('a.ts')
+  const [firstRead, secondRead] = [nextCall(), nextCall()]
+  secondRead.resolve(file('a.ts', 'new'))
+  await second
+  firstRead.resolve(file('a.ts', 'old'))
+  expect((await first).content).toBe('old')
+  expect(editor().buffers['a.ts']).toMatchObject({ content: 'new', isLoading: false })
+})
+
+it('follows a file that is renamed while it loads', async () => {
+  const opened = editor().openFile('src/a.ts')
+  editor().renamePath('src', 'lib')
+  nextCall().reject(new Error('gone'))
+  await settle()
+  expect(calls).toMatchObject([{ payload: { path: 'lib/a.ts' } }])
+  nextCall().resolve(file('lib/a.ts', 'text'))
+  expect(await opened).toMatchObject({ path: 'lib/a.ts' })
+  expect(editor()).toMatchObject({ tabs: ['lib/a.ts'], activePath: 'lib/a.ts' })
+})
+
+it('keeps what is typed while a file is saved', async () => {
+  await open('a.ts', 'one')
+  editor().updateBuffer('a.ts', 'two')
+  const saved = editor().saveFile('a.ts')
+  await editor().saveFile('a.ts') // Already on its way.
+  editor().updateBuffer('a.ts', 'three')
+  expect(calls).toMatchObject([
+    { name: 'writeProjectFile', payload: { content: 'two', baseModifiedAtMs: 1 } },
+  ])
+  nextCall().resolve({ modifiedAtMs: 2 })
+  await saved
+  expect(editor().buffers['a.ts']).toEqual({
+    ...editor().buffers['a.ts'],
+    content: 'three',
+    savedContent: 'two',
+    modifiedAtMs: 2,
+    isDirty: true,
+  })
+  const refused = editor().saveFile('a.ts')
+  nextCall().reject(new Error('The file changed on disk.'))
+  await expect(refused).rejects.toThrow('changed on disk')
+  expect(editor().buffers['a.ts']).toMatchObject({ isDirty: true })
+  expect(editor().buffers['a.ts']).not.toHaveProperty('saveId')
+})
+
+it('claims nothing as saved for a buffer that was read anew meanwhile', async () => {
+  await open('a.ts', 'one')
+  editor().updateBuffer('a.ts', 'two')
+  const saved = editor().saveFile('a.ts')
+  const write = nextCall()
+  editor().updateBuffer('a.ts', 'one')
+  const refreshed = editor().refreshOpenBuffers()
+  nextCall().resolve(file('a.ts', 'from disk', 5))
+  await refreshed
+  write.resolve({ modifiedAtMs: 2 })
+  await saved
+  expect(editor().buffers['a.ts']).toMatchObject({
+    content: 'from disk',
+    savedContent: 'from disk',
+    modifiedAtMs: 5,
+  })
+})
+
+it('refreshes what nobody has touched, and not what it has just written', async () => {
+  await open('a.ts', 'a')
+  await open('b.ts', 'b')
+  await open('c.ts', 'c')
+  editor().updateBuffer('c.ts', 'saved')
+  const saved = editor().saveFile('c.ts')
+  nextCall().resolve({ modifiedAtMs: 2 })
+  await saved
+  const refreshed = editor().refreshOpenBuffers()
+  expect(calls.map(({ payload }) => payload.path)).toEqual(['a.ts', 'b.ts'])
+  editor().updateBuffer('a.ts', 'typed')
+  nextCall().resolve(file('a.ts', 'from disk', 9))
+  nextCall().resolve(file('b.ts', 'b', 9))
+  await refreshed
+  expect(editor().buffers).toMatchObject({
+    'a.ts': { content: 'typed', modifiedAtMs: 1 },
+    'b.ts': { content: 'b', modifiedAtMs: 9 },
+  })
+})
+
+it('stages a conflicting file once it is saved without its markers', async () => {
+  const change = { path: 'a.ts', status: 'U', staged: false, insertions: 0, deletions: 0 }
+  useGitStatusStore.setState({
+    statuses: { p: { conflictFiles: [change], staged: [], unstaged: [] } as never },
+  })
+  await open('a.ts', '')
+  const save = async (content: string) => {
+    editor().updateBuffer('a.ts', content)
+    const saved = editor().saveFile('a.ts')
+    nextCall().resolve({ modifiedAtMs: 2 })
+    await saved
+  }
+  await save('<<<<<<< a\n1\n=======\n2\n>>>>>>> b')
+  expect(calls).toEqual([])
+  await save('1')
+  expect(calls).toMatchObject([{ name: 'gitStage', payload: { filePath: 'a.ts' } }])
+  expect(useGitStatusStore.getState().statuses.p).toMatchObject({
+    conflictFiles: [],
+    staged: [{ path: 'a.ts' }],
+  })
+})
+
+it('replaces one preview by the next, and keeps it once it is edited', async () => {
+  await open('kept.ts', '')
+  const preview = async (path: string) => {
+    const opened = editor().openFile(path, null, true)
+    nextCall().resolve(file(path, ''))
+    await opened
+  }
+  await preview('a.ts')
+  await preview('b.ts')
+  expect(editor()).toMatchObject({ tabs: ['kept.ts', 'b.ts'], previewTab: 'b.ts' })
+  expect(Object.keys(editor().buffers)).toEqual(['kept.ts', 'b.ts'])
+  editor().updateBuffer('b.ts', 'x')
+  await preview('c.ts')
+  expect(editor()).toMatchObject({ tabs: ['kept.ts', 'b.ts', 'c.ts'], previewTab: 'c.ts' })
+})
+
+it('closes with its last tab unless it fills the window', async () => {
+  await open('a.ts', '')
+  editor().closeTab('a.ts')
+  expect(editor().overlayMode).toBeNull()
+  await open('dir/a.ts', '')
+  await open('b.ts', '')
+  editor().setOverlayMode('fullscreen')
+  editor().cycleTab('next')
+  editor().removePath('dir')
+  expect(editor()).toMatchObject({ tabs: ['b.ts'], activePath: 'b.ts' })
+  editor().closeTab('b.ts')
+  expect(editor()).toMatchObject({ overlayMode: 'fullscreen', activePath: null })
+})
+
+it('starts anew for a project that was moved, and drops results for the old folder', async () => {
+  const opened = editor().openFile('a.ts')
+  editor().setRootContext({ ...root })
+  expect(editor().tabs).toEqual(['a.ts'])
+  editor().setRootContext({ ...root, projectLocation: { kind: 'posix', path: '/moved' } })
+  expect(editor().tabs).toEqual([])
+  nextCall().resolve(file('a.ts', 'old'))
+  await opened
+  expect(editor().buffers).toEqual({})
+})

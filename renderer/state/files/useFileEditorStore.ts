@@ -1,0 +1,106 @@
+import { create } from 'zustand'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import { quiet } from '../app/quiet.ts'
+import {
+  closeTabs,
+  cycleTab,
+  discardChanges,
+  editBuffer,
+  type EditorOverlayMode,
+  type EditorSession,
+  emptySession,
+  isWithin,
+  moveTab,
+  renameOpenPaths,
+  toggleMarkdownPreview,
+} from './editorSession.ts'
+import type { FilesRootContext } from './filesRoot.ts'
+import { openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
+import { refreshEditorFiles } from './refreshEditorFiles.ts'
+import { saveEditorFile } from './saveEditorFile.ts'
+
+type EditorActions = {
+  /** Another root drops all tabs and unsaved text: ask the user first. */
+  setRootContext: (root: FilesRootContext | null) => void
+  clearSession: () => void
+  openFile: (
+    path: string,
+    mode?: EditorOverlayMode | null,
+    isPreview?: boolean,
+    options?: OpenFileOptions,
+  ) => Promise<ProjectFile>
+  saveFile: (path: string) => Promise<void>
+  refreshOpenBuffers: () => Promise<void>
+  consumeReveal: (token: number) => void
+  pinTab: (path: string) => void
+  setOverlayMode: (mode: EditorOverlayMode | null) => void
+  setActivePath: (path: string | null) => void
+  toggleMarkdownPreview: () => void
+  cycleTab: (direction: 'next' | 'previous') => void
+  updateBuffer: (path: string, content: string) => void
+  discardFileChanges: (path: string) => void
+  closeTab: (path: string) => void
+  reorderTabs: (from: number, to: number) => void
+  renamePath: (oldPath: string, newPath: string) => void
+  removePath: (path: string) => void
+  bumpRefreshToken: () => void
+}
+
+/** The files open in this window's editor. */
+export const useFileEditorStore = create<EditorSession & EditorActions>()(
+  quiet((set, get) => {
+    const store = { set, get }
+    return {
+      ...emptySession(null, 0),
+
+      setRootContext: (root) =>
+        set((session) => {
+          const next = root && withOwningHost(root)
+          return isSameRoot(session.rootContext, next) ? {} : emptySession(next, session.refreshToken + 1)
+        }),
+      clearSession: () => set((session) => emptySession(null, session.refreshToken + 1)),
+      openFile: (path, mode = 'modal', isPreview = false, options = {}) =>
+        openEditorFile(store, path, mode, isPreview, options),
+      saveFile: (path) => saveEditorFile(store, path),
+      refreshOpenBuffers: () => refreshEditorFiles(store),
+
+      consumeReveal: (token) =>
+        set(({ pendingReveal }) => (pendingReveal?.token === token ? { pendingReveal: null } : {})),
+      pinTab: (path) => set(({ previewTab }) => (previewTab === path ? { previewTab: null } : {})),
+      setOverlayMode: (overlayMode) => set({ overlayMode }),
+      setActivePath: (activePath) => set({ activePath }),
+      toggleMarkdownPreview: () => set(toggleMarkdownPreview),
+      cycleTab: (direction) => set((session) => cycleTab(session, direction)),
+      updateBuffer: (path, content) => set((session) => editBuffer(session, path, content)),
+      discardFileChanges: (path) => set((session) => discardChanges(session, path)),
+      closeTab: (path) =>
+        set((session) => (session.tabs.includes(path) ? closeTabs(session, (tab) => tab === path) : {})),
+      reorderTabs: (from, to) => set((session) => moveTab(session, from, to)),
+      renamePath: (oldPath, newPath) => set((session) => renameOpenPaths(session, oldPath, newPath)),
+      removePath: (path) =>
+        set((session) => ({
+          ...closeTabs(session, (tab) => isWithin(path, tab)),
+          refreshToken: session.refreshToken + 1,
+        })),
+      bumpRefreshToken: () => set(({ refreshToken }) => ({ refreshToken: refreshToken + 1 })),
+    }
+  }),
+)
+
+/** Host calls go to the host that the location names. */
+function withOwningHost(root: FilesRootContext): FilesRootContext {
+  const { remoteServerId, projectLocation } = root
+  return remoteServerId ? { ...root, projectLocation: { ...projectLocation, remoteServerId } } : root
+}
+
+/** A project that was moved is another root: the editor must not go on saving into the old folder. */
+function isSameRoot(a: FilesRootContext | null, b: FilesRootContext | null): boolean {
+  if (!a || !b) return a === b
+  return (
+    a.projectId === b.projectId &&
+    a.worktreePath === b.worktreePath &&
+    a.remoteServerId === b.remoteServerId &&
+    isSameData(a.projectLocation, b.projectLocation)
+  )
+}

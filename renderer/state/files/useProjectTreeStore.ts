@@ -1,0 +1,92 @@
+import { create } from 'zustand'
+import type { ProjectTreeEntry } from '../../contracts/records/projectFile.ts'
+import { quiet } from '../app/quiet.ts'
+import { dropKeys, setKey } from '../app/recordKeys.ts'
+
+/** Paths are relative to the root, whose own path is "". A folder without a flag is closed and not loading. */
+type ProjectTreeState = {
+  /** Rises with every root: listings that were asked for under an earlier one are out of date. */
+  generation: number
+  rootKey: string
+  expandedPaths: Record<string, boolean>
+  loadingPaths: Record<string, boolean>
+  directoryEntries: Record<string, ProjectTreeEntry[]>
+  /** The folder over which something is dragged. */
+  dropTargetPath: string | null
+  committedSearchQuery: string
+}
+
+type ProjectTreeActions = {
+  resetForRoot: (rootKey: string) => void
+  setExpanded: (path: string, isExpanded: boolean) => void
+  toggleExpanded: (path: string) => void
+  expandMany: (paths: readonly string[]) => void
+  setLoading: (path: string, isLoading: boolean) => void
+  clearLoadingFor: (paths: readonly string[]) => void
+  setDirectoryEntries: (listings: Record<string, ProjectTreeEntry[]>) => void
+  clearDirectoryEntries: () => void
+  collapseAll: () => void
+  setDropTargetPath: (path: string | null) => void
+  setCommittedSearchQuery: (query: string) => void
+}
+
+const onlyRoot = { '': true }
+
+function emptyTree(rootKey: string, generation: number): ProjectTreeState {
+  return {
+    generation,
+    rootKey,
+    expandedPaths: onlyRoot,
+    loadingPaths: {},
+    directoryEntries: {},
+    dropTargetPath: null,
+    committedSearchQuery: '',
+  }
+}
+
+/** The file tree of one root at a time, kept while the panel is closed. */
+export const useProjectTreeStore = create<ProjectTreeState & ProjectTreeActions>()(
+  quiet((set) => ({
+    ...emptyTree('', 0),
+
+    resetForRoot: (rootKey) =>
+      set((state) => (state.rootKey === rootKey ? {} : emptyTree(rootKey, state.generation + 1))),
+    setExpanded: (path, isExpanded) =>
+      set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, isExpanded) })),
+    toggleExpanded: (path) =>
+      set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, !state.expandedPaths[path]) })),
+    expandMany: (paths) =>
+      set(({ expandedPaths }) =>
+        paths.every((path) => expandedPaths[path])
+          ? {}
+          : { expandedPaths: { ...expandedPaths, ...Object.fromEntries(paths.map((path) => [path, true])) } },
+      ),
+    setLoading: (path, isLoading) =>
+      set((state) => ({ loadingPaths: setKey(state.loadingPaths, path, isLoading) })),
+    clearLoadingFor: (paths) => set((state) => ({ loadingPaths: dropKeys(state.loadingPaths, paths) })),
+    setDirectoryEntries: (listings) =>
+      set((state) => ({ directoryEntries: { ...state.directoryEntries, ...listings } })),
+    clearDirectoryEntries: () => set({ directoryEntries: {} }),
+    collapseAll: () => set({ expandedPaths: onlyRoot }),
+    setDropTargetPath: (dropTargetPath) => set({ dropTargetPath }),
+    setCommittedSearchQuery: (committedSearchQuery) => set({ committedSearchQuery }),
+  })),
+)
+
+export function projectTreeRootKey(projectId: string, worktreePath = ''): string {
+  return `${projectId}:${worktreePath}`
+}
+
+export const useProjectTreePathExpanded = (path: string): boolean =>
+  useProjectTreeStore((state) => state.expandedPaths[path] ?? false)
+
+export const useProjectTreePathLoading = (path: string): boolean =>
+  useProjectTreeStore((state) => state.loadingPaths[path] ?? false)
+
+export const useIsProjectTreeDropTarget = (path: string): boolean =>
+  useProjectTreeStore((state) => state.dropTargetPath === path)
+
+const noEntries: ProjectTreeEntry[] = []
+
+export const useProjectTreeDirectoryEntries = (path: string): ProjectTreeEntry[] =>
+  useProjectTreeStore((state) => state.directoryEntries[path] ?? noEntries)
