@@ -98,8 +98,20 @@ function history(megabytes: number): unknown[] {
   }))
 }
 
-/** The page beats as fast as it can meanwhile; the longest pause between two beats is what a user would feel. */
+const RUNS = 7
+
+/** Medians of several runs. */
 async function measure(work: () => Promise<unknown>): Promise<Pick<Measurement, 'ms' | 'longestBlockMs'>> {
+  const runs = []
+  for (let run = 0; run < RUNS; run++) runs.push(await measureOnce(work))
+  return {
+    ms: median(runs.map(({ ms }) => ms)),
+    longestBlockMs: median(runs.map(({ longestBlockMs }) => longestBlockMs)),
+  }
+}
+
+/** The page beats as fast as it can meanwhile; the longest pause between two beats is what a user would feel. */
+async function measureOnce(work: () => Promise<unknown>) {
   const { port1, port2 } = new MessageChannel()
   let lastBeat = performance.now()
   let longestBlockMs = 0
@@ -118,6 +130,10 @@ async function measure(work: () => Promise<unknown>): Promise<Pick<Measurement, 
   await pause()
   port1.close()
   return { ms, longestBlockMs }
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }
 
 function pause(): Promise<void> {
