@@ -45,7 +45,9 @@ export function serveEventSockets(options: Options): { close(): void } {
       return
     }
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      perSession.set(session.id, (perSession.get(session.id) ?? 0) + 1)
+      const present = perSession.get(session.id) ?? 0
+      perSession.set(session.id, present + 1)
+      if (present === 0) for (const module of options.modules) module.sessionConnected?.(session.id)
       socket.once('close', () => {
         const left = perSession.get(session.id)! - 1
         perSession.set(session.id, left)

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { HostError, notFound } from '../http/hostError.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { GitFailure } from './gitFailure.ts'
+import { GitFailure, isLocked } from './gitFailure.ts'
 
 export type GitOptions = {
   /** Handed to git on its standard input. */
@@ -19,6 +20,8 @@ const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
 const MAX_RUN_MS = 15 * 60_000
 /** What git starts in the background may hold its output open. */
 const LAST_OUTPUT_MS = 500
+const LOCK_ATTEMPTS = 15
+const LOCK_PAUSE_MS = 150
 
 /** The user's settings must not change the form of what is read here. */
 const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
@@ -49,11 +52,21 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
   return (await runGit(folder, args)).exitCode === 0
 }
 
-export function runGit(
+/** Answers also when git fails. */
+export async function runGit(
   folder: string,
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
+  for (let attempt = 1; ; attempt += 1) {
+    const result = await runOnce(folder, args, options)
+    // A git that finds a lock has done nothing yet. Agents and users mostly hold one for a moment only.
+    if (result.exitCode === 0 || attempt === LOCK_ATTEMPTS || !isLocked(result)) return result
+    await pause(LOCK_PAUSE_MS)
+  }
+}
+
+function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const { input, env, signal } = options
   return new Promise((resolve, reject) => {
     const child = spawn('git', [...ALWAYS, ...args], {
@@ -82,14 +95,12 @@ export function runGit(
     let leftOpen: NodeJS.Timeout | undefined
     const finish = (exitCode: number | null) => {
       clearTimeout(leftOpen)
-      if (size > MAX_OUTPUT_BYTES)
+      if (size > MAX_OUTPUT_BYTES) {
         reject(new HostError(413, 'git_output_too_large', 'Git printed more than can be shown.'))
-      else
-        resolve({
-          exitCode: exitCode ?? -1,
-          output: Buffer.concat(output),
-          errors: Buffer.concat(errors).toString('utf8'),
-        })
+        return
+      }
+      const text = Buffer.concat(errors).toString('utf8')
+      resolve({ exitCode: exitCode ?? -1, output: Buffer.concat(output), errors: text })
     }
     child.once('close', finish)
     child.once('exit', (exitCode) => (leftOpen = setTimeout(() => finish(exitCode), LAST_OUTPUT_MS)))

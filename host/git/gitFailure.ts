@@ -6,18 +6,27 @@ import type { GitResult } from './git.ts'
 export class GitFailure extends HostError {
   override name = 'GitFailure'
   readonly exitCode: number
+  /** For places that show one line. */
+  readonly sentence: string
   /** What git printed, errors first. */
   readonly printed: string
 
-  constructor(args: readonly string[], { exitCode, output, errors }: GitResult) {
+  constructor(args: readonly string[], result: GitResult) {
+    const { exitCode, output, errors } = result
     const printed = `${errors.trim()}\n${output.toString('utf8').trim()}`.trim()
-    const isLocked = /\.lock': File exists|Another git process seems to be running/.test(errors)
-    const code = isLocked ? 'git_repository_busy' : 'git_failed'
+    const isBusy = isLocked(result)
+    const code = isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
-    super(isLocked ? 409 : 422, code, withDetails(mainSentence(printed) ?? `git ${command} failed.`, printed))
+    const sentence = mainSentence(printed) ?? `git ${command} failed.`
+    super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
+    this.sentence = sentence
     this.exitCode = exitCode
     this.printed = printed
   }
+}
+
+export function isLocked({ errors }: GitResult): boolean {
+  return /\.lock': File exists|Another git process seems to be running/.test(errors)
 }
 
 /** Details that say no more than the sentence are left out. */

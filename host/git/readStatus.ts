@@ -4,7 +4,7 @@ import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/rec
 import { git } from './git.ts'
 import { countChangedLines, countLinesOfFiles, type LineCounts } from './lineCounts.ts'
 import { parseStatus } from './parseStatus.ts'
-import { describeRemote, listRemotes, mainRemote } from './remotes.ts'
+import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
 
 type Options = { detail?: 'summary' | 'full' | undefined; signal?: AbortSignal | undefined }
@@ -26,7 +26,7 @@ export async function readStatus(
     git(folder, prefix ? [...STATUS, '--', '.'] : STATUS, { signal }).then((output) =>
       parseStatus(output, prefix),
     ),
-    listRemotes(folder, signal),
+    readRemotes(repository),
     isFull ? countChangedLines(folder, { staged: true, signal }) : noCounts,
     isFull ? countChangedLines(folder, { staged: false, signal }) : noCounts,
   ])

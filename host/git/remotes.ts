@@ -1,14 +1,19 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { GitRemoteInfo } from '../../renderer/contracts/records/gitStatus.ts'
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
-import { git } from './git.ts'
+import type { Repository } from './repository.ts'
 
 export type Remote = { name: string; url: string }
 
-export async function listRemotes(folder: string, signal?: AbortSignal): Promise<Remote[]> {
-  const lines = (await git(folder, ['remote', '-v'], { signal })).split('\n')
-  return lines.flatMap((line) => {
-    const [, name, url] = /^(\S+)\t(.*) \(fetch\)$/.exec(line) ?? []
-    return name && url !== undefined ? [{ name, url }] : []
+/** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
+export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
+  const settings = await readFile(join(commonDir, 'config'), 'utf8').catch(() => '')
+  const sections = settings.split(/^\s*(?=\[)/m)
+  return sections.flatMap((section) => {
+    const [, name] = /^\[remote "((?:[^"\\]|\\.)+)"\]/i.exec(section) ?? []
+    const [, url] = /^\s*url\s*=\s*"?(.*?)"?\s*$/im.exec(section) ?? []
+    return name && url ? [{ name: name.replace(/\\(.)/g, '$1'), url }] : []
   })
 }
 
@@ -33,7 +38,7 @@ export function describeRemote({ name, url }: Remote): GitRemoteInfo | null {
   const repository = parseGitRemoteUrl(url, name)
   if (!repository) return null
   const { host, path } = repository
-  const hostname = new URL(host).hostname
+  const { hostname } = new URL(host)
   const cut = path.lastIndexOf('/')
   return {
     // The web address: that of the remote may hold a password.

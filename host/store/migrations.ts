@@ -26,6 +26,40 @@ export const migrations: readonly string[] = [
   CREATE INDEX threads_by_creation ON threads (created_at, id);
   CREATE INDEX threads_by_update ON threads (updated_at, id);
 
+  CREATE TABLE items (
+    key INTEGER PRIMARY KEY,
+    thread_id TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    id TEXT NOT NULL,
+    type TEXT NOT NULL,
+    state TEXT NOT NULL,
+    parent_item_id TEXT,
+    payload TEXT NOT NULL,
+    streams TEXT NOT NULL DEFAULT '{}'
+  );
+  CREATE UNIQUE INDEX items_by_id ON items (thread_id, id);
+  CREATE UNIQUE INDEX items_by_position ON items (thread_id, position);
+  CREATE TABLE stream_parts (
+    key INTEGER PRIMARY KEY,
+    item INTEGER NOT NULL REFERENCES items (key) ON DELETE CASCADE,
+    stream TEXT NOT NULL,
+    text TEXT NOT NULL
+  );
+  CREATE INDEX stream_parts_by_item ON stream_parts (item);
+  CREATE TABLE completed_turns (
+    key INTEGER PRIMARY KEY AUTOINCREMENT,
+    thread_id TEXT NOT NULL,
+    started_at TEXT NOT NULL,
+    ended_at TEXT NOT NULL,
+    anchor_item_id TEXT
+  );
+  CREATE INDEX completed_turns_by_thread ON completed_turns (thread_id, key);
+  CREATE TABLE thread_states (
+    thread_id TEXT PRIMARY KEY,
+    revision INTEGER NOT NULL DEFAULT 0,
+    record TEXT NOT NULL DEFAULT '{}'
+  );
+
   CREATE TABLE host (
     name TEXT PRIMARY KEY,
     value TEXT NOT NULL
@@ -46,6 +80,24 @@ export const migrations: readonly string[] = [
     command TEXT PRIMARY KEY,
     answer TEXT NOT NULL,
     created_at INTEGER NOT NULL
+  );
+  `,
+  `
+  CREATE TABLE file_checkpoints (
+    key INTEGER PRIMARY KEY,
+    thread_id TEXT NOT NULL,
+    moment TEXT NOT NULL,
+    item_id TEXT NOT NULL,
+    base_item_id TEXT,
+    repository TEXT NOT NULL,
+    tree TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  );
+  CREATE UNIQUE INDEX file_checkpoints_by_item ON file_checkpoints (thread_id, moment, item_id);
+  CREATE TABLE project_notes (
+    project_id TEXT PRIMARY KEY,
+    revision TEXT NOT NULL,
+    record TEXT NOT NULL
   );
   `,
 ]

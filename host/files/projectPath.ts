@@ -1,0 +1,49 @@
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+
+/**
+ * Where a path of a project really is, after all links were followed: a link must not lead clients out of the
+ * folder they may use. The last part need not exist yet.
+ */
+export async function resolveProjectPath(location: ProjectLocation, path: string): Promise<string> {
+  const { root, place } = await locate(location, path)
+  const real = await realpath(place).catch(() => undefined)
+  return requireInside(root, real ?? (await resolveMissing(place)))
+}
+
+/** The same for work on the entry itself, which may be a link. */
+export async function resolveProjectEntry(location: ProjectLocation, path: string): Promise<string> {
+  const { root, place } = await locate(location, path)
+  if (place === root)
+    throw new HostError(400, 'invalid_path', "The project's own folder can't be changed this way.")
+  return requireInside(root, join(await resolveMissing(dirname(place)), basename(place)))
+}
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
+}
+
+async function locate(location: ProjectLocation, path: string) {
+  const folder = locationHostPath(location)
+  const root = await realpath(folder).catch(() => undefined)
+  if (root === undefined) throw notFound(`The folder ${folder} doesn't exist.`)
+  const place = resolve(root, path)
+  if (path.includes('\0') || isAbsolute(path)) throw outside()
+  return { root, place: requireInside(root, place) }
+}
+
+async function resolveMissing(place: string): Promise<string> {
+  const found = await realpath(place).catch(() => undefined)
+  if (found !== undefined || dirname(place) === place) return found ?? place
+  return join(await resolveMissing(dirname(place)), basename(place))
+}
+
+function requireInside(root: string, place: string): string {
+  if (isInside(root, place)) return place
+  throw outside()
+}
+
+const outside = () => new HostError(403, 'outside_project', 'This path leads out of the project.')

@@ -1,0 +1,309 @@
+import { readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import {
+  removeTestFolders,
+  testFolder,
+  testRepository,
+  typedCalls,
+  type TestFolder,
+} from './testRepository.ts'
+import { noteOnBranch } from './worktreeOwner.ts'
+
+let host: TestHost
+let call: ReturnType<typeof typedCalls>
+beforeAll(async () => {
+  host = await startTestHost()
+  call = typedCalls(host.client)
+})
+afterAll(async () => {
+  await host.stop()
+  removeTestFolders()
+})
+
+function commit(folder: TestFolder, files: Record<string, string>) {
+  folder.write(files)
+  folder.git('add', '--all')
+  folder.git('commit', '--quiet', '--message=more')
+}
+
+/** Two clones of one remote, the first of which has made it. */
+function twoClones(files: Record<string, string>) {
+  const remote = testFolder()
+  remote.git('init', '--quiet', '--bare', '--initial-branch=main')
+  const mine = testRepository(files)
+  mine.git('remote', 'add', 'origin', remote.path)
+  mine.git('push', '--quiet', '--set-upstream', 'origin', 'main')
+  const theirs = testRepository()
+  theirs.git('pull', '--quiet', remote.path, 'main')
+  theirs.git('remote', 'add', 'origin', remote.path)
+  return { remote, mine, theirs }
+}
+
+describe('what begins with a hyphen or runs commands', () => {
+  const folder = testRepository({ a: '1' })
+  const projectLocation = folder.location
+  const trap = `--upload-pack=touch ${folder.path}/oops`
+  it.each([
+    ['gitSwitchBranch', { branch: '--orphan', createNew: false }],
+    ['gitDeleteBranch', { branch: '-D', force: true }],
+    ['gitFetch', { remote: trap, prune: true }],
+    ['gitPull', { remote: trap }],
+    ['gitPush', { remote: '--receive-pack=touch oops', branch: 'main', setUpstream: true }],
+    ['gitAddWorktree', { branch: '--detach', createBranch: true }],
+    ['gitAddRemote', { remote: '-f', url: 'https://example.com/a/b' }],
+    ['gitAddRemote', { remote: 'x', url: `ext::sh -c "touch ${folder.path}/oops"` }],
+    ['gitAddRemote', { remote: 'x', url: trap }],
+    ['gitAddRemote', { remote: 'x', url: 'ssh://-oProxyCommand=touch oops/x' }],
+    [
+      'gitPullFromSource',
+      { worktreeLocation: projectLocation, sourceBranch: '--abort', preserveLocalChanges: false },
+    ],
+    [
+      'cloneRepo',
+      { parentLocation: projectLocation, name: 'x', source: { kind: 'url', url: 'ext::sh -c "touch oops"' } },
+    ],
+  ] as const)('is refused by %s', async (name, options) => {
+    const payload = { projectLocation, ...options } as never
+    await expect(call(name, payload)).rejects.toMatchObject({ code: 'invalid_git_name' })
+    expect(folder.read('oops')).toBeUndefined()
+  })
+})
+
+describe('with a remote', () => {
+  it('pushes new branches, fetches and lists what others have', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })
+    commit(theirs, { b: '1' })
+    await call('gitPush', { projectLocation: theirs.location, setUpstream: true })
+    await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
+    const { branches, current } = await call('gitListBranches', {
+      projectLocation: mine.location,
+      includeRemote: true,
+    })
+    expect(current).toBe('main')
+    expect(branches).toContainEqual(
+      expect.objectContaining({ name: 'feature/x', isRemote: true, remote: 'origin' }),
+    )
+    const switched = await call('gitSwitchBranch', {
+      projectLocation: mine.location,
+      branch: 'feature/x',
+      createNew: false,
+    })
+    expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
+  })
+
+  it('offers a way around local changes, and takes it', async () => {
+    const { mine, theirs } = twoClones({ a: 'one\n', b: 'one\n' })
+    commit(theirs, { a: 'two\n' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    mine.write({ a: 'one\nmine\n', b: 'mine\n', new: 'mine\n' })
+    const projectLocation = mine.location
+    // The client recognises this by "git pull" and "would be overwritten".
+    await expect(call('gitPull', { projectLocation, remote: 'origin' })).rejects.toMatchObject({
+      message: expect.stringMatching(/^git pull origin\/main .* would be overwritten/) as string,
+    })
+    const stashed = call('gitPull', { projectLocation, preserveLocalChanges: true })
+    await expect(stashed).rejects.toMatchObject({ message: expect.stringContaining('conflict') as string })
+    expect(mine.read('a')).toContain('<<<<<<<')
+    expect(mine.git('stash', 'list')).not.toBe('')
+
+    await call('gitAbortMerge', { worktreeLocation: projectLocation })
+    mine.git('checkout', '--quiet', 'stash@{0}', '--', 'b')
+    await call('gitPull', { projectLocation, preserveLocalChanges: true })
+    expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
+  })
+
+  it('undoes a rebase that runs into conflicts', async () => {
+    const { mine, theirs } = twoClones({ a: 'one\n' })
+    commit(theirs, { a: 'theirs\n' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    commit(mine, { a: 'mine\n' })
+    const before = mine.git('rev-parse', 'HEAD')
+    await expect(call('gitSyncRebase', { projectLocation: mine.location })).rejects.toMatchObject({
+      code: 'pull_undone',
+    })
+    expect(mine.git('status', '--porcelain=v2', '--branch')).toContain('branch.head main')
+    expect(mine.git('rev-parse', 'HEAD')).toBe(before)
+  })
+
+  it('clones into a new folder only', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const parentLocation = testFolder().location
+    const source = { kind: 'url', url: remote.path } as const
+    const { path } = await call('cloneRepo', { parentLocation, name: 'copy', source })
+    expect(testFolder(path).read('a')).toBe('1')
+    await expect(call('cloneRepo', { parentLocation, name: 'copy', source })).rejects.toMatchObject({
+      message: expect.stringContaining('already exists') as string,
+    })
+    const missing = { kind: 'url', url: `${mine.path}/missing` } as const
+    await expect(call('cloneRepo', { parentLocation, name: 'other', source: missing })).rejects.toThrow()
+    expect(readdirSync(parentLocation.path)).toEqual(['copy'])
+  })
+})
+
+describe('worktrees', () => {
+  const changes = { a: 'changed\n', new: 'new\n' }
+
+  it.each([
+    ['moves', false, { a: '1\n', new: undefined }],
+    ['copies', true, changes],
+  ])('%s uncommitted changes into a new one', async (_name, keepChangesInSource, left) => {
+    const folder = testRepository({ a: '1\n', '.gitignore': '.env*\nbuild' })
+    folder.write({ ...changes, '.env.local': 'secret', 'packages/x/.env': 'x', 'build/out': 'x' })
+    const worktreeRoot = join(folder.path, '.quorvane', 'worktrees')
+    const projectLocation = folder.location
+    const { path, changesTransferred } = await call('gitAddWorktree', {
+      projectLocation,
+      branch: 'feat/one',
+      createBranch: true,
+      worktreeRoot,
+      worktreeOmitRepoDir: true,
+      copyIgnoredPatterns: ['.env*'],
+      transferUncommitted: true,
+      keepChangesInSource,
+    })
+    const worktree = testFolder(path)
+    expect(path).toBe(join(worktreeRoot, 'feat-one'))
+    expect(changesTransferred).toBe(true)
+    expect(worktree.git('status', '--porcelain')).toBe(' M a\n?? new\n')
+    expect([
+      worktree.read('.env.local'),
+      worktree.read('packages/x/.env'),
+      worktree.read('build/out'),
+    ]).toEqual(['secret', 'x', undefined])
+    expect({ a: folder.read('a'), new: folder.read('new') }).toEqual(left)
+    // The project must not see its worktrees as new files.
+    expect(folder.git('status', '--porcelain')).not.toContain('.quorvane')
+    expect(folder.git('stash', 'list')).toBe('')
+  })
+
+  it('gives each a folder of its own, named after its branch', async () => {
+    const folder = testRepository({ a: '1' })
+    const worktreeRoot = testFolder().path
+    const add = (branch: string) =>
+      call('gitAddWorktree', { projectLocation: folder.location, branch, createBranch: true, worktreeRoot })
+    const parent = join(worktreeRoot, basename(folder.path))
+    expect((await add('a/b')).path).toBe(join(parent, 'a-b'))
+    expect((await add('a-b')).path).toBe(join(parent, 'a-b-2'))
+    await expect(add('a-b')).rejects.toMatchObject({
+      message: expect.stringContaining('already exists') as string,
+    })
+  })
+
+  it('merges into the source branch, or changes nothing', async () => {
+    const folder = testRepository({ a: 'one\n' })
+    const projectLocation = folder.location
+    const worktreeRoot = testFolder().path
+    const { path } = await call('gitAddWorktree', {
+      projectLocation,
+      branch: 'feature',
+      createBranch: true,
+      worktreeRoot,
+    })
+    const worktree = testFolder(path)
+    const merge = () =>
+      call('gitMergeToSource', {
+        projectLocation,
+        worktreeLocation: worktree.location,
+        worktreeBranch: 'feature',
+        sourceBranch: 'main',
+      })
+    commit(worktree, { a: 'feature\n' })
+    expect(await call('gitGetWorktreeSourceBranch', { projectLocation, branch: 'feature' })).toEqual({
+      sourceBranch: 'main',
+      commitsAhead: 1,
+      sourceAhead: 0,
+    })
+    worktree.write({ draft: 'not committed' })
+    expect(await merge()).toMatchObject({
+      merged: false,
+      error: expect.stringContaining('uncommitted') as string,
+    })
+    worktree.git('clean', '--force', '--quiet')
+    commit(folder, { a: 'main\n' })
+    expect(await merge()).toMatchObject({ merged: false, conflictFiles: ['a'] })
+    expect(folder.git('status', '--porcelain')).toBe('')
+    worktree.git('merge', '--quiet', '--strategy=ours', 'main')
+    expect(await merge()).toEqual({ merged: true })
+    expect(folder.read('a')).toBe('feature\n')
+
+    // Also when the source branch is checked out nowhere.
+    folder.git('switch', '--quiet', '--create', 'elsewhere')
+    commit(worktree, { b: 'late\n' })
+    expect(await merge()).toEqual({ merged: true })
+    expect(folder.git('show', 'main:b')).toBe('late\n')
+    expect((await call('gitListWorktrees', { projectLocation })).worktrees).toHaveLength(2)
+  })
+
+  it('brings news of the source in around local changes, and gives those back', async () => {
+    const folder = testRepository({ a: 'one\n', b: 'one\n' })
+    folder.git('switch', '--quiet', '--create', 'feature')
+    commit(folder, { a: 'feature\n' })
+    folder.git('switch', '--quiet', 'main')
+    commit(folder, { a: 'main\n', b: 'main\n' })
+    folder.git('switch', '--quiet', 'feature')
+    folder.write({ b: 'one\nlocal\n', new: 'local\n' })
+    const worktreeLocation = folder.location
+    const pull = (preserveLocalChanges: boolean) =>
+      call('gitPullFromSource', { worktreeLocation, sourceBranch: 'main', preserveLocalChanges })
+
+    expect(await pull(false)).toMatchObject({ merged: false, needsStash: true })
+    const conflicting = await pull(true)
+    expect(conflicting).toMatchObject({
+      conflicting: true,
+      conflictFiles: ['a'],
+      stashCommit: expect.any(String) as string,
+    })
+    expect(await call('getGitStatus', { projectLocation: worktreeLocation })).toMatchObject({
+      mergeInProgress: true,
+      mergeMessage: expect.stringContaining("Merge branch 'main'") as string,
+      conflictFiles: [{ path: 'a', status: 'U' }],
+      unstaged: [],
+    })
+    const reapplyStashCommit = conflicting.stashCommit
+    expect(await call('gitFinishMerge', { worktreeLocation })).toMatchObject({ success: false })
+    expect(await call('gitAbortMerge', { worktreeLocation, reapplyStashCommit })).toEqual({
+      stashReapplied: true,
+    })
+    expect([folder.read('b'), folder.read('new')]).toEqual(['one\nlocal\n', 'local\n'])
+
+    const again = await pull(true)
+    folder.write({ a: 'resolved\n' })
+    expect(await call('gitFinishMerge', { worktreeLocation })).toEqual({ success: true })
+    expect(folder.git('log', '-1', '--format=%s').trim()).toBe("Merge branch 'main' into feature")
+    expect(folder.git('stash', 'list', '--format=%H').trim()).toBe(again.stashCommit)
+  })
+
+  it('removes only the one that is meant', async () => {
+    const folder = testRepository({ a: '1' })
+    const projectLocation = folder.location
+    const worktreeRoot = testFolder().path
+    const { path } = await call('gitAddWorktree', {
+      projectLocation,
+      branch: 'mine',
+      createBranch: true,
+      worktreeRoot,
+    })
+    await noteOnBranch(folder.path, 'mine', 'owner', 'token')
+    expect(await call('gitGetWorktreeOwner', { projectLocation, branch: 'mine' })).toEqual({
+      ownerToken: 'token',
+    })
+    const remove = (guard: object) =>
+      call('gitRemoveWorktree', { projectLocation, path, force: true, deleteBranch: true, ...guard })
+    await expect(remove({ expectedBranch: 'other' })).rejects.toMatchObject({
+      code: 'worktree_branch_changed',
+    })
+    await expect(remove({ expectedOwnerToken: 'other' })).rejects.toMatchObject({
+      code: 'worktree_owner_changed',
+    })
+    await expect(remove({ path: folder.path })).rejects.toMatchObject({ code: 'main_worktree' })
+    await remove({ expectedBranch: 'mine', expectedOwnerToken: 'token' })
+    expect(folder.git('branch', '--list', 'mine')).toBe('')
+    // Clients take "not found" for a success.
+    await expect(remove({})).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })
+    const gone = call('gitDeleteBranch', { projectLocation, branch: 'mine', force: true })
+    await expect(gone).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })
+  })
+})

@@ -1,0 +1,56 @@
+import { git, gitSucceeds } from './git.ts'
+import { snapshotFolder } from './snapshotFolder.ts'
+import { putChangesBack, setChangesAside } from './stash.ts'
+
+/**
+ * Brings the uncommitted changes of one checkout into another. Says whether they arrived; when they don't fit
+ * there, both checkouts stay as they were.
+ */
+export async function carryChanges(
+  from: string,
+  to: string,
+  { keepInSource }: { keepInSource: boolean },
+): Promise<boolean> {
+  return keepInSource ? copyChanges(from, to) : moveChanges(from, to)
+}
+
+async function copyChanges(from: string, to: string): Promise<boolean> {
+  const tree = await snapshotFolder(from)
+  const commit = await git(
+    from,
+    ['commit-tree', tree, '-p', 'HEAD', '-m', 'Changes on their way to a worktree'],
+    {
+      env: OWN_IDENTITY,
+    },
+  )
+  if (!(await gitSucceeds(to, ['cherry-pick', '--no-commit', commit.trim()]))) {
+    await clear(to)
+    return false
+  }
+  // The changes were not ready to be committed there either.
+  await git(to, ['reset', '--quiet'])
+  return true
+}
+
+async function moveChanges(from: string, to: string): Promise<boolean> {
+  const stash = await setChangesAside(from, 'Changes on their way to a worktree')
+  if (stash === undefined) return true
+  if ((await putChangesBack(to, stash)).stashReapplied) return true
+  await clear(to)
+  await putChangesBack(from, stash)
+  return false
+}
+
+/** Only for a checkout that was made a moment ago and holds nothing of the user yet. */
+async function clear(folder: string): Promise<void> {
+  await git(folder, ['reset', '--hard', '--quiet'])
+  await git(folder, ['clean', '--force', '-d', '--quiet'])
+}
+
+/** Such commits never reach a branch, so they work without a name of the user. */
+const OWN_IDENTITY = {
+  GIT_AUTHOR_NAME: 'Quorvane',
+  GIT_AUTHOR_EMAIL: 'quorvane@localhost',
+  GIT_COMMITTER_NAME: 'Quorvane',
+  GIT_COMMITTER_EMAIL: 'quorvane@localhost',
+}

@@ -1,0 +1,269 @@
+import { symlinkSync, unlinkSync, writeFileSync, chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import {
+  removeTestFolders,
+  testFolder,
+  testRepository,
+  typedCalls,
+  type TestFolder,
+} from './testRepository.ts'
+
+let host: TestHost
+let call: ReturnType<typeof typedCalls>
+beforeAll(async () => {
+  host = await startTestHost()
+  call = typedCalls(host.client)
+})
+afterAll(async () => {
+  await host.stop()
+  removeTestFolders()
+})
+
+/** One word for each change: its letters, path and line counts. */
+async function status(folder: TestFolder) {
+  const {
+    staged,
+    unstaged,
+    conflictFiles = [],
+  } = await call('getGitStatus', { projectLocation: folder.location })
+  const describeChange = ({
+    path,
+    oldPath,
+    status: letter,
+    insertions,
+    deletions,
+  }: (typeof staged)[number]) =>
+    `${letter} ${oldPath ? `${oldPath} > ` : ''}${path} +${insertions} -${deletions}`
+  return {
+    staged: staged.map(describeChange),
+    unstaged: unstaged.map(describeChange),
+    conflicts: conflictFiles.map(({ path }) => path),
+  }
+}
+
+const NASTY = [
+  'with space',
+  'quo"te',
+  '[id]',
+  '-rf',
+  ':(top)x',
+  'new\nline',
+  'grün 🌱',
+  'back\\slash',
+  "it's",
+  'tab\t',
+]
+
+describe('status', () => {
+  it('lists every change by its plain path from the asked folder', async () => {
+    const folder = testRepository({
+      'app/old name': 'a\nb\nc\nd\n',
+      'app/gone': 'x\n',
+      'app/kept': 'x\n',
+      outside: 'x',
+    })
+    folder.git('mv', 'app/old name', 'app/new [name]')
+    unlinkSync(join(folder.path, 'app/gone'))
+    folder.write({
+      'app/kept': 'x\ny',
+      'app/new folder/one': '1\n',
+      'app/new folder/two': '1\n2',
+      outside: 'y',
+    })
+    const app = testFolder(join(folder.path, 'app'))
+    expect(await status(app)).toEqual({
+      staged: ['R old name > new [name] +0 -0'],
+      unstaged: ['D gone +0 -1', 'M kept +1 -0', '? new folder/one +1 -0', '? new folder/two +2 -0'],
+      conflicts: [],
+    })
+  })
+
+  it('tells where the branch stands, and hides the password of its remote', async () => {
+    const folder = testRepository({ a: '1' })
+    folder.git('remote', 'add', 'origin', 'https://me:secret@github.com/owner/repo.git')
+    folder.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+    folder.git('branch', '--set-upstream-to=origin/main')
+    folder.git('commit', '--quiet', '--allow-empty', '--message=second')
+    const entry = await call('getGitStatus', { projectLocation: folder.location, detail: 'summary' })
+    expect(entry).toMatchObject({
+      branch: 'main',
+      tracking: 'origin/main',
+      ahead: 1,
+      behind: 0,
+      hasRemote: true,
+      remoteInfo: { url: 'https://github.com/owner/repo', platform: 'github', owner: 'owner', repo: 'repo' },
+    })
+    // A tracked branch that is gone leaves nothing to track.
+    folder.git('update-ref', '-d', 'refs/remotes/origin/main')
+    expect(await call('getGitStatus', { projectLocation: folder.location })).toMatchObject({
+      tracking: '',
+      ahead: 0,
+    })
+  })
+
+  it('answers for a folder without repository', async () => {
+    const folder = testFolder()
+    expect(await call('getGitStatus', { projectLocation: folder.location })).toMatchObject({
+      isRepo: false,
+      staged: [],
+    })
+    await expect(
+      call('gitListBranches', { projectLocation: folder.location, includeRemote: true }),
+    ).rejects.toMatchObject({
+      code: 'not_a_repository',
+    })
+  })
+})
+
+describe('staging and reverting', () => {
+  it('works before the first commit', async () => {
+    const folder = testRepository()
+    const projectLocation = folder.location
+    folder.write({ one: '1\n', two: '2\n' })
+    await call('gitStageAll', { projectLocation })
+    await call('gitUnstage', { projectLocation, filePath: 'one' })
+    expect(await status(folder)).toMatchObject({ staged: ['A two +1 -0'], unstaged: ['? one +1 -0'] })
+    await call('gitRevertAll', { projectLocation })
+    await call('gitUnstageAll', { projectLocation })
+    expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['? two +1 -0'] })
+  })
+
+  it.each(NASTY)('touches only the file that is named %j', async (name) => {
+    // Read as a pattern, `[id]` would also mean `i`.
+    const folder = testRepository({ [name]: 'old\n', i: 'old\n' })
+    const projectLocation = folder.location
+    const file = { projectLocation, filePath: name }
+    folder.write({ [name]: 'new\n', i: 'new\n' })
+    await call('gitStage', file)
+    expect(await status(folder)).toMatchObject({ staged: [`M ${name} +1 -1`], unstaged: ['M i +1 -1'] })
+    await call('gitUnstage', file)
+    await call('gitRevert', file)
+    expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['M i +1 -1'] })
+
+    folder.git('--literal-pathspecs', 'rm', '--quiet', '--cached', '--', name, 'i')
+    folder.git('commit', '--quiet', '--message=second')
+    await call('gitRevert', file)
+    expect(folder.read(name)).toBeUndefined()
+    expect(folder.read('i')).toBe('new\n')
+  })
+
+  it('unstages both ends of a rename', async () => {
+    const folder = testRepository({ old: 'same\n' })
+    folder.git('mv', 'old', 'new')
+    await call('gitUnstage', { projectLocation: folder.location, filePath: 'new' })
+    expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['D old +0 -1', '? new +1 -0'] })
+  })
+
+  it('leaves ignored files alone', async () => {
+    const folder = testRepository({ '.gitignore': '.env' })
+    folder.write({ '.env': 'secret', 'new/file': 'x' })
+    const projectLocation = folder.location
+    await expect(call('gitRevert', { projectLocation, filePath: '.env' })).rejects.toMatchObject({
+      status: 409,
+    })
+    await call('gitRevertAll', { projectLocation })
+    expect([folder.read('.env'), folder.read('new/file')]).toEqual(['secret', undefined])
+  })
+})
+
+describe('diffs', () => {
+  it('finds the diff of every file, whatever the names and settings', async () => {
+    const files = Object.fromEntries(NASTY.map((name) => [name, `old\n`]))
+    const folder = testRepository({ ...files, link: 'a file\n', moved: 'a\nb\nc\nd\ne\n' })
+    folder.git('config', 'diff.noprefix', 'true')
+    folder.git('config', 'diff.external', 'false')
+    folder.git('config', 'color.diff', 'always')
+    for (const name of NASTY) folder.write({ [name]: `new ${name}\ndiff --git a/trap b/trap\n` })
+    unlinkSync(join(folder.path, 'link'))
+    symlinkSync('elsewhere', join(folder.path, 'link'))
+    folder.git('mv', 'moved', 'arrived')
+    folder.write({ 'untracked "file"': 'one\ntwo' })
+
+    const projectLocation = folder.location
+    const { staged, unstaged } = await call('getGitDiffBatch', {
+      projectLocation,
+      untrackedPaths: ['untracked "file"'],
+    })
+    expect(Object.keys(unstaged).sort()).toEqual([...NASTY, 'link', 'untracked "file"'].sort())
+    for (const name of NASTY) {
+      expect(unstaged[name]).toMatch(/^diff --git /)
+      expect(unstaged[name]!.endsWith('+diff --git a/trap b/trap\n')).toBe(true)
+      expect(await call('getGitDiff', { projectLocation, filePath: name, staged: false })).toEqual({
+        diff: unstaged[name],
+      })
+    }
+    expect(unstaged.link).toContain('+elsewhere')
+    expect(staged).toEqual({ arrived: expect.stringContaining('rename from moved') as string })
+    expect(await call('getGitDiff', { projectLocation, filePath: 'arrived', staged: true })).toEqual({
+      diff: staged.arrived,
+    })
+
+    // What is made up for a file that git doesn't know yet is what git would print, but for the hash.
+    const comparable = (text: string) => text.replace(/^index .*\n/m, '').replace(/\t$/gm, '')
+    folder.git('add', '--intent-to-add', 'untracked "file"')
+    const { diff } = await call('getGitDiff', {
+      projectLocation,
+      filePath: 'untracked "file"',
+      staged: false,
+    })
+    expect(comparable(diff)).toBe(unstaged['untracked "file"'])
+  })
+
+  it('gives the whole texts of both sides, but nothing from outside', async () => {
+    const folder = testRepository({ old: 'a\nb\nc\n' })
+    folder.git('mv', 'old', 'new')
+    folder.write({ new: 'a\nb\nc\nd\n' })
+    const projectLocation = folder.location
+    const read = (filePath: string, staged: boolean) =>
+      call('getGitFileContent', { projectLocation, filePath, staged })
+    expect(await read('new', true)).toEqual({ oldContent: 'a\nb\nc\n', newContent: 'a\nb\nc\n' })
+    expect(await read('new', false)).toEqual({ oldContent: 'a\nb\nc\n', newContent: 'a\nb\nc\nd\n' })
+    symlinkSync('/etc', join(folder.path, 'outside'))
+    for (const path of ['../x', '/etc/passwd', 'outside/passwd']) {
+      await expect(read(path, false)).rejects.toMatchObject({ code: 'outside_project' })
+    }
+  })
+})
+
+describe('commits', () => {
+  it('takes messages of any form, and only what lies under the folder', async () => {
+    const folder = testRepository({ 'app/a': '1' })
+    folder.write({ 'app/a': '2', 'app/new': '1', outside: '1' })
+    const projectLocation = testFolder(join(folder.path, 'app')).location
+    await call('gitCommit', {
+      projectLocation,
+      message: '-m "x"\n\n# a heading\n$(touch oops)',
+      addAll: true,
+    })
+    expect(folder.git('log', '-1', '--format=%B').trim()).toBe('-m "x"\n\n# a heading\n$(touch oops)')
+    expect(folder.git('status', '--porcelain')).toBe('?? outside\n')
+    await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toMatchObject({
+      code: 'nothing_to_commit',
+    })
+  })
+
+  it('tells a hook that refused, with all it printed', async () => {
+    const folder = testRepository({ a: '1' })
+    const hook = join(folder.path, '.git/hooks/pre-commit')
+    writeFileSync(hook, '#!/bin/sh\necho "line 1: missing semicolon"\nexit 1\n')
+    chmodSync(hook, 0o755)
+    folder.write({ a: '2' })
+    const refused = call('gitCommit', { projectLocation: folder.location, message: 'x', addAll: true })
+    await expect(refused).rejects.toMatchObject({
+      message: `The pre-commit hook failed, so nothing was committed.${ERROR_DETAILS_SEPARATOR}line 1: missing semicolon`,
+    })
+  })
+})
+
+it('waits for a lock that somebody else holds for a moment', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.write({ a: '2' })
+  const lock = join(folder.path, '.git/index.lock')
+  writeFileSync(lock, '')
+  setTimeout(() => unlinkSync(lock), 300)
+  await call('gitStage', { projectLocation: folder.location, filePath: 'a' })
+  expect(await status(folder)).toMatchObject({ staged: ['M a +1 -1'] })
+})

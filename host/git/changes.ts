@@ -1,0 +1,53 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { HostError } from '../http/hostError.ts'
+import { git, gitSucceeds, LITERAL } from './git.ts'
+import { stagedRenameSource } from './renames.ts'
+
+/* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
+
+export async function stageFile(folder: string, path: string): Promise<void> {
+  await git(folder, [LITERAL, 'add', '--all', '--', path])
+}
+
+export async function stageAll(folder: string): Promise<void> {
+  await git(folder, ['add', '--all', '--', '.'])
+}
+
+export async function unstageFile(folder: string, path: string): Promise<void> {
+  const oldPath = await stagedRenameSource(folder, path)
+  await reset(folder, oldPath === undefined ? [path] : [oldPath, path])
+}
+
+export async function unstageAll(folder: string): Promise<void> {
+  await reset(folder, ['.'])
+}
+
+/** Unlike `restore --staged`, this also works before the first commit. */
+async function reset(folder: string, paths: readonly string[]): Promise<void> {
+  await git(folder, [LITERAL, 'reset', '--quiet', '--', ...paths])
+}
+
+/** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
+export async function revertFile(folder: string, path: string): Promise<void> {
+  if (await gitSucceeds(folder, [LITERAL, 'ls-files', '--error-unmatch', '--', path])) {
+    await git(folder, [LITERAL, 'restore', '--worktree', '--', path])
+    return
+  }
+  await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
+  if (!(await lstat(join(folder, path)).catch(() => undefined))) return
+  throw new HostError(
+    409,
+    'revert_refused',
+    `"${path}" is ignored or a repository of its own, so it was left alone.`,
+  )
+}
+
+export async function revertAll(folder: string): Promise<void> {
+  const changed = await git(folder, ['diff', '--name-only', '--relative', '--diff-filter=u', '-z'])
+  if (changed !== '') {
+    const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: changed })
+  }
+  await git(folder, ['clean', '--force', '-d', '--quiet', '--', '.'])
+}

@@ -1,0 +1,29 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { HostError } from '../http/hostError.ts'
+import { checkRemoteUrl } from './checkNames.ts'
+import { git } from './git.ts'
+
+type Source = ProcedurePayload<'cloneRepo'>['source']
+
+/** Clones into a new folder and answers its path. A clone that fails leaves nothing behind. */
+export async function cloneRepository(options: {
+  parentPath: string
+  name: string
+  source: Source
+}): Promise<string> {
+  const { parentPath, name, source } = options
+  if (/^\.{0,2}$|[/\\\0]/.test(name)) {
+    throw new HostError(422, 'invalid_folder_name', `"${name}" cannot be the name of a folder.`)
+  }
+  const url = checkRemoteUrl(source.kind === 'url' ? source.url : forgeUrl(source))
+  await mkdir(parentPath, { recursive: true })
+  await git(parentPath, ['clone', '--quiet', '--', url, name])
+  return join(parentPath, name)
+}
+
+/** Private repositories work when the user's git knows how to sign in there. */
+function forgeUrl({ account, nameWithOwner }: Extract<Source, { kind: 'github' }>): string {
+  return `https://${account.host}/${nameWithOwner}.git`
+}

@@ -1,0 +1,49 @@
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { HostError } from '../http/hostError.ts'
+import { stageAll } from './changes.ts'
+import { git } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+
+/** Commits what is staged, or everything under the folder. */
+export async function commit(folder: string, options: { message: string; addAll: boolean }): Promise<void> {
+  if (options.addAll) await stageAll(folder)
+  try {
+    // By standard input, since a message may be longer than an argument can be.
+    await git(folder, ['commit', '--quiet', '--file=-'], { input: options.message })
+  } catch (error) {
+    throw error instanceof GitFailure ? await explain(error, folder) : error
+  }
+}
+
+async function explain(failure: GitFailure, folder: string): Promise<Error> {
+  const { printed } = failure
+  if (/nothing (added )?to commit|no changes added to commit/.test(printed)) {
+    return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
+  }
+  // Git ends the same way for all hooks and doesn't name the one that refused. Its own complaints begin differently.
+  if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
+  const hooks = await presentHooks(folder)
+  if (hooks.length === 0) return failure
+  const sentence =
+    hooks.length > 1
+      ? 'A git hook refused the commit.'
+      : hooks[0] === 'pre-commit'
+        ? 'The pre-commit hook failed, so nothing was committed.'
+        : `The ${hooks[0]} hook failed.`
+  return new HostError(422, 'git_hook_failed', `${sentence}${ERROR_DETAILS_SEPARATOR}${printed}`)
+}
+
+async function presentHooks(folder: string): Promise<string[]> {
+  const present = async (hook: string) => {
+    const path = await git(folder, ['rev-parse', '--git-path', `hooks/${hook}`])
+    const isThere = await access(resolve(folder, path.trim()), constants.X_OK).then(
+      () => true,
+      () => false,
+    )
+    return isThere ? [hook] : []
+  }
+  return (await Promise.all(['pre-commit', 'prepare-commit-msg', 'commit-msg'].map(present))).flat()
+}

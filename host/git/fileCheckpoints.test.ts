@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { removeTestFolders, testFolder, testRepository, typedCalls } from './testRepository.ts'
+
+let host: TestHost
+let call: ReturnType<typeof typedCalls>
+beforeAll(async () => {
+  host = await startTestHost()
+  call = typedCalls(host.client)
+})
+afterAll(async () => {
+  await host.stop()
+  removeTestFolders()
+})
+
+it('gives files back as they were at a message, and touches nothing else', async () => {
+  const folder = testRepository({
+    kept: 'one\n',
+    gone: 'one\n',
+    'app/[id]': 'one\n',
+    '.gitignore': 'ignored',
+  })
+  const projectLocation = folder.location
+  folder.write({ kept: 'before\n', 'new/file': 'before\n', ignored: 'mine\n' })
+  const at = { threadId: 't/1', projectLocation }
+  const { checkpoint } = await call('createFileCheckpoint', { ...at, checkpointItemId: 'message 1' })
+
+  folder.write({
+    kept: 'after\n',
+    'new/file': 'after\n',
+    'other/new': 'after\n',
+    'app/[id]': 'after\n',
+    ignored: 'after\n',
+  })
+  folder.git('rm', '--quiet', 'gone')
+  folder.git('commit', '--quiet', '--message=by the agent')
+  const turn = await call('finalizeFileCheckpoint', {
+    ...at,
+    checkpointItemId: 'answer 1',
+    baseCheckpointItemId: 'message 1',
+  })
+  const { checkpoints, turns } = await call('listFileCheckpoints', { threadId: 't/1' })
+  expect(checkpoints).toEqual([checkpoint])
+  expect(turns).toEqual([turn.checkpoint])
+  expect(turns[0]).toMatchObject({ baseCheckpointItemId: 'message 1' })
+
+  const head = folder.git('rev-parse', 'HEAD')
+  await call('restoreFileCheckpoint', { ...at, checkpointItemId: 'message 1' })
+  const read = ['kept', 'gone', 'new/file', 'other/new', 'app/[id]', 'ignored'].map((path) =>
+    folder.read(path),
+  )
+  expect(read).toEqual(['before\n', 'one\n', 'before\n', undefined, 'one\n', 'after\n'])
+  expect(folder.git('rev-parse', 'HEAD')).toBe(head)
+  expect(folder.git('log', '--all', '--format=%s').trim().split('\n')).toEqual(['by the agent', 'first'])
+  // Git must not clean them up while the thread exists.
+  folder.git('gc', '--quiet', '--prune=now')
+  await call('restoreFileCheckpoint', { ...at, checkpointItemId: 'answer 1' })
+  expect(folder.read('other/new')).toBe('after\n')
+})
+
+it('keeps the first state of a message, and takes that of the next for a turn that is finished late', async () => {
+  const folder = testRepository({ a: '1' })
+  const at = { threadId: 't2', projectLocation: folder.location }
+  const create = async (checkpointItemId: string) =>
+    (await call('createFileCheckpoint', { ...at, checkpointItemId })).checkpoint.commit
+  const first = await create('m1')
+  folder.write({ a: '2' })
+  expect(await create('m1')).toBe(first)
+  const second = await create('m2')
+  folder.write({ a: '3' })
+  const late = await call('finalizeFileCheckpoint', {
+    ...at,
+    checkpointItemId: 'a1',
+    baseCheckpointItemId: 'm1',
+  })
+  expect(late.checkpoint.commit).toBe(second)
+})
+
+it('offers none outside a repository', async () => {
+  const projectLocation = testFolder().location
+  const asked = call('createFileCheckpoint', { threadId: 't3', projectLocation, checkpointItemId: 'm' })
+  await expect(asked).rejects.toMatchObject({ status: 404 })
+  expect(await call('listFileCheckpoints', { threadId: 't3' })).toEqual({ checkpoints: [], turns: [] })
+})

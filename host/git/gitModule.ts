@@ -1,0 +1,62 @@
+import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { procedure } from '../http/procedure.ts'
+import { FileCheckpoints } from './fileCheckpoints.ts'
+import { createGitProcedures } from './gitProcedures.ts'
+import { GitStateFeed } from './gitStateFeed.ts'
+import { GitWatches } from './gitWatches.ts'
+
+/** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
+const KEEP_WATCHES_MS = 2 * 60_000
+
+/** Git for every client, and news of what changes in the projects they look at. */
+export function createGitModule(host: HostContext): HostModule {
+  const { signals, store } = host
+  const checkpoints = new FileCheckpoints(store)
+  const watches = new GitWatches()
+  const feed = new GitStateFeed(host)
+  const leaving = new Map<string, NodeJS.Timeout>()
+  const stopListening = [
+    signals.onFilesChanged((location) => feed.touch(location)),
+    signals.onThreadRemoved((threadId) => {
+      checkpoints.forget(threadId).catch((error: Error) => host.log('git', error.message))
+    }),
+  ]
+
+  return {
+    procedures: [
+      ...createGitProcedures(signals, checkpoints),
+      procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
+        watches.watchProject(session.id, projectId, locationHostPath(projectLocation))
+        feed.watch(watches.targets())
+      }),
+      procedure('gitWatchWorktrees', ({ projectId, worktreePaths }, { session }) => {
+        watches.watchWorktrees(session.id, projectId, worktreePaths)
+        feed.watch(watches.targets())
+      }),
+      procedure('gitUnwatchProject', ({ projectId }, { session }) => {
+        watches.unwatchProject(session.id, projectId)
+        feed.watch(watches.targets())
+      }),
+    ],
+    snapshot: () => feed.snapshot(),
+    sessionConnected(sessionId) {
+      clearTimeout(leaving.get(sessionId))
+      leaving.delete(sessionId)
+    },
+    sessionDisconnected(sessionId) {
+      const forget = () => {
+        leaving.delete(sessionId)
+        watches.forgetSession(sessionId)
+        feed.watch(watches.targets())
+      }
+      leaving.set(sessionId, setTimeout(forget, KEEP_WATCHES_MS).unref())
+    },
+    async close() {
+      for (const stop of stopListening) stop()
+      for (const timer of leaving.values()) clearTimeout(timer)
+      await feed.close()
+    },
+  }
+}

@@ -1,0 +1,180 @@
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { HostSignals } from '../hostSignals.ts'
+import { procedure, type Procedure } from '../http/procedure.ts'
+import { deleteBranch, listBranches, switchBranch } from './branches.ts'
+import { revertAll, revertFile, stageAll, stageFile, unstageAll, unstageFile } from './changes.ts'
+import { inCheckoutQueue } from './checkoutQueue.ts'
+import { cloneRepository } from './cloneRepository.ts'
+import { commit } from './commit.ts'
+import type { FileCheckpoints } from './fileCheckpoints.ts'
+import { git } from './git.ts'
+import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
+import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
+import { readContents, readDiff, readDiffs } from './readDiffs.ts'
+import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
+import { readStatus } from './readStatus.ts'
+import { readSourceBranch } from './sourceBranches.ts'
+import { putChangesBack } from './stash.ts'
+import { readBranchNote } from './worktreeOwner.ts'
+import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
+
+/** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
+export function createGitProcedures(signals: HostSignals, checkpoints: FileCheckpoints): Procedure[] {
+  /** Changes wait for each other, and everyone who watches the folder hears of them. */
+  async function change<T>(location: ProjectLocation, work: (folder: string) => Promise<T>): Promise<T> {
+    const folder = locationHostPath(location)
+    try {
+      return await inCheckoutQueue(folder, () => work(folder))
+    } finally {
+      signals.filesChanged(location)
+    }
+  }
+
+  return [
+    procedure('getGitStatus', ({ projectLocation, detail }, { signal }) =>
+      readStatus(locationHostPath(projectLocation), { detail, signal }),
+    ),
+    procedure('gitWorktreeStatusBatch', async ({ worktreePaths, detail }, { signal }) => ({
+      statuses: await readStatuses(worktreePaths, { detail, signal }),
+    })),
+    procedure('gitProjectSnapshot', ({ projectLocation }, { signal }) =>
+      readProjectSnapshot(locationHostPath(projectLocation), signal),
+    ),
+    procedure('getGitDiff', async ({ projectLocation, filePath, staged }, { signal }) => ({
+      diff: await readDiff(at(projectLocation, signal), { filePath, staged }),
+    })),
+    procedure('getGitDiffBatch', ({ projectLocation, untrackedPaths }, { signal }) =>
+      readDiffs(at(projectLocation, signal), untrackedPaths),
+    ),
+    procedure('getGitFileContent', ({ projectLocation, filePath, staged }, { signal }) =>
+      readContents(at(projectLocation, signal), { filePath, staged }),
+    ),
+    procedure('gitListBranches', ({ projectLocation, includeRemote }) =>
+      listBranches(locationHostPath(projectLocation), { includeRemote }),
+    ),
+    procedure('gitListWorktrees', async ({ projectLocation }) => ({
+      worktrees: await listWorktrees(locationHostPath(projectLocation)),
+    })),
+    procedure('gitGetWorktreeSourceBranch', ({ projectLocation, branch, sourceBranchOverride }) =>
+      readSourceBranch(locationHostPath(projectLocation), branch, sourceBranchOverride),
+    ),
+    procedure('gitWorktreeSourceBranchBatch', async ({ projectLocation, branches }) => ({
+      results: await readSourceBranches(locationHostPath(projectLocation), branches),
+    })),
+    procedure('gitGetWorktreeOwner', async ({ projectLocation, branch }) => ({
+      ownerToken: (await readBranchNote(locationHostPath(projectLocation), branch, 'owner')) ?? null,
+    })),
+
+    procedure('gitStage', ({ projectLocation, filePath }) =>
+      change(projectLocation, (folder) => stageFile(folder, filePath)),
+    ),
+    procedure('gitUnstage', ({ projectLocation, filePath }) =>
+      change(projectLocation, (folder) => unstageFile(folder, filePath)),
+    ),
+    procedure('gitRevert', ({ projectLocation, filePath }) =>
+      change(projectLocation, (folder) => revertFile(folder, filePath)),
+    ),
+    procedure('gitStageAll', ({ projectLocation }) => change(projectLocation, stageAll)),
+    procedure('gitUnstageAll', ({ projectLocation }) => change(projectLocation, unstageAll)),
+    procedure('gitRevertAll', ({ projectLocation }) => change(projectLocation, revertAll)),
+    procedure('gitCommit', ({ projectLocation, message, addAll, reapplyStashCommit }) =>
+      change(projectLocation, async (folder) => {
+        await commit(folder, { message, addAll })
+        return reapplyStashCommit === undefined ? {} : putChangesBack(folder, reapplyStashCommit)
+      }),
+    ),
+    procedure('gitInit', ({ projectLocation }) =>
+      change(projectLocation, async (folder) => {
+        await git(folder, ['init', '--quiet'])
+      }),
+    ),
+    procedure('gitSwitchBranch', ({ projectLocation, branch, createNew }) =>
+      change(projectLocation, (folder) => switchBranch(folder, { branch, createNew })),
+    ),
+    procedure('gitDeleteBranch', ({ projectLocation, ...options }) =>
+      change(projectLocation, (folder) => deleteBranch(folder, options)),
+    ),
+
+    procedure('gitAddRemote', ({ projectLocation, remote, url }) =>
+      change(projectLocation, (folder) => addRemote(folder, remote, url)),
+    ),
+    // Neither touches files or the index, and both may take minutes: nobody should wait for them.
+    procedure('gitFetch', ({ projectLocation, remote, prune }) =>
+      fetchRemote(locationHostPath(projectLocation), remote, { prune }),
+    ),
+    procedure('gitPush', ({ projectLocation, ...options }) =>
+      push(locationHostPath(projectLocation), options),
+    ),
+    procedure('gitPull', ({ projectLocation, ...options }) =>
+      change(projectLocation, (folder) => pull(folder, { ...options, rebase: false })),
+    ),
+    procedure('gitPullRebase', ({ projectLocation, ...options }) =>
+      change(projectLocation, (folder) => pull(folder, { ...options, rebase: true })),
+    ),
+    procedure('gitSync', ({ projectLocation, remote }) =>
+      change(projectLocation, async (folder) => {
+        await sync(folder, { remote, rebase: false })
+        return {}
+      }),
+    ),
+    procedure('gitSyncRebase', ({ projectLocation, remote }) =>
+      change(projectLocation, async (folder) => {
+        await sync(folder, { remote, rebase: true })
+        return {}
+      }),
+    ),
+
+    procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
+      change(projectLocation, (folder) => addWorktree(folder, options)),
+    ),
+    procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
+      change(projectLocation, (folder) => removeWorktree(folder, options)),
+    ),
+    procedure('gitPruneWorktrees', ({ projectLocation }) =>
+      change(projectLocation, async (folder) => {
+        await git(folder, ['worktree', 'prune'])
+      }),
+    ),
+    procedure('gitMergeToSource', ({ projectLocation, worktreeLocation, ...options }) =>
+      change(projectLocation, (folder) =>
+        mergeToSource(folder, { ...options, worktreeFolder: locationHostPath(worktreeLocation) }),
+      ),
+    ),
+    procedure('gitPullFromSource', ({ worktreeLocation, ...options }) =>
+      change(worktreeLocation, (folder) => pullFromSource(folder, options)),
+    ),
+    procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit }) =>
+      change(worktreeLocation, (folder) => abortMerge(folder, reapplyStashCommit)),
+    ),
+    procedure('gitFinishMerge', ({ worktreeLocation, reapplyStashCommit }) =>
+      change(worktreeLocation, (folder) => finishMerge(folder, reapplyStashCommit)),
+    ),
+    procedure('cloneRepo', async ({ parentLocation, name, source }) => ({
+      path: await cloneRepository({ parentPath: locationHostPath(parentLocation), name, source }),
+    })),
+
+    procedure('createFileCheckpoint', async ({ threadId, checkpointItemId, projectLocation }) => ({
+      checkpoint: await checkpoints.create(locationHostPath(projectLocation), threadId, checkpointItemId),
+    })),
+    procedure('finalizeFileCheckpoint', async (payload) => {
+      const {
+        threadId,
+        checkpointItemId: itemId,
+        baseCheckpointItemId: baseItemId,
+        projectLocation,
+      } = payload
+      const folder = locationHostPath(projectLocation)
+      return { checkpoint: await checkpoints.finalize(folder, threadId, { itemId, baseItemId }) }
+    }),
+    procedure('listFileCheckpoints', ({ threadId }) => checkpoints.list(threadId)),
+    procedure('restoreFileCheckpoint', ({ threadId, checkpointItemId, projectLocation }) =>
+      change(projectLocation, (folder) => checkpoints.restore(folder, threadId, checkpointItemId)),
+    ),
+  ]
+}
+
+const at = (location: ProjectLocation, signal: AbortSignal) => ({
+  folder: locationHostPath(location),
+  location,
+  signal,
+})

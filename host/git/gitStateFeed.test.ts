@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import {
+  applyGitStateDelta,
+  EMPTY_GIT_STATE_SNAPSHOT,
+  GitStateDeltaSchema,
+  GitStateSnapshotSchema,
+  type GitStateSnapshot,
+} from '../../renderer/contracts/wire/gitStateDelta.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import type { TestSocket } from '../testing/testClient.ts'
+import { removeTestFolders, testFolder, testRepository, typedCalls } from './testRepository.ts'
+
+let host: TestHost
+let call: ReturnType<typeof typedCalls>
+let socket: TestSocket
+beforeAll(async () => {
+  host = await startTestHost()
+  call = typedCalls(host.client)
+  socket = await host.client.connect()
+})
+afterAll(async () => {
+  await host.stop()
+  removeTestFolders()
+})
+
+/** The state as a client has it that follows every notice. */
+function seenState(): GitStateSnapshot {
+  const patches = socket.frames.flatMap((frame) => {
+    const event = frame.type === 'event' ? (frame.event as { type: string; patch?: unknown }) : undefined
+    return event?.type === 'remote-git-state' ? [GitStateDeltaSchema.parse(event.patch)] : []
+  })
+  return patches.reduce(applyGitStateDelta, EMPTY_GIT_STATE_SNAPSHOT)
+}
+const seen = (test: (state: GitStateSnapshot) => unknown) => socket.next(() => Boolean(test(seenState())))
+
+it('tells what changes in watched projects and their worktrees, until nobody watches', async () => {
+  const folder = testRepository({ a: '1\n', '.gitignore': 'ignored' })
+  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: folder.path,
+  })
+  const projectId = project.id
+  const projectLocation = folder.location
+  await call('gitWatchProject', { projectId, projectLocation })
+  await seen(({ targets, projects }) => targets[projectId]?.status && projects[projectId]?.branches)
+
+  folder.write({ 'some/new/folder/file': 'x\n' })
+  await seen(({ targets }) => targets[projectId]?.status?.unstaged[0]?.path === 'some/new/folder/file')
+  folder.git('add', '--all')
+  await seen(({ targets }) => targets[projectId]?.status?.staged.length === 1)
+  folder.git('commit', '--quiet', '--message=outside')
+  await seen(({ targets }) => targets[projectId]?.status?.staged.length === 0)
+  folder.git('branch', 'other')
+  await seen(({ projects }) => projects[projectId]?.branches?.branches.some(({ name }) => name === 'other'))
+
+  const worktreeRoot = testFolder().path
+  const { path } = await call('gitAddWorktree', {
+    projectLocation,
+    branch: 'wt',
+    createBranch: true,
+    worktreeRoot,
+  })
+  await call('gitWatchWorktrees', { projectId, worktreePaths: [path] })
+  testFolder(path).write({ b: '1\n' })
+  const inWorktree = (state: GitStateSnapshot) =>
+    Object.values(state.targets).find(({ ref }) => ref.worktreePath === path)
+  await seen((state) => inWorktree(state)?.status?.unstaged.length === 1)
+
+  const { gitState } = await host.client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
+  const snapshot = GitStateSnapshotSchema.parse(gitState)
+  expect(snapshot).toEqual(seenState())
+
+  // A reload watches anew before the old page takes its own back.
+  await call('gitWatchProject', { projectId, projectLocation })
+  await call('gitUnwatchProject', { projectId })
+  folder.write({ a: '2\n' })
+  await seen(({ targets }) => targets[projectId]?.status?.totalInsertions === 1)
+  await call('gitUnwatchProject', { projectId })
+  const { frames } = socket
+  const count = frames.length
+  folder.write({ a: '3\n' })
+  await new Promise((resolve) => setTimeout(resolve, 700))
+  expect(frames.length).toBe(count)
+})

@@ -1,0 +1,154 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { checkRef } from './checkNames.ts'
+import { git, LITERAL, runGit, type GitResult } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+import { requireRepository } from './repository.ts'
+import {
+  listConflicts,
+  putChangesBack,
+  setChangesAside,
+  STASH_CONFLICTS,
+  STASH_PRESERVED,
+  type StashOutcome,
+} from './stash.ts'
+import { listWorktrees } from './worktrees.ts'
+
+const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
+
+type MergeToSource = {
+  worktreeFolder: string
+  worktreeBranch: string
+  sourceBranch: string
+  expectedWorktreeCommit?: string | undefined
+}
+
+/** Brings a worktree's branch into the branch it came from. After conflicts everything is as it was. */
+export async function mergeToSource(
+  folder: string,
+  { worktreeFolder, worktreeBranch, sourceBranch, expectedWorktreeCommit }: MergeToSource,
+): Promise<ProcedureResult<'gitMergeToSource'>> {
+  const branch = checkRef(worktreeBranch)
+  const commit = (await git(folder, ['rev-parse', '--verify', `refs/heads/${branch}`])).trim()
+  if (expectedWorktreeCommit !== undefined && commit !== expectedWorktreeCommit) {
+    return {
+      merged: false,
+      error: 'The worktree has new commits since you decided to merge it. Look at them first.',
+    }
+  }
+  // The worktree may be removed right after the merge, and these changes with it.
+  if ((await git(worktreeFolder, ['status', '--porcelain'])) !== '') {
+    return {
+      merged: false,
+      error: 'The worktree has uncommitted changes. Commit them or throw them away first.',
+    }
+  }
+  return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
+    if (await isMerging(checkout)) {
+      return { merged: false, error: `Another merge into "${sourceBranch}" is not finished yet.` }
+    }
+    const result = await merge(checkout, branch)
+    if (result.exitCode === 0) return { merged: true }
+    const conflictFiles = await listConflicts(checkout)
+    if (await isMerging(checkout)) await git(checkout, ['merge', '--abort'])
+    if (conflictFiles.length === 0)
+      return { merged: false, error: new GitFailure(['merge'], result).sentence }
+    return { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
+  })
+}
+
+/** Merging needs files. Where the branch is checked out nowhere, it is for a moment. */
+async function withCheckout<T>(
+  folder: string,
+  branch: string,
+  work: (checkout: string) => Promise<T>,
+): Promise<T> {
+  const present = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
+  if (present) return work(present.path)
+  const parent = await mkdtemp(join(tmpdir(), 'quorvane-merge-'))
+  const checkout = join(parent, 'checkout')
+  try {
+    await git(folder, ['worktree', 'add', '--quiet', '--', checkout, branch])
+    return await work(checkout)
+  } finally {
+    await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])
+    await rm(parent, { recursive: true, force: true })
+  }
+}
+
+/** Brings the source branch's news into a worktree. Conflicts stay there, to be resolved. */
+export async function pullFromSource(
+  folder: string,
+  { sourceBranch, preserveLocalChanges }: { sourceBranch: string; preserveLocalChanges: boolean },
+): Promise<ProcedureResult<'gitPullFromSource'>> {
+  const branch = checkRef(sourceBranch)
+  const stash = preserveLocalChanges
+    ? await setChangesAside(folder, `Changes before merging ${branch}`)
+    : undefined
+  const result = await merge(folder, branch)
+  const conflictFiles = await listConflicts(folder)
+  if (conflictFiles.length > 0) {
+    // The changes come back once the merge is committed or given up.
+    const waiting = stash === undefined ? {} : { stashCommit: stash }
+    return { merged: false, conflicting: true, error: CONFLICTS, conflictFiles, ...waiting }
+  }
+  const outcome = stash === undefined ? undefined : await putChangesBack(folder, stash)
+  if (result.exitCode !== 0) {
+    const failure = new GitFailure(['merge'], result)
+    const needsStash =
+      !preserveLocalChanges && /would be overwritten|uncommitted changes/.test(failure.printed)
+    return { merged: false, needsStash, error: failure.sentence, ...preserved(outcome) }
+  }
+  if (outcome?.reapplyConflicting) {
+    const files = await listConflicts(folder)
+    return {
+      merged: false,
+      conflicting: true,
+      error: STASH_CONFLICTS,
+      conflictFiles: files,
+      stashPreserved: true,
+    }
+  }
+  return { merged: true, ...preserved(outcome) }
+}
+
+const preserved = (outcome: StashOutcome | undefined) =>
+  outcome?.stashPreserved ? { stashPreserved: true } : {}
+
+export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
+  const hasMerge = await isMerging(folder)
+  // Without a merge the conflicts come from changes that were put back; those are still in the stash.
+  await git(folder, hasMerge ? ['merge', '--abort'] : ['reset', '--merge'])
+  if (stash !== undefined) return putChangesBack(folder, stash)
+  return hasMerge ? {} : { stashPreserved: true }
+}
+
+export async function finishMerge(
+  folder: string,
+  stash: string | undefined,
+): Promise<ProcedureResult<'gitFinishMerge'>> {
+  const conflicts = await listConflicts(folder)
+  const open = conflicts.filter((path) => holdsConflictMarkers(join(folder, path)))
+  if (open.length > 0)
+    return { success: false, error: `These files still have conflicts:\n${open.join('\n')}` }
+  // Resolved in an editor or by an agent, but not staged yet.
+  if (conflicts.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...conflicts])
+  const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])
+  if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }
+  const outcome = stash === undefined ? {} : await putChangesBack(folder, stash)
+  if (outcome.reapplyConflicting) return { success: false, error: STASH_CONFLICTS }
+  return outcome.stashPreserved ? { success: false, error: STASH_PRESERVED } : { success: true }
+}
+
+const merge = (folder: string, branch: string): Promise<GitResult> =>
+  runGit(folder, ['merge', '--quiet', '--no-edit', branch])
+
+const isMerging = async (folder: string) =>
+  existsSync(join((await requireRepository(folder)).gitDir, 'MERGE_HEAD'))
+
+function holdsConflictMarkers(path: string): boolean {
+  return existsSync(path) && /^(<{7}|>{7})( |$)/m.test(readFileSync(path, 'utf8'))
+}

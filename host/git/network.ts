@@ -1,0 +1,105 @@
+import { HostError } from '../http/hostError.ts'
+import { readTracking, requireCurrentBranch } from './branches.ts'
+import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
+import { git, gitSucceeds } from './git.ts'
+import { GitFailure, withDetails } from './gitFailure.ts'
+import { mainRemote, readRemotes } from './remotes.ts'
+import { requireRepository } from './repository.ts'
+import { putChangesBack, setChangesAside, STASH_CONFLICTS, STASH_PRESERVED } from './stash.ts'
+
+export async function addRemote(folder: string, name: string, url: string): Promise<void> {
+  await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
+}
+
+export async function fetchRemote(
+  folder: string,
+  remote: string,
+  options: { prune: boolean },
+): Promise<void> {
+  await git(folder, ['fetch', '--quiet', ...(options.prune ? ['--prune'] : []), '--', checkRemote(remote)])
+}
+
+type PullOptions = {
+  rebase: boolean
+  remote?: string | undefined
+  /** Sets local changes aside first and puts them back afterwards. */
+  preserveLocalChanges?: boolean | undefined
+}
+
+export async function pull(folder: string, options: PullOptions): Promise<void> {
+  const branch = await requireCurrentBranch(folder)
+  const stash = options.preserveLocalChanges
+    ? await setChangesAside(folder, 'Changes before a pull')
+    : undefined
+  try {
+    await pullBranch(folder, branch, options)
+  } catch (error) {
+    // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
+    const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
+    if (stash !== undefined) await putChangesBack(folder, stash)
+    throw isUndone ? new HostError(409, 'pull_undone', UNDONE) : error
+  }
+  if (stash === undefined) return
+  const { stashReapplied, reapplyConflicting } = await putChangesBack(folder, stash)
+  if (!stashReapplied)
+    throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : STASH_PRESERVED)
+}
+
+const UNDONE =
+  'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
+
+async function pullBranch(folder: string, branch: string, { rebase, remote }: PullOptions): Promise<void> {
+  const { tracking } = await readTracking(folder, branch)
+  const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
+  const from = usesTracked ? [] : [await chooseRemote(folder, remote), `refs/heads/${branch}`]
+  try {
+    await git(folder, ['pull', '--quiet', '--no-edit', rebase ? '--rebase' : '--no-rebase', '--', ...from])
+  } catch (error) {
+    throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
+  }
+}
+
+/** Says whether there was something to undo: git refuses where nothing was begun. */
+const undoPull = (folder: string, { rebase }: PullOptions) =>
+  gitSucceeds(folder, [rebase ? 'rebase' : 'merge', '--abort'])
+
+/** Clients offer to stash the changes when they read that these are in the way. */
+function explainPull(failure: GitFailure, source: string): Error {
+  const { printed, status, code } = failure
+  if (!/would be overwritten|unstaged changes|uncommitted changes/.test(printed)) return failure
+  const sentence = `git pull ${source} was refused: local changes would be overwritten. Commit or stash them first.`
+  return new HostError(status, code, withDetails(sentence, printed))
+}
+
+type PushOptions = {
+  remote?: string | undefined
+  branch?: string | undefined
+  setUpstream?: boolean | undefined
+}
+
+export async function push(folder: string, options: PushOptions): Promise<void> {
+  const branch = options.branch ? checkRef(options.branch) : await requireCurrentBranch(folder)
+  const { tracking } = await readTracking(folder, branch)
+  const remote = await chooseRemote(folder, options.remote, tracking)
+  const setUpstream = options.setUpstream ?? tracking === ''
+  // A branch may track one of another name, such as main: then the user's settings decide where it goes.
+  const leaveToGit = tracking !== '' && !setUpstream && !options.branch
+  const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${branch}`]
+  await git(folder, ['push', '--quiet', ...(setUpstream ? ['--set-upstream'] : []), '--', remote, ...target])
+}
+
+export async function sync(
+  folder: string,
+  options: { rebase: boolean; remote?: string | undefined },
+): Promise<void> {
+  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
+  if (tracking !== '') await pull(folder, options)
+  await push(folder, { remote: options.remote })
+}
+
+async function chooseRemote(folder: string, wanted: string | undefined, tracking = ''): Promise<string> {
+  if (wanted !== undefined) return checkRemote(wanted)
+  const remote = mainRemote(await readRemotes(await requireRepository(folder)), tracking)
+  if (remote) return checkRemote(remote.name)
+  throw new HostError(409, 'no_remote', 'This repository has no remote yet. Add one first.')
+}

@@ -1,0 +1,125 @@
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import type { ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { resolveProjectEntry } from '../files/projectPath.ts'
+import { addedFileDiff } from './addedFileDiff.ts'
+import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { stagedRenameSource } from './renames.ts'
+
+type Place = { folder: string; location: ProjectLocation; signal?: AbortSignal | undefined }
+type File = { filePath: string; staged: boolean }
+
+/** The user's settings may ask for other prefixes, colours or programs, which viewers could not read. */
+const DIFF = [
+  'diff',
+  '--no-color',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '--relative',
+  '--find-renames',
+] as const
+/** Conflicting files are compared with our side, conflict markers and all. */
+const sideOf = (staged: boolean) => (staged ? '--cached' : '--ours')
+
+export async function readDiff(
+  { folder, location, signal }: Place,
+  { filePath, staged }: File,
+): Promise<string> {
+  const oldPath = staged ? await stagedRenameSource(folder, filePath) : undefined
+  const paths = oldPath === undefined ? [filePath] : [oldPath, filePath]
+  const diff = await git(folder, [LITERAL, ...DIFF, sideOf(staged), '--', ...paths], { signal })
+  const text = diff.replace(/^(\* Unmerged path .*\n)+/, '')
+  if (
+    text !== '' ||
+    staged ||
+    (await gitSucceeds(folder, [LITERAL, 'ls-files', '--error-unmatch', '--', filePath]))
+  ) {
+    return text
+  }
+  await resolveProjectEntry(location, filePath)
+  return addedFileDiff(folder, filePath)
+}
+
+export type DiffsByPath = Record<string, string>
+
+/** All changes of the folder at once. */
+export async function readDiffs(
+  { folder, location, signal }: Place,
+  untrackedPaths: readonly string[],
+): Promise<{ staged: DiffsByPath; unstaged: DiffsByPath }> {
+  const readAll = async (staged: boolean) =>
+    splitDiffs(await git(folder, [...DIFF, sideOf(staged), '--raw', '-z', '--patch'], { signal }))
+  const addFile = async (path: string) => {
+    await resolveProjectEntry(location, path)
+    return [path, await addedFileDiff(folder, path)] as const
+  }
+  const [staged, unstaged, added] = await Promise.all([
+    readAll(true),
+    readAll(false),
+    Promise.all(untrackedPaths.map(addFile)),
+  ])
+  return { staged, unstaged: { ...unstaged, ...Object.fromEntries(added) } }
+}
+
+/**
+ * Takes one long diff apart. The list in front of it (`--raw -z`) names the files in the same order, and unlike the
+ * headers of the diff it never quotes them.
+ */
+export function splitDiffs(output: string): DiffsByPath {
+  const listEnd = output.indexOf('\0\0')
+  if (listEnd < 0) return {}
+  const fields = output.slice(0, listEnd).split('\0')
+  const [, ...patches] = `\n${output.slice(listEnd + 2)}`.replace(/\n$/, '').split('\ndiff --git ')
+  const diffs: [path: string, diff: string][] = []
+  let next = 0
+  for (let index = 0; index < fields.length; index += 2) {
+    const letter = fields[index]!.split(' ').at(-1)![0]
+    // Renamed files have their old path first.
+    if (letter === 'R') index += 1
+    // Unmerged files are only mentioned; what follows under the same name is their diff.
+    if (letter === 'U') continue
+    // A file that became a link is taken out and put in again.
+    const count = letter === 'T' ? 2 : 1
+    const parts = patches.slice(next, next + count).map((patch) => `diff --git ${withoutMentions(patch)}\n`)
+    next += count
+    diffs.push([fields[index + 1]!, parts.join('')])
+  }
+  return Object.fromEntries(diffs)
+}
+
+const withoutMentions = (patch: string) => patch.replace(/(\n\* Unmerged path .*)+$/, '')
+
+export type FileContents = { oldContent?: string; newContent?: string }
+
+/** The whole file on both sides of a change; a side where it doesn't exist or is no text is missing. */
+export async function readContents(
+  { folder, location }: Place,
+  { filePath, staged }: File,
+): Promise<FileContents> {
+  const oldPath = staged ? await stagedRenameSource(folder, filePath) : undefined
+  const [oldContent, newContent] = await Promise.all(
+    staged
+      ? [readBlob(folder, `HEAD:./${oldPath ?? filePath}`), readBlob(folder, `:./${filePath}`)]
+      : [
+          readBlob(folder, `:./${filePath}`).then((text) => text ?? readBlob(folder, `:2:./${filePath}`)),
+          readWorkingFile(await resolveProjectEntry(location, filePath)),
+        ],
+  )
+  return { ...(oldContent !== undefined && { oldContent }), ...(newContent !== undefined && { newContent }) }
+}
+
+async function readBlob(folder: string, name: string): Promise<string | undefined> {
+  const { exitCode, output } = await runGit(folder, ['cat-file', 'blob', name])
+  return exitCode === 0 ? asText(output) : undefined
+}
+
+async function readWorkingFile(place: string): Promise<string | undefined> {
+  const found = await lstat(place).catch(() => undefined)
+  if (found?.isSymbolicLink()) return readlink(place)
+  return found?.isFile() ? asText(await readFile(place)) : undefined
+}
+
+function asText(bytes: Buffer): string | undefined {
+  return bytes.includes(0) ? undefined : bytes.toString('utf8')
+}

@@ -1,0 +1,54 @@
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { GitStatusEntry } from '../../renderer/contracts/records/gitStatus.ts'
+import { listBranches } from './branches.ts'
+import { readStatus } from './readStatus.ts'
+import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
+import { listWorktrees } from './worktrees.ts'
+
+/* Reads of several things in one call. What can't be read is left out, since clients keep what they had. */
+
+/** Each read starts programs of its own; more at once would only slow all of them down. */
+const AT_ONCE = 4
+
+export async function readStatuses(
+  folders: readonly string[],
+  options: Parameters<typeof readStatus>[1],
+): Promise<Record<string, GitStatusEntry>> {
+  return readEach(folders, (folder) => readStatus(folder, options))
+}
+
+export async function readSourceBranches(
+  folder: string,
+  branches: readonly string[],
+): Promise<Record<string, SourceBranch>> {
+  return readEach(branches, (branch) => readSourceBranch(folder, branch))
+}
+
+export async function readProjectSnapshot(
+  folder: string,
+  signal: AbortSignal,
+): Promise<ProcedureResult<'gitProjectSnapshot'>> {
+  const orNothing = <T>(read: Promise<T>) => read.catch(() => undefined)
+  const [status, branches, worktrees] = await Promise.all([
+    readStatus(folder, { signal }),
+    orNothing(listBranches(folder, { includeRemote: true })),
+    orNothing(listWorktrees(folder)),
+  ])
+  return { status, ...(branches && { branches }), ...(worktrees && { worktrees }) }
+}
+
+async function readEach<T>(
+  keys: readonly string[],
+  read: (key: string) => Promise<T>,
+): Promise<Record<string, T>> {
+  const results: Record<string, T> = {}
+  const waiting = [...new Set(keys)]
+  const readNext = async () => {
+    for (let key = waiting.shift(); key !== undefined; key = waiting.shift()) {
+      const result = await read(key).catch(() => undefined)
+      if (result !== undefined) results[key] = result
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, readNext))
+  return results
+}

@@ -1,0 +1,35 @@
+import { readdir, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { git, LITERAL } from './git.ts'
+import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
+
+/** Gives the folder's files the state of a snapshot. Ignored files, the index and branches stay as they are. */
+export async function restoreFiles(folder: string, tree: string): Promise<void> {
+  const present = await snapshotFolder(folder)
+  const args = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--relative', present, tree]
+  const fields = (await git(folder, args)).split('\0')
+  const wanted: string[] = []
+  for (let index = 0; index + 1 < fields.length; index += 2) {
+    const path = fields[index + 1]!
+    if (fields[index] === 'D') await removeFile(folder, path)
+    else wanted.push(path)
+  }
+  if (wanted.length === 0) return
+  await withPrivateIndex(folder, async (env) => {
+    await git(folder, ['read-tree', tree], { env })
+    await git(folder, [LITERAL, 'checkout-index', '--force', '-z', '--stdin'], {
+      env,
+      input: wanted.join('\0'),
+    })
+  })
+}
+
+/** Git knows no empty folders, so they go with their last file. */
+async function removeFile(folder: string, path: string): Promise<void> {
+  await rm(join(folder, path), { force: true })
+  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
+    const rest = await readdir(join(folder, parent)).catch(() => undefined)
+    if (rest === undefined || rest.length > 0) return
+    await rmdir(join(folder, parent))
+  }
+}

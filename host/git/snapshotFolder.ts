@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, lstat, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { git, LITERAL } from './git.ts'
+import { requireRepository } from './repository.ts'
+
+/** Larger new files are mostly results of a build or data, and would hold up every message. */
+const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
+
+/**
+ * Keeps the folder's files as they are now, new ones included, and answers the tree's id. The user's index and
+ * branches are not touched. Ignored files and very large new ones are left out.
+ */
+export async function snapshotFolder(folder: string): Promise<string> {
+  return withPrivateIndex(folder, async (env) => {
+    await git(folder, ['add', '--update', '--', '.'], { env })
+    const newFiles = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'], { env })).split(
+      '\0',
+    )
+    const kept = await Promise.all(newFiles.map((path) => isWorthKeeping(folder, path)))
+    const input = newFiles.filter((_path, index) => kept[index]).join('\0')
+    if (input !== '') await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input })
+    return (await git(folder, ['write-tree'], { env })).trim()
+  })
+}
+
+/** Runs git with a copy of the index, which knows already what most files hold. */
+export async function withPrivateIndex<T>(
+  folder: string,
+  work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
+): Promise<T> {
+  const { gitDir } = await requireRepository(folder)
+  const file = join(tmpdir(), `quorvane-index-${randomUUID()}`)
+  // Before the first commit there may be none.
+  await copyFile(join(gitDir, 'index'), file).catch(() => undefined)
+  try {
+    return await work({ GIT_INDEX_FILE: file })
+  } finally {
+    await rm(file, { force: true })
+  }
+}
+
+async function isWorthKeeping(folder: string, path: string): Promise<boolean> {
+  // A repository inside this one ends with a slash and keeps its own history.
+  if (path === '' || path.endsWith('/')) return false
+  const found = await lstat(join(folder, path)).catch(() => undefined)
+  return (
+    found !== undefined && (found.isSymbolicLink() || (found.isFile() && found.size <= MAX_NEW_FILE_BYTES))
+  )
+}

@@ -1,0 +1,79 @@
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect } from 'vitest'
+import {
+  procedureDescriptor,
+  type ProcedurePayload,
+  type ProcedureResult,
+} from '../../renderer/contracts/procedures/catalogue.ts'
+import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
+import type { TestClient } from '../testing/testClient.ts'
+
+/** A real folder for tests, mostly with a repository in it. */
+export type TestFolder = {
+  path: string
+  location: { kind: 'posix'; path: string }
+  write(files: Record<string, string>): void
+  read(path: string): string | undefined
+  git(...args: string[]): string
+}
+
+const made: string[] = []
+
+export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-git-')))): TestFolder {
+  made.push(path)
+  return {
+    path,
+    location: { kind: 'posix', path },
+    write(files) {
+      for (const [name, text] of Object.entries(files)) {
+        mkdirSync(dirname(join(path, name)), { recursive: true })
+        writeFileSync(join(path, name), text)
+      }
+    },
+    read: (name) => (existsSync(join(path, name)) ? readFileSync(join(path, name), 'utf8') : undefined),
+    git: (...args) =>
+      execFileSync('git', args, { cwd: path, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }),
+  }
+}
+
+/** A repository on the branch main, with the files committed when there are any. */
+export function testRepository(files: Record<string, string> = {}): TestFolder {
+  const folder = testFolder()
+  folder.git('init', '--quiet', '--initial-branch=main')
+  folder.git('config', 'user.name', 'Test')
+  folder.git('config', 'user.email', 'test@example.com')
+  if (Object.keys(files).length > 0) {
+    folder.write(files)
+    folder.git('add', '--all')
+    folder.git('commit', '--quiet', '--message=first')
+  }
+  return folder
+}
+
+export function removeTestFolders(): void {
+  for (const path of made.splice(0)) rmSync(path, { recursive: true, force: true })
+}
+
+/** Calls procedures of a host with types, and checks that results fit the contract. */
+export function typedCalls(client: TestClient) {
+  return async function call<Name extends RoutedProcedureName>(
+    name: Name,
+    payload: ProcedurePayload<Name>,
+  ): Promise<ProcedureResult<Name>> {
+    const result = await client.call<unknown>(name, payload)
+    const { resultSchema } = procedureDescriptor(name)!
+    if (result !== undefined) expect(resultSchema?.safeParse(result).error).toBeUndefined()
+    return result as ProcedureResult<Name>
+  }
+}

@@ -1,0 +1,130 @@
+import { existsSync } from 'node:fs'
+import { mkdir, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import type { WorktreeInfo } from '../../renderer/contracts/records/gitStatus.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { isInside } from '../files/projectPath.ts'
+import { currentBranch, deleteBranch, hasBranch } from './branches.ts'
+import { carryChanges } from './carryChanges.ts'
+import { checkRef } from './checkNames.ts'
+import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
+import { excludeFolder } from './excludeFolder.ts'
+import { git, LITERAL } from './git.ts'
+import { requireRepository } from './repository.ts'
+import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
+
+/** The checkouts of a repository, the main one first. Those whose folder is gone are left out. */
+export async function listWorktrees(folder: string): Promise<WorktreeInfo[]> {
+  const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
+  return records.flatMap((record, index) => {
+    const path = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
+    if (path === undefined || !existsSync(path)) return []
+    const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
+    const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
+    return [{ path, branch, commit, isMain: index === 0 }]
+  })
+}
+
+export type NewWorktree = {
+  branch: string
+  createBranch: boolean
+  /** By default the commit that the project stands on. */
+  startPoint?: string | undefined
+  worktreeRoot?: string | undefined
+  worktreeOmitRepoDir?: boolean | undefined
+  copyIgnoredPatterns?: readonly string[] | undefined
+  transferUncommitted?: boolean | undefined
+  keepChangesInSource?: boolean | undefined
+  /** Left with the branch, so that later calls can tell whose it is. */
+  ownerToken?: string | undefined
+}
+
+export async function addWorktree(
+  folder: string,
+  options: NewWorktree,
+): Promise<{ path: string; branch: string; changesTransferred?: boolean }> {
+  const branch = checkRef(options.branch)
+  const startPoint = options.startPoint === undefined ? undefined : checkRef(options.startPoint)
+  const repository = await requireRepository(folder)
+  const sourceBranch = await sourceOf(folder, startPoint)
+  const path = freePath(await worktreeFolder(repository.commonDir, options), branch)
+  await mkdir(dirname(path), { recursive: true })
+  // Else the main checkout would list the worktree as a new file, and could commit it.
+  const { root } = repository
+  if (isInside(root, path)) await excludeFolder(repository, dirname(path) === root ? path : dirname(path))
+
+  const start = startPoint === undefined ? [] : [startPoint]
+  const what = options.createBranch
+    ? ['-b', branch, '--no-track', '--', path, ...start]
+    : ['--', path, branch]
+  await git(folder, ['worktree', 'add', '--quiet', ...what])
+  if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
+  if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
+
+  if (options.copyIgnoredPatterns) await copyIgnoredFiles(repository.root, path, options.copyIgnoredPatterns)
+  if (!options.transferUncommitted) return { path, branch }
+  const keepInSource = options.keepChangesInSource ?? false
+  return { path, branch, changesTransferred: await carryChanges(repository.root, path, { keepInSource }) }
+}
+
+export async function removeWorktree(
+  folder: string,
+  options: {
+    path: string
+    force: boolean
+    deleteBranch: boolean
+    expectedBranch?: string | undefined
+    expectedOwnerToken?: string | undefined
+  },
+): Promise<void> {
+  const { path, force, expectedBranch, expectedOwnerToken } = options
+  const wanted = await realpath(path).catch(() => path)
+  const worktree = (await listWorktrees(folder)).find((candidate) => candidate.path === wanted)
+  if (!worktree) {
+    // Its folder may have been deleted by hand; git must forget it before the branch can go.
+    await git(folder, ['worktree', 'prune'])
+    throw notFound(`Worktree not found: ${path}`)
+  }
+  const { branch, isMain } = worktree
+  if (isMain) throw new HostError(409, 'main_worktree', "This is the project's own folder, not a worktree.")
+  if (expectedBranch !== undefined && branch !== expectedBranch) {
+    throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
+  }
+  if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
+
+  // Once for changes in it, twice for a lock.
+  await git(folder, [
+    LITERAL,
+    'worktree',
+    'remove',
+    ...(force ? ['--force', '--force'] : []),
+    '--',
+    worktree.path,
+  ])
+  if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
+}
+
+async function worktreeFolder(commonDir: string, options: NewWorktree): Promise<string> {
+  const root =
+    options.worktreeRoot?.replace(/^~(?=[\\/]|$)/, homedir()) ?? join(homedir(), '.quorvane', 'worktrees')
+  // The main checkout's name, also when the request comes from another worktree.
+  const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
+  return options.worktreeOmitRepoDir ? root : join(root, name)
+}
+
+/** A readable folder name for the branch that nothing has yet. */
+function freePath(parent: string, branch: string): string {
+  const name = branch.replace(/[^\p{L}\p{N}._-]+/gu, '-').replace(/^[.-]+/, '') || 'worktree'
+  let path = join(parent, name)
+  for (let number = 2; existsSync(path); number += 1) path = join(parent, `${name}-${number}`)
+  return path
+}
+
+/** The local branch that a new one goes out from, to which its work will return. */
+async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
+  if (startPoint === undefined) return (await currentBranch(folder)) || undefined
+  const withoutRemote = startPoint.replace(/^[^/]+\//, '')
+  for (const branch of [startPoint, withoutRemote]) if (await hasBranch(folder, branch)) return branch
+  return undefined
+}
