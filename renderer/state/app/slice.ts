@@ -9,8 +9,3 @@ export type Slice<S> = (set: Patch, get: () => AppState, env: AppEnv) => S
 
 /** What a rule returns when nothing changes. */
 export const unchanged: Partial<AppState> = {}
-
-/** Stands in for a slice whose actions are still missing: its state is there, so that others can read it. */
-export function notBuiltSlice<S>(_feature: string, initialState: () => Partial<S>): Slice<S> {
-  return () => initialState() as S
-}

@@ -2,6 +2,11 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { forgetRecentRuntimeWireInterest } from '../../runtime/interests.ts'
 import { forgetClientThreadState } from '../../runtime/history/forgetClientThreadState.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
+import { forgetImageProjection } from '../../threads/projection/imageProjectionCache.ts'
+import { forgetThreadRuntimeCaches } from '../../threads/projection/projectionCache.ts'
+import { forgetRowMeasurements } from '../../threads/projection/rowMeasurements.ts'
+import { settleStaleSubAgents } from '../../threads/runtime/settleStaleSubAgents.ts'
+import { getComposerDraftStore } from '../drafts/getComposerDraftStore.ts'
 import { reportPersistenceFailure } from '../persistence/reportPersistenceFailure.ts'
 import { useFollowUpQueueStore } from '../threads/followUpQueue.ts'
 import { clearPendingHostThreadCreation, recordHostThreadCreation } from '../threads/hostThreadCreation.ts'
@@ -21,14 +26,17 @@ export const windowEnv: AppEnv = {
   pathCaseOptions: currentPathCaseOptions,
   isBrowserHost,
   reportFailure: reportPersistenceFailure,
-  composerDrafts: () => null,
+  composerDrafts: getComposerDraftStore,
   setFollowUpQueue: (threadId, queue) => useFollowUpQueueStore.getState().setQueue(threadId, queue),
-  settleStaleSubAgents: () => null,
+  settleStaleSubAgents,
   notices: appNotices,
 }
 
 appNotices.threadPutAway.listen(forgetRecentRuntimeWireInterest)
 appNotices.threadForgotten.listen(forgetClientThreadState)
+appNotices.threadForgotten.listen(forgetThreadRuntimeCaches)
+appNotices.threadForgotten.listen(forgetImageProjection)
+appNotices.threadForgotten.listen(forgetRowMeasurements)
 appNotices.threadForgotten.listen(clearPendingHostThreadCreation)
 appNotices.transcriptCleared.listen(noteClearedTranscript)
 appNotices.threadCreated.listen(({ id, worktreeProvisioning, suppressHostCreateIntent }) => {

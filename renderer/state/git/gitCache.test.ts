@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createTestWebStorage } from '../testWebStorage.ts'
 
 const PREFIX = 'quorvane-git-cache-v3:'
 const NOW = Date.parse('2026-03-01T12:00:00Z')
@@ -23,18 +24,10 @@ beforeEach(() => {
   vi.resetModules()
   stored = new Map()
   room = Infinity
-  vi.stubGlobal('localStorage', {
-    get length() {
-      return stored.size
-    },
-    key: (index: number) => [...stored.keys()][index] ?? null,
-    getItem: (key: string) => stored.get(key) ?? null,
-    removeItem: (key: string) => stored.delete(key),
-    setItem: (key: string, text: string) => {
-      if (stored.size >= room) throw new Error('full')
-      stored.set(key, text)
-    },
+  const storage = createTestWebStorage(stored, () => {
+    if (stored.size >= room) throw new Error('full')
   })
+  vi.stubGlobal('localStorage', storage)
   vi.stubGlobal('window', {
     addEventListener: (_type: string, listener: () => void) => (leavePage = listener),
   })

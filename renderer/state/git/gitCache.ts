@@ -9,6 +9,7 @@ import {
 } from '../../contracts/records/gitStatus.ts'
 import { type PrSummary, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
 import { registerStorageSpaceReclaimer } from '../../contracts/settings/storedValues.ts'
+import { listStorageKeys } from '../storageKeys.ts'
 
 /*
  * The last known git state, so that a window shows it at once after a reload. Each map entry has a key of its own in
@@ -89,7 +90,7 @@ function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
 /** The time of the index key; 0 without one. */
 function readEntries(storage: Storage): number {
   let indexTime = 0
-  for (const storageKey of storageKeys(storage)) {
+  for (const storageKey of listStorageKeys(storage, PREFIX)) {
     const text = storage.getItem(storageKey)
     const place = parseStorageKey(storageKey)
     if (!text || (!place && storageKey !== INDEX_KEY)) continue
@@ -228,11 +229,6 @@ function parseStorageKey(storageKey: string): { field: Field; key: string } | un
   const end = storageKey.indexOf(':', PREFIX.length)
   const field = cachedGitFields.find((each) => each === storageKey.slice(PREFIX.length, end))
   return end === -1 || !field ? undefined : { field, key: storageKey.slice(end + 1) }
-}
-
-function storageKeys(storage: Storage): string[] {
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index))
-  return keys.filter((key): key is string => key !== null && key.startsWith(PREFIX))
 }
 
 function parseStored(text: string): Stored | undefined {
