@@ -9,6 +9,8 @@ export type HostContext = {
   /** Where the host keeps its files; a module makes its own folder below it. */
   readonly dataDir: string
   readonly appVersion: string
+  /** Folders in which agents are looked for, in the form of PATH. */
+  readonly agentPath: string
   readonly store: Store
   /** The rows of projects and threads. */
   readonly catalog: Catalog

@@ -1,11 +1,17 @@
 import { createCatalogModule } from './catalog/catalogModule.ts'
+import { createFilesModule } from './files/filesModule.ts'
+import { createGitModule } from './git/gitModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
+import { createThreadsModule } from './threads/threadsModule.ts'
 
 /** Everything the host offers. A module is added here and nowhere else. */
 export const modules: readonly CreateHostModule[] = [
   createSettingsModule,
   createCatalogModule,
+  createGitModule,
+  createFilesModule,
   createTerminalsModule,
+  createThreadsModule,
 ]

@@ -31,6 +31,8 @@ export type HostOptions = {
   /** The built client. */
   clientDir: string
   appVersion: string
+  /** Where agents are looked for; PATH unless told otherwise. */
+  agentPath?: string
   log: HostLog
 }
 
@@ -51,6 +53,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const host: HostContext = {
     dataDir,
     appVersion,
+    agentPath: options.agentPath ?? process.env.PATH ?? '',
     store,
     catalog: createCatalog(store),
     settings: createSettingsStore(store),

@@ -1,7 +1,7 @@
-import { notBuilt } from '../../renderer/contracts/notBuilt.ts'
 import { DEFAULT_HOST_CAPABILITIES } from '../../renderer/contracts/records/hostCapabilities.ts'
 import { ProjectCommandSchema } from '../../renderer/contracts/records/projectCommand.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
+import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
@@ -25,10 +25,7 @@ export function createCatalogModule(host: HostContext): HostModule {
         const { body: command, session, request } = call
         // Every first prompt notes its choices with the project; all else changes what the host works on.
         if (command.kind !== 'set-draft-config') requireScope(session, 'projects:manage')
-        const folder =
-          command.kind === 'clone'
-            ? await notBuilt('cloning a repository from the project dialog')
-            : undefined
+        const folder = command.kind === 'clone' ? await cloneRepository(command) : undefined
         const result = call.commit(() => {
           const applied =
             command.kind === 'clone' ? addFolder(host, folder!, command) : applyProjectCommand(host, command)

@@ -8,6 +8,7 @@ import { LIST_PAGE_LIMIT, pageLimit } from '../../renderer/contracts/wire/readLi
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
+import { numberOf, readsCapability } from '../http/query.ts'
 import { get, post, type Route } from '../http/route.ts'
 import {
   readInventoryPage,
@@ -92,13 +93,6 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
   ]
 }
 
-function readsCapability(query: URLSearchParams): { reads: typeof BOUNDED_READS } | undefined {
-  const asked = query.get('reads')
-  if (asked === null) return undefined
-  if (asked === BOUNDED_READS) return { reads: BOUNDED_READS }
-  throw new HostError(400, 'invalid_reads_capability', `This host does not know the reads "${asked}".`)
-}
-
 function pageRequest(query: URLSearchParams, limit: string): PageRequest {
   return {
     limit: pageLimit(numberOf(query, limit), LIST_PAGE_LIMIT),
@@ -111,9 +105,4 @@ function orderOf(query: URLSearchParams): ThreadListOrder {
   const order = query.get('order') ?? 'manual'
   if (order === 'manual' || order === 'updated' || order === 'created') return order
   throw new HostError(400, 'invalid_request', `Threads cannot be listed by "${order}".`)
-}
-
-function numberOf(query: URLSearchParams, name: string): number | undefined {
-  const value = query.get(name)
-  return value === null || !/^\d+$/.test(value) ? undefined : Number(value)
 }

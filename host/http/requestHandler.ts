@@ -54,7 +54,7 @@ type RoutedRequest = {
 
 async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
   const { route, params, url, request, response } = routed
-  const session = authorize(route, request, sessions)
+  const session = authorize(route, url, request, sessions)
   const body = route.body && (await readJsonBody(request, route.body))
   const gone = new AbortController()
   response.once('close', () => gone.abort())
@@ -72,8 +72,8 @@ async function answerRoute({ sessions, receipts }: Options, routed: RoutedReques
 
 const NOBODY: Session = { id: '', scopes: [], expiresAt: 0 }
 
-function authorize(route: Route, request: IncomingMessage, sessions: Sessions): Session {
-  if (route.scope === 'open') return NOBODY
+function authorize(route: Route, url: URL, request: IncomingMessage, sessions: Sessions): Session {
+  if (route.scope === 'open' || route.admits?.(url.searchParams)) return NOBODY
   const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
   const session = token === undefined ? undefined : sessions.authenticate(token)
   if (!session) throw new HostError(401, 'unauthorized', 'This client must be paired with the host first.')

@@ -15,6 +15,8 @@ export type Route = {
   /** `open` needs no token; the handler then checks the caller in its own way, by a ticket for instance. */
   scope: Scope | 'open'
   body?: z.ZodType
+  /** Lets in a request without a token, such as an image's that names a ticket. It then has no session. */
+  admits?(query: URLSearchParams): boolean
   handle(call: RouteCall<Record<string, string>, unknown>): unknown
 }
 

@@ -30,6 +30,8 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
       port: 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
+      // Only the practice agent: those of this machine would start for every test.
+      agentPath: '',
       log: (area, message) => log.push(`[${area}] ${message}`),
     })
   let host = await start()

@@ -1,0 +1,24 @@
+import type { HostContext } from '../hostContext.ts'
+import { get, type Route } from '../http/route.ts'
+import type { AgentRegistry } from './agentRegistry.ts'
+
+export function createAgentRoutes({ log }: HostContext, agents: AgentRegistry): Route[] {
+  agents.refresh().catch((error: unknown) => log('agents', String(error)))
+  return [
+    get('/api/agent-statuses', 'session:read', ({ query }) => {
+      const report = agents.report()
+      if (query.get('slashCommands') !== '0') return report
+      return {
+        ...report,
+        windows: report.windows.map(({ capabilities, ...status }) => {
+          const { slashCommands: _left, ...rest } = capabilities
+          return { ...status, capabilities: rest }
+        }),
+      }
+    }),
+    get('/api/agents/:kind/slash-commands', 'session:read', ({ params }) => {
+      const status = agents.report().windows.find(({ kind }) => kind === params.kind)
+      return { commands: status?.capabilities.slashCommands ?? [] }
+    }),
+  ]
+}

@@ -1,0 +1,230 @@
+import {
+  methods,
+  RequestError,
+  type AvailableCommand,
+  type ClientContext,
+  type ContentBlock,
+  type CreateElicitationRequest,
+  type CreateElicitationResponse,
+  type InitializeResponse,
+  type McpServer,
+  type RequestPermissionRequest,
+  type RequestPermissionResponse,
+  type SessionUpdate,
+  type StopReason,
+} from '@agentclientprotocol/sdk'
+import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import { AgentCommands } from '../terminals/agentCommands.ts'
+import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
+import type { AgentDefinition } from './agentTable.ts'
+import {
+  readSessionChoices,
+  wantedChanges,
+  type SessionAnswer,
+  type SessionChoice,
+} from './sessionOptions.ts'
+
+/** What an agent reports and asks while it works. */
+export type SessionListener = {
+  onUpdate(update: SessionUpdate): void
+  /** Models, modes or commands are others than before. */
+  onOptionsChanged(): void
+  onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
+  onElicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
+  onCommandOutput(terminalId: string, text: string): void
+}
+
+export type SessionStart = {
+  definition: AgentDefinition
+  cwd: string
+  mcpServers: McpServer[]
+  /** An earlier session to take up again. */
+  resume?: string
+  appVersion: string
+  listener: SessionListener
+}
+
+/** One conversation with one agent process. */
+export type AgentSession = {
+  readonly id: string
+  readonly about: InitializeResponse
+  readonly choices: readonly SessionChoice[]
+  readonly commands: readonly AvailableCommand[]
+  /** The agent remembers what was said before. */
+  readonly isResumed: boolean
+  readonly exited: Promise<number | null>
+  lastWords(): string
+  configure(config: ThreadConfig): Promise<void>
+  prompt(prompt: ContentBlock[]): Promise<StopReason>
+  /** Hands a message to the running turn. False when the agent cannot take one now. */
+  steer(prompt: ContentBlock[]): Promise<boolean>
+  cancel(): Promise<void>
+  close(): Promise<void>
+}
+
+/** The protocol's code for "sign in first". */
+const AUTH_REQUIRED = -32000
+
+/** The agent runs but opens no session before someone signs in. It has told how. */
+export class SignInMissingError extends Error {
+  override name = 'SignInMissingError'
+  readonly about: InitializeResponse
+
+  constructor(about: InitializeResponse, cause: RequestError) {
+    super(cause.message, { cause })
+    this.about = about
+  }
+}
+
+export function isSignInMissing(error: unknown): boolean {
+  return (
+    error instanceof SignInMissingError || (error instanceof RequestError && error.code === AUTH_REQUIRED)
+  )
+}
+
+export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
+  const { definition, cwd, listener, appVersion } = start
+  const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
+  const state = { choices: [] as SessionChoice[], commands: [] as AvailableCommand[], isReplaying: false }
+
+  function readUpdate(update: SessionUpdate): void {
+    // A loaded session repeats its whole history, which the host has already.
+    if (state.isReplaying) return
+    if (update.sessionUpdate === 'available_commands_update') state.commands = update.availableCommands
+    else if (update.sessionUpdate === 'config_option_update') state.choices = readSessionChoices(update)
+    else if (update.sessionUpdate === 'current_mode_update') {
+      state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
+    } else return listener.onUpdate(update)
+    listener.onOptionsChanged()
+  }
+
+  const process = await startAgentProcess({
+    definition,
+    cwd,
+    appVersion,
+    capabilities: { terminal: true, elicitation: { form: {}, url: {} } },
+    handlers: (app) =>
+      app
+        .onNotification(methods.client.session.update, ({ params }) => readUpdate(params.update))
+        .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
+        .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
+        .onRequest(methods.client.terminal.create, ({ params }) => commands.create(params))
+        .onRequest(methods.client.terminal.output, ({ params }) => commands.output(params.terminalId))
+        .onRequest(methods.client.terminal.waitForExit, ({ params }) =>
+          commands.waitForExit(params.terminalId),
+        )
+        .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
+        .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId)),
+  })
+  try {
+    state.isReplaying = start.resume !== undefined
+    const opened = await openSession(process, start)
+    state.isReplaying = false
+    state.choices = readSessionChoices(opened.answer)
+    return describeSession(process, opened, state, () => commands.releaseAll())
+  } catch (error) {
+    await process.stop()
+    throw error instanceof RequestError && isSignInMissing(error)
+      ? new SignInMissingError(process.about, error)
+      : error
+  }
+}
+
+type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
+
+async function openSession(
+  { agent, about }: AgentProcess,
+  { cwd, mcpServers, resume }: SessionStart,
+): Promise<Opened> {
+  const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
+  if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
+    const method = sessionCapabilities?.resume ? methods.agent.session.resume : methods.agent.session.load
+    try {
+      const answer = await agent.request(method, { sessionId: resume, cwd, mcpServers })
+      return { id: resume, answer: answer as SessionAnswer, isResumed: true }
+    } catch (error) {
+      // The agent forgot that session. A new one is better than none.
+      if (!(error instanceof RequestError) || isSignInMissing(error)) throw error
+    }
+  }
+  const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers })
+  return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
+}
+
+function describeSession(
+  { agent, about, exited, lastWords, stop }: AgentProcess,
+  { id, isResumed }: Opened,
+  state: { choices: SessionChoice[]; commands: AvailableCommand[] },
+  releaseCommands: () => void,
+): AgentSession {
+  return {
+    id,
+    about,
+    isResumed,
+    exited,
+    lastWords,
+    get choices() {
+      return state.choices
+    },
+    get commands() {
+      return state.commands
+    },
+    async configure(config) {
+      for (const { choice, value } of wantedChanges(state.choices, config)) {
+        const answered = await changeChoice(agent, id, choice, value)
+        state.choices = answered ?? withCurrent(state.choices, choice.role, value)
+      }
+    },
+    async prompt(prompt) {
+      const { stopReason } = await agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
+      return stopReason
+    },
+    async steer(prompt) {
+      const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
+      if (!steering?.supported) return false
+      const answer = await agent.request<{ outcome?: string }>('_session/steering', {
+        sessionId: id,
+        prompt,
+        _meta: { steering: { idleBehavior: 'promptRequired' } },
+      })
+      return answer.outcome === 'injected'
+    },
+    cancel: () => agent.notify(methods.agent.session.cancel, { sessionId: id }),
+    async close() {
+      releaseCommands()
+      if (about.agentCapabilities?.sessionCapabilities?.close) {
+        const closed = agent.request(methods.agent.session.close, { sessionId: id }).catch(() => undefined)
+        await Promise.race([closed, new Promise((resolve) => setTimeout(resolve, 1000).unref())])
+      }
+      await stop()
+    },
+  }
+}
+
+/** Answers every choice as it stands afterwards, when the agent tells: one may change another. */
+async function changeChoice(
+  agent: ClientContext,
+  sessionId: string,
+  { via, id }: SessionChoice,
+  value: string,
+): Promise<SessionChoice[] | undefined> {
+  if (via === 'mode') {
+    await agent.request(methods.agent.session.setMode, { sessionId, modeId: value })
+    return undefined
+  }
+  if (via === 'model') {
+    await agent.request('session/set_model', { sessionId, modelId: value })
+    return undefined
+  }
+  const isSwitch = value === 'true' || value === 'false'
+  const answer = await agent.request(methods.agent.session.setConfigOption, {
+    sessionId,
+    configId: id,
+    ...(isSwitch ? { type: 'boolean', value: value === 'true' } : { value }),
+  })
+  return readSessionChoices(answer)
+}
+
+function withCurrent(choices: readonly SessionChoice[], role: SessionChoice['role'], current: string) {
+  return choices.map((choice) => (choice.role === role ? { ...choice, current } : choice))
+}

@@ -1,0 +1,59 @@
+import type { AvailableCommand, InitializeResponse } from '@agentclientprotocol/sdk'
+import {
+  ProviderCapabilitiesSchema,
+  type CapabilityOption,
+  type ProviderCapabilities,
+  type SlashCommandEntry,
+} from '../../renderer/contracts/records/capabilities.ts'
+import type { OptionRole, SessionChoice } from './sessionOptions.ts'
+
+/** An agent that offers no models runs its own; threads still need a name for it. */
+const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
+
+/** How agents call the mode in which they ask for nothing. */
+const UNRESTRICTED = /bypass|yolo|full.?access|dangerous/i
+
+/** What an agent can do, in the words of the client. */
+export function describeCapabilities(
+  { agentCapabilities }: Pick<InitializeResponse, 'agentCapabilities'>,
+  choices: readonly SessionChoice[],
+  commands: readonly AvailableCommand[] = [],
+): ProviderCapabilities {
+  const choice = (role: OptionRole) => choices.find((candidate) => candidate.role === role)
+  const options = (role: OptionRole): CapabilityOption[] =>
+    (choice(role)?.values ?? []).map(({ value, name, description }) => ({
+      id: value,
+      label: name || value,
+      ...(description && { description }),
+    }))
+  const models = options('model')
+  const modes = options('mode')
+  const policies = modes.filter(({ id }) => id !== 'plan')
+  const currentMode = choice('mode')?.current
+  const unrestricted = policies.find(({ id }) => UNRESTRICTED.test(id))
+  return ProviderCapabilitiesSchema.parse({
+    models: models.length ? models : [OWN_MODEL],
+    efforts: options('effort').map(({ id }) => id),
+    defaultEffort: choice('effort')?.current,
+    ...(choice('fast') && { fastModels: models.map(({ id }) => id) }),
+    modes: modes.length > policies.length ? ['agent', 'plan'] : ['agent'],
+    approvalPolicies: policies,
+    defaultApprovalPolicy: policies.some(({ id }) => id === currentMode) ? currentMode : undefined,
+    ...(unrestricted && { bypassPermissions: { approvalPolicy: unrestricted.id } }),
+    supportsResume: Boolean(agentCapabilities?.loadSession || agentCapabilities?.sessionCapabilities?.resume),
+    presentationMode: 'gui',
+    presentationModes: ['gui'],
+    liveInputMode: 'server',
+    mcpScope: { gui: 'launch' },
+    slashCommands: describeCommands(commands),
+  } satisfies Partial<ProviderCapabilities>)
+}
+
+export function describeCommands(commands: readonly AvailableCommand[]): SlashCommandEntry[] {
+  return commands.map(({ name, description, input }) => ({
+    id: name,
+    label: name,
+    description,
+    ...(input && 'hint' in input && { argumentHint: input.hint }),
+  }))
+}

@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto'
+import { Readable, Writable } from 'node:stream'
+import {
+  agent,
+  methods,
+  ndJsonStream,
+  PROTOCOL_VERSION,
+  type SessionConfigOption,
+} from '@agentclientprotocol/sdk'
+import { answer, COMMANDS } from './conversation.ts'
+import { play, readScript } from './script.ts'
+import { Turn, TurnCancelled } from './turn.ts'
+
+/* The practice agent: a program of its own that speaks the same protocol as every other agent. */
+
+type Session = { cwd: string; model: string; mode: string; running?: AbortController }
+
+const sessions = new Map<string, Session>()
+const PACE_MS: Readonly<Record<string, number>> = { steady: 12, quick: 0 }
+
+function configOptions({ model, mode }: Session): SessionConfigOption[] {
+  return [
+    {
+      id: 'model',
+      name: 'Model',
+      category: 'model',
+      type: 'select',
+      currentValue: model,
+      options: [
+        { value: 'steady', name: 'Steady', description: 'Writes at reading speed' },
+        { value: 'quick', name: 'Quick', description: 'Answers at once' },
+      ],
+    },
+    {
+      id: 'mode',
+      name: 'Mode',
+      category: 'mode',
+      type: 'select',
+      currentValue: mode,
+      options: [
+        { value: 'ask', name: 'Ask first', description: 'Asks before it edits or runs anything' },
+        { value: 'bypass', name: 'Full access', description: 'Edits and runs without asking' },
+      ],
+    },
+  ]
+}
+
+function open(sessionId: string, cwd: string): { configOptions: SessionConfigOption[] } {
+  const session: Session = { cwd, model: 'steady', mode: 'ask' }
+  sessions.set(sessionId, session)
+  return { configOptions: configOptions(session) }
+}
+
+function requireSession(sessionId: string): Session {
+  const session = sessions.get(sessionId)
+  if (session) return session
+  throw new Error(`There is no session ${sessionId}.`)
+}
+
+const app = agent({ name: 'practice' })
+  .onRequest(methods.agent.initialize, () => ({
+    protocolVersion: PROTOCOL_VERSION,
+    agentInfo: { name: 'practice', title: 'Practice agent', version: '1.0.0' },
+    agentCapabilities: {
+      sessionCapabilities: { resume: {}, close: {} },
+      promptCapabilities: { image: true },
+    },
+  }))
+  .onRequest(methods.agent.session.new, ({ params, client }) => {
+    const sessionId = randomUUID()
+    const opened = open(sessionId, params.cwd)
+    offerCommands(client, sessionId)
+    return { sessionId, ...opened }
+  })
+  .onRequest(methods.agent.session.resume, ({ params, client }) => {
+    offerCommands(client, params.sessionId)
+    return open(params.sessionId, params.cwd)
+  })
+  .onRequest(methods.agent.session.close, ({ params }) => {
+    sessions.delete(params.sessionId)
+    return {}
+  })
+  .onRequest(methods.agent.session.setConfigOption, ({ params }) => {
+    const session = requireSession(params.sessionId)
+    if (params.configId === 'model') session.model = String(params.value)
+    if (params.configId === 'mode') session.mode = String(params.value)
+    return { configOptions: configOptions(session) }
+  })
+  .onNotification(methods.agent.session.cancel, ({ params }) =>
+    sessions.get(params.sessionId)?.running?.abort(),
+  )
+  .onRequest(methods.agent.session.prompt, async ({ params, client }) => {
+    const session = requireSession(params.sessionId)
+    session.running = new AbortController()
+    const prompt = params.prompt.map((part) => (part.type === 'text' ? part.text : '')).join(' ')
+    const turn = new Turn({
+      client,
+      sessionId: params.sessionId,
+      cwd: session.cwd,
+      signal: session.running.signal,
+      paceMs: PACE_MS[session.model] ?? 0,
+      isTrusted: session.mode === 'bypass',
+    })
+    try {
+      const script = readScript(prompt)
+      if (script) return { stopReason: await play(turn, script) }
+      await answer(turn, prompt)
+      return { stopReason: 'end_turn' }
+    } catch (error) {
+      if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }
+      throw error
+    }
+  })
+
+/** After the answer that tells the session's id: before it, nobody knows whose commands these are. */
+function offerCommands(client: Parameters<typeof sendCommands>[0], sessionId: string): void {
+  setTimeout(() => sendCommands(client, sessionId).catch(() => undefined), 10)
+}
+
+async function sendCommands(
+  client: { notify(method: string, params: unknown): Promise<void> },
+  sessionId: string,
+): Promise<void> {
+  await client.notify(methods.client.session.update, {
+    sessionId,
+    update: { sessionUpdate: 'available_commands_update', availableCommands: [...COMMANDS] },
+  })
+}
+
+const connection = app.connect(
+  ndJsonStream(
+    Writable.toWeb(process.stdout) as WritableStream<Uint8Array>,
+    Readable.toWeb(process.stdin) as unknown as ReadableStream<Uint8Array>,
+  ),
+)
+// Its client is gone: there is nobody left to work for.
+connection.closed.then(
+  () => process.exit(0),
+  () => process.exit(1),
+)

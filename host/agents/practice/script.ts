@@ -1,0 +1,59 @@
+import { RequestError, type StopReason } from '@agentclientprotocol/sdk'
+import type { Turn } from './turn.ts'
+
+/**
+ * Steps that a test gives in a prompt, as `script [{"say": "Hello"}]`, to see how the rest of the system deals with
+ * an agent that floods, fails, falls silent or dies.
+ */
+export type ScriptStep =
+  | { say: string }
+  | { think: string }
+  | { run: string }
+  | { ask: string }
+  /** So many chunks as fast as they go. */
+  | { flood: number; text?: string }
+  | { wait: number }
+  | { stop: StopReason }
+  | { fail: string }
+  | { signIn: true }
+  | { crash: number }
+  /** Answers nothing any more, not even when it is asked to stop. */
+  | { silence: true }
+
+const SCRIPT = /^script\s+(\[.*\])\s*$/s
+
+export function readScript(prompt: string): ScriptStep[] | undefined {
+  const steps = SCRIPT.exec(prompt.trim())?.[1]
+  return steps === undefined ? undefined : (JSON.parse(steps) as ScriptStep[])
+}
+
+export async function play(turn: Turn, steps: readonly ScriptStep[]): Promise<StopReason> {
+  for (const step of steps) {
+    if ('stop' in step) return step.stop
+    await playStep(turn, step)
+  }
+  return 'end_turn'
+}
+
+async function playStep(turn: Turn, step: Exclude<ScriptStep, { stop: StopReason }>): Promise<void> {
+  if ('say' in step) return turn.say(step.say)
+  if ('think' in step) return turn.think(step.think)
+  if ('run' in step) return turn.run(step.run)
+  if ('wait' in step) return turn.pause(step.wait)
+  if ('ask' in step) {
+    await turn.call({ title: step.ask, kind: 'other' }, async (toolCallId) => {
+      const isAllowed = await turn.ask(toolCallId, step.ask, 'other', {})
+      return { result: undefined, output: isAllowed ? 'allowed' : 'rejected' }
+    })
+  } else if ('flood' in step) {
+    for (let index = 0; index < step.flood; index += 1) {
+      await turn.update({
+        sessionUpdate: 'agent_message_chunk',
+        content: { type: 'text', text: step.text ?? `${index} ` },
+      })
+    }
+  } else if ('fail' in step) throw new RequestError(-32603, step.fail)
+  else if ('signIn' in step) throw RequestError.authRequired()
+  else if ('crash' in step) process.exit(step.crash)
+  else await new Promise(() => undefined)
+}

@@ -1,0 +1,132 @@
+import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk'
+import type { SessionConfigOption } from '../../renderer/contracts/records/thread.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+
+/** What a choice is about, in the words of our thread configuration. */
+export type OptionRole = 'model' | 'effort' | 'fast' | 'mode'
+
+/** One choice that an agent's session offers, whichever way it does. */
+export type SessionChoice = {
+  role: OptionRole
+  /** How it is changed: as a general option, or through the older calls for modes and models. */
+  via: 'option' | 'mode' | 'model'
+  id: string
+  current: string
+  values: { value: string; name: string; description?: string }[]
+}
+
+/** The session answers that tell choices. Agents of older builds send `models` beside what the protocol has now. */
+export type SessionAnswer = {
+  configOptions?: AcpOption[] | null
+  modes?: SessionModeState | null
+  models?: {
+    currentModelId: string
+    availableModels: { modelId: string; name: string; description?: string | null }[]
+  } | null
+}
+
+export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
+  const choices = (answer.configOptions ?? []).flatMap(readOption)
+  const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
+  if (answer.modes && !has('mode')) {
+    choices.push({
+      role: 'mode',
+      via: 'mode',
+      id: 'mode',
+      current: answer.modes.currentModeId,
+      values: answer.modes.availableModes.map(({ id, name, description }) =>
+        described(id, name, description),
+      ),
+    })
+  }
+  if (answer.models && !has('model')) {
+    choices.push({
+      role: 'model',
+      via: 'model',
+      id: 'model',
+      current: answer.models.currentModelId,
+      values: answer.models.availableModels.map(({ modelId, name, description }) =>
+        described(modelId, name, description),
+      ),
+    })
+  }
+  return choices
+}
+
+function readOption(option: AcpOption): SessionChoice[] {
+  const role = roleOf(option)
+  if (!role) return []
+  if (option.type === 'boolean') {
+    const values = [described('true', 'On'), described('false', 'Off')]
+    return [{ role, via: 'option', id: option.id, current: String(option.currentValue), values }]
+  }
+  const values = option.options
+    .flatMap((entry) => ('options' in entry ? entry.options : [entry]))
+    .map(({ value, name, description }) => described(value, name, description))
+  return [{ role, via: 'option', id: option.id, current: option.currentValue, values }]
+}
+
+function roleOf({ category, id }: AcpOption): OptionRole | undefined {
+  if (category === 'model' || category === 'mode') return category
+  if (category === 'thought_level') return 'effort'
+  return category === 'model_config' && id === 'fast' ? 'fast' : undefined
+}
+
+function described(value: string, name: string, description?: string | null) {
+  return { value, name, ...(description && { description }) }
+}
+
+/** What must change for the session to run as the thread is set. Values the session doesn't know are left alone. */
+export function wantedChanges(
+  choices: readonly SessionChoice[],
+  config: ThreadConfig,
+): { choice: SessionChoice; value: string }[] {
+  return choices.flatMap((choice) => {
+    const value = wantedValue(choice.role, config)
+    const isNews = value !== undefined && value !== choice.current
+    return isNews && choice.values.some((known) => known.value === value) ? [{ choice, value }] : []
+  })
+}
+
+function wantedValue(role: OptionRole, config: ThreadConfig): string | undefined {
+  switch (role) {
+    case 'model':
+      return config.model
+    case 'effort':
+      return config.effort
+    case 'fast':
+      return config.fast === undefined ? undefined : String(config.fast)
+    case 'mode':
+      return config.mode === 'plan' ? 'plan' : config.approvalPolicy
+    default:
+      return role satisfies never
+  }
+}
+
+/** The thread's configuration as the session now has it. */
+export function configWithChoices(config: ThreadConfig, choices: readonly SessionChoice[]): ThreadConfig {
+  const now: ThreadConfig = { ...config }
+  for (const { role, current } of choices) {
+    if (role === 'model') now.model = current
+    else if (role === 'effort') now.effort = current
+    else if (role === 'fast') now.fast = current === 'true'
+    else if (current === 'plan') now.mode = 'plan'
+    else {
+      now.approvalPolicy = current
+      if (now.mode === 'plan') now.mode = 'agent'
+    }
+  }
+  return now
+}
+
+/** The choices as the composer's pickers read them. */
+export function toThreadOptions(choices: readonly SessionChoice[]): SessionConfigOption[] {
+  return choices
+    .filter(({ role }) => role !== 'mode')
+    .map(({ role, current, values }) => ({
+      type: 'select',
+      role,
+      currentValue: current,
+      values: values.map(({ value, name }) => ({ value, name })),
+    }))
+}

@@ -1,0 +1,101 @@
+import type { RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { Store } from '../store/openStore.ts'
+import { createItemStore, type ItemStore } from './itemStore.ts'
+import { createThreadStateStore, type ThreadStateStore } from './threadStateStore.ts'
+import { createTurnStore, type TurnStore } from './turnStore.ts'
+
+/** The conversations of all threads: the fold of everything their agents and users did. */
+export type Histories = {
+  items: ItemStore
+  turns: TurnStore
+  states: ThreadStateStore
+  /** Folds events into a thread's history, in the way clients fold them into their timelines. */
+  apply(threadId: string, events: readonly RuntimeEvent[]): void
+  /** Notes when the agent worked. The time is shown after the newest item. */
+  addTurn(threadId: string, startedAt: string, endedAt: string): void
+  remove(threadId: string): void
+}
+
+export function createHistories(store: Store): Histories {
+  const items = createItemStore(store)
+  const turns = createTurnStore(store)
+  const states = createThreadStateStore(store)
+
+  function applyEvent(threadId: string, event: RuntimeEvent): void {
+    switch (event.type) {
+      case 'item.started':
+        return items.start(threadId, {
+          id: event.itemId,
+          type: event.itemType,
+          payload: event.payload,
+          parentItemId: event.parentItemId,
+        })
+      case 'item.updated':
+        return items.update(threadId, event.itemId, event.payload)
+      case 'item.completed':
+        return items.complete(threadId, event.itemId, event.payload)
+      case 'content.delta':
+        return items.append(threadId, event.itemId, event.stream, event.delta, event.replace === true)
+      case 'runtime.truncated': {
+        const kept = items.get(threadId, event.itemId)
+        if (kept) items.remove(threadId, idsAfter(threadId, kept.position))
+        turns.removeAnchored(threadId, new Set(event.removedCompletedTurnAnchors))
+        return undefined
+      }
+      case 'turn.started':
+        return states.write(threadId, { openTurnStartedAt: new Date().toISOString() })
+      case 'turn.completed':
+        if (event.state === 'interrupted' || event.state === 'cancelled') dropLastThoughts(threadId)
+        return states.write(threadId, { openTurnStartedAt: undefined })
+      case 'context.updated': {
+        const { contextUsage } = states.read(threadId)
+        return states.write(threadId, { contextUsage: { ...contextUsage, ...event.usage } })
+      }
+      case 'background_tasks.changed':
+        if (!event.tasks) return undefined
+        return states.write(threadId, { backgroundTasks: event.tasks.length ? event.tasks : undefined })
+      case 'session.exited':
+        return states.write(threadId, { backgroundTasks: undefined })
+      default:
+        // Requests live as long as the agent that asks; the rest leaves nothing behind.
+        return undefined
+    }
+  }
+
+  function dropLastThoughts(threadId: string): void {
+    const thoughts: string[] = []
+    for (const { item } of items.backwards(threadId)) {
+      if (item.type === 'reasoning') thoughts.push(item.id)
+      else if (item.type !== 'plan' && item.type !== 'error' && !item.parentItemId) break
+    }
+    items.remove(threadId, thoughts)
+  }
+
+  function idsAfter(threadId: string, position: number): string[] {
+    const ids: string[] = []
+    for (const placed of items.backwards(threadId)) {
+      if (placed.position <= position) break
+      ids.push(placed.item.id)
+    }
+    return ids
+  }
+
+  return {
+    items,
+    turns,
+    states,
+    apply: (threadId, events) =>
+      store.transaction(() => {
+        for (const event of events) applyEvent(threadId, event)
+        states.touch(threadId)
+      }),
+    addTurn: (threadId, startedAt, endedAt) =>
+      turns.add(threadId, { startedAt, endedAt, anchorItemId: items.newest(threadId) ?? null }),
+    remove: (threadId) =>
+      store.transaction(() => {
+        items.removeAll(threadId)
+        turns.removeAll(threadId)
+        states.remove(threadId)
+      }),
+  }
+}

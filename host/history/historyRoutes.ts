@@ -1,0 +1,158 @@
+import type {
+  CompletedTurnsPage,
+  HistoryItemDetails,
+  HistoryItemsPage,
+  HistoryResume,
+  ThreadPromptIndex,
+} from '../../renderer/contracts/records/historyPages.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threadSnapshot.ts'
+import {
+  CursorDecodeError,
+  decodeCompletedTurnsCursor,
+  encodeCompletedTurnsCursor,
+} from '../../renderer/contracts/wire/cursors.ts'
+import { BOUNDED_READS } from '../../renderer/contracts/wire/names.ts'
+import {
+  HISTORY_PAGE_LIMIT,
+  pageLimit,
+  TIMELINE_ENTRY_LIMIT,
+} from '../../renderer/contracts/wire/readLimits.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { numberOf, readsCapability } from '../http/query.ts'
+import { get, type Route } from '../http/route.ts'
+import type { ThreadFeed } from '../threads/threadFeed.ts'
+import type { ThreadSupervisor } from '../threads/threadSupervisor.ts'
+import { deferDetails } from './deferDetails.ts'
+import type { Histories } from './histories.ts'
+import { readItemsPage, type ItemsPage } from './itemsPage.ts'
+import { messageText } from './messageText.ts'
+import { searchConversations } from './searchConversations.ts'
+
+type Parts = { host: HostContext; histories: Histories; feed: ThreadFeed; threads: ThreadSupervisor }
+
+/** Reads of conversations: the newest page, older ones, and what happened since. */
+export function createHistoryRoutes({ host, histories, feed, threads }: Parts): Route[] {
+  const { catalog, events } = host
+
+  function requireThread(threadId: string) {
+    // What was gathered belongs to every number that was told so far.
+    feed.flush()
+    const thread = catalog.thread(threadId)
+    if (thread) return thread
+    throw notFound('This thread no longer exists.')
+  }
+
+  function itemsPage(threadId: string, query: URLSearchParams): ItemsPage {
+    const entries = numberOf(query, 'targetTimelineEntryCount')
+    const page = readItemsPage(histories.items, threadId, {
+      before: numberOf(query, 'beforePosition'),
+      limit: pageLimit(numberOf(query, 'limit') ?? HISTORY_PAGE_LIMIT.max, HISTORY_PAGE_LIMIT),
+      entries: entries === undefined ? undefined : pageLimit(entries, TIMELINE_ENTRY_LIMIT),
+      maxBytes: numberOf(query, 'maxBytes'),
+    })
+    return query.has('deferBodies') ? { ...page, items: page.items.map(deferDetails) } : page
+  }
+
+  function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
+    const { sessionConfigOptions: _live, ...thread } = requireThread(threadId)
+    const page = itemsPage(threadId, query)
+    const goal = page.nextCursor === null ? undefined : histories.items.latestOf(threadId, 'goal')?.item
+    const isGoalOlder = goal && !page.items.some(({ id }) => id === goal.id)
+    const turns = histories.turns.page(
+      threadId,
+      pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT),
+    )
+    const { contextUsage, backgroundTasks, followUps } = histories.states.read(threadId)
+    return {
+      thread,
+      runtimeItems: [...(isGoalOlder ? [goal] : []), ...page.items, ...threads.requestItems(threadId)],
+      runtimeNextCursor: page.nextCursor,
+      runtimeResumeCursor: events.epoch,
+      completedTurns: turns.turns,
+      completedTurnsNextCursor:
+        turns.nextCursor === null ? null : encodeCompletedTurnsCursor(turns.nextCursor),
+      contextUsage: contextUsage ?? null,
+      backgroundTasks: backgroundTasks ?? [],
+      followUpQueue: followUps ?? null,
+      snapshotSeq: events.seq,
+    }
+  }
+
+  return [
+    get('/api/threads/:threadId/history', 'session:read', ({ params, query }) => {
+      const reads = readsCapability(query)
+      if (!reads) return snapshot(params.threadId, query)
+      feed.flush()
+      const revision = `${histories.states.revision(params.threadId)}.${threads.requestItems(params.threadId).length}`
+      const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
+      const page = snapshot(params.threadId, query)
+      if (query.get('historyRevision') === revision) {
+        const { snapshotSeq, followUpQueue, backgroundTasks, runtimeResumeCursor } = page
+        const rest = { snapshotSeq, followUpQueue, backgroundTasks, runtimeResumeCursor }
+        return { ...reads, thread: page.thread, ...rest, historyCache: { unchanged: true, revision } }
+      }
+      return { ...page, ...reads, ...historyCache }
+    }),
+    get('/api/threads/:threadId/history/items', 'session:read', ({ params, query }): HistoryItemsPage => {
+      requireThread(params.threadId)
+      const { items, nextCursor } = itemsPage(params.threadId, query)
+      return { ...readsCapability(query), items, nextCursor }
+    }),
+    get('/api/threads/:threadId/history/items/:itemId', 'session:read', ({ params }): HistoryItemDetails => {
+      requireThread(params.threadId)
+      const placed = histories.items.get(params.threadId, params.itemId)
+      if (!placed) throw notFound('This part of the conversation no longer exists.')
+      return { item: placed.item, position: placed.position }
+    }),
+    get('/api/threads/:threadId/history/prompts', 'session:read', ({ params }): ThreadPromptIndex => {
+      requireThread(params.threadId)
+      return {
+        prompts: histories.items.allOf(params.threadId, 'user_message').map(({ item, position }) => ({
+          itemId: item.id,
+          position,
+          text: messageText(item.payload.content as MessageContentPart[] | undefined),
+        })),
+      }
+    }),
+    get('/api/threads/:threadId/history/changes', 'session:read', ({ params, query }): HistoryResume => {
+      const thread = requireThread(params.threadId)
+      const after = numberOf(query, 'afterSeq')
+      const isSameRun = query.get('cursor') === events.epoch
+      const missed = isSameRun && after !== undefined ? events.since(after) : undefined
+      if (!missed) return { kind: 'snapshot', snapshot: snapshot(params.threadId, query) }
+      const batches = missed.flatMap(({ seq, event }) =>
+        event.type === 'thread-runtime-events-multi'
+          ? event.batches
+              .filter(({ threadId }) => threadId === thread.id)
+              .map((batch) => ({ seq, events: batch.events }))
+          : [],
+      )
+      return { kind: 'events', thread, snapshotSeq: events.seq, batches, runtimeResumeCursor: events.epoch }
+    }),
+    get('/api/threads/:threadId/turns', 'session:read', ({ params, query }): CompletedTurnsPage => {
+      requireThread(params.threadId)
+      const limit = pageLimit(numberOf(query, 'limit'), HISTORY_PAGE_LIMIT)
+      const { turns, nextCursor } = histories.turns.page(params.threadId, limit, turnsCursor(query))
+      return {
+        reads: BOUNDED_READS,
+        turns,
+        completedTurnsNextCursor: nextCursor === null ? null : encodeCompletedTurnsCursor(nextCursor),
+      }
+    }),
+    get('/api/search/conversations', 'session:read', ({ query }) =>
+      searchConversations(host, query.get('query') ?? '', query.get('cursor')),
+    ),
+  ]
+}
+
+function turnsCursor(query: URLSearchParams): number | undefined {
+  const cursor = query.get('cursor')
+  try {
+    return cursor === null ? undefined : decodeCompletedTurnsCursor(cursor)
+  } catch (error) {
+    if (!(error instanceof CursorDecodeError)) throw error
+    throw new HostError(400, 'invalid_turns_cursor', 'The history changed. Read it again from the start.')
+  }
+}

@@ -1,0 +1,151 @@
+import type { HostRuntimeItem, RuntimePayload } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { SqlValue, Store } from '../store/openStore.ts'
+import { shortenStream } from './shortenStream.ts'
+
+/** An item with its place in its thread. */
+export type PlacedItem = { item: HostRuntimeItem; position: number; size: number }
+
+/**
+ * The items of all conversations. Text that still grows is kept in parts, one for each write, and joined when
+ * the item is complete: writing the whole text again with every word would cost the square of its length.
+ */
+export type ItemStore = {
+  start(threadId: string, item: NewItem): void
+  update(threadId: string, itemId: string, payload: RuntimePayload): void
+  complete(threadId: string, itemId: string, payload?: RuntimePayload): void
+  append(threadId: string, itemId: string, stream: string, text: string, replace: boolean): void
+  remove(threadId: string, itemIds: readonly string[]): void
+  removeAll(threadId: string): void
+  get(threadId: string, itemId: string): PlacedItem | undefined
+  /** The newest first. */
+  backwards(threadId: string, before?: number): Iterable<PlacedItem>
+  newest(threadId: string): string | undefined
+  /** The newest of this type. */
+  latestOf(threadId: string, type: string): PlacedItem | undefined
+  /** Every item of this type, oldest first. */
+  allOf(threadId: string, type: string): PlacedItem[]
+  /** Ids of items that are not complete. */
+  unfinished(threadId: string): string[]
+}
+
+export type NewItem = { id: string; type: string; payload: RuntimePayload; parentItemId?: string }
+
+type Row = {
+  key: number
+  position: number
+  id: string
+  type: string
+  state: HostRuntimeItem['state']
+  parent_item_id: string | null
+  payload: string
+  streams: string
+}
+
+const BATCH = 64
+
+export function createItemStore(store: Store): ItemStore {
+  const columns = 'key, position, id, type, state, parent_item_id, payload, streams'
+  const byId = store.prepare(`SELECT ${columns} FROM items WHERE thread_id = ? AND id = ?`)
+  const older = store.prepare(
+    `SELECT ${columns} FROM items WHERE thread_id = ? AND position < ? ORDER BY position DESC LIMIT ${BATCH}`,
+  )
+  const latest = store.prepare(
+    `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position DESC LIMIT 1`,
+  )
+  const ofType = store.prepare(
+    `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,
+  )
+  const newest = store.prepare('SELECT id FROM items WHERE thread_id = ? ORDER BY position DESC LIMIT 1')
+  const open = store.prepare("SELECT id FROM items WHERE thread_id = ? AND state <> 'completed'")
+  const insert = store.prepare(`
+    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, position)
+    VALUES (?, ?, ?, 'started', ?, ?, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
+    ON CONFLICT (thread_id, id) DO NOTHING`)
+  const write = store.prepare('UPDATE items SET state = ?, payload = ?, streams = ? WHERE key = ?')
+  const parts = store.prepare('SELECT stream, text FROM stream_parts WHERE item = ? ORDER BY key')
+  const addPart = store.prepare('INSERT INTO stream_parts (item, stream, text) VALUES (?, ?, ?)')
+  const dropParts = store.prepare('DELETE FROM stream_parts WHERE item = ?')
+  const dropStream = store.prepare('DELETE FROM stream_parts WHERE item = ? AND stream = ?')
+  const drop = store.prepare('DELETE FROM items WHERE thread_id = ? AND id = ?')
+  const dropAll = store.prepare('DELETE FROM items WHERE thread_id = ?')
+
+  const find = (threadId: string, itemId: string) => byId.get<Row>(threadId, itemId)
+
+  function readStreams(row: Row): Record<string, string> {
+    const streams = JSON.parse(row.streams) as Record<string, string>
+    for (const { stream, text } of parts.all<{ stream: string; text: string }>(row.key)) {
+      streams[stream] = (streams[stream] ?? '') + (JSON.parse(text) as string)
+    }
+    for (const [name, text] of Object.entries(streams)) streams[name] = shortenStream(text)
+    return streams
+  }
+
+  function placed(row: Row): PlacedItem {
+    const streams = readStreams(row)
+    const item: HostRuntimeItem = {
+      id: row.id,
+      type: row.type,
+      state: row.state,
+      payload: JSON.parse(row.payload) as RuntimePayload,
+      streams,
+      ...(row.parent_item_id && { parentItemId: row.parent_item_id }),
+    }
+    const size = Object.values(streams).reduce((sum, text) => sum + text.length, row.payload.length + 200)
+    return { item, position: row.position, size }
+  }
+
+  const merged = (row: Row, payload: RuntimePayload | undefined) =>
+    payload ? JSON.stringify({ ...(JSON.parse(row.payload) as RuntimePayload), ...payload }) : row.payload
+
+  return {
+    start(threadId, { id, type, payload, parentItemId }) {
+      insert.run(threadId, id, type, parentItemId || null, JSON.stringify(payload), threadId)
+    },
+    update(threadId, itemId, payload) {
+      const row = find(threadId, itemId)
+      if (!row) return
+      write.run(row.state === 'completed' ? row.state : 'updated', merged(row, payload), row.streams, row.key)
+    },
+    complete(threadId, itemId, payload) {
+      const row = find(threadId, itemId)
+      if (!row) return
+      const streams = readStreams(row)
+      // Agents open thoughts that they then leave empty.
+      if (row.type === 'reasoning' && !streams.reasoning_text?.trim()) return void drop.run(threadId, itemId)
+      write.run('completed', merged(row, payload), JSON.stringify(streams), row.key)
+      dropParts.run(row.key)
+    },
+    append(threadId, itemId, stream, text, replace) {
+      const row = find(threadId, itemId)
+      if (!row) return
+      if (replace) {
+        dropStream.run(row.key, stream)
+        const { [stream]: _replaced, ...others } = JSON.parse(row.streams) as Record<string, string>
+        write.run(row.state, row.payload, JSON.stringify(others), row.key)
+      }
+      addPart.run(row.key, stream, JSON.stringify(text))
+    },
+    remove: (threadId, itemIds) => itemIds.forEach((itemId) => drop.run(threadId, itemId)),
+    removeAll: (threadId) => void dropAll.run(threadId),
+    get(threadId, itemId) {
+      const row = find(threadId, itemId)
+      return row && placed(row)
+    },
+    *backwards(threadId, before = Number.MAX_SAFE_INTEGER) {
+      let position: SqlValue = before
+      while (true) {
+        const rows: Row[] = older.all<Row>(threadId, position)
+        for (const row of rows) yield placed(row)
+        if (rows.length < BATCH) return
+        position = rows.at(-1)!.position
+      }
+    },
+    newest: (threadId) => newest.get<{ id: string }>(threadId)?.id,
+    allOf: (threadId, type) => ofType.all<Row>(threadId, type).map(placed),
+    unfinished: (threadId) => open.all<{ id: string }>(threadId).map(({ id }) => id),
+    latestOf(threadId, type) {
+      const row = latest.get<Row>(threadId, type)
+      return row && placed(row)
+    },
+  }
+}

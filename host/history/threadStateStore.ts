@@ -1,0 +1,52 @@
+import type {
+  BackgroundTask,
+  ContextUsage,
+  FollowUp,
+  FollowUpQueue,
+} from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { Store } from '../store/openStore.ts'
+
+/** What a conversation has beside its items. */
+export type ThreadState = {
+  openTurnStartedAt?: string
+  contextUsage?: ContextUsage
+  backgroundTasks?: BackgroundTask[]
+  followUps?: FollowUpQueue
+  pendingSteer?: FollowUp
+}
+
+export type ThreadStateStore = {
+  read(threadId: string): ThreadState
+  /** An absent value removes the member. */
+  write(threadId: string, patch: { [Key in keyof ThreadState]: ThreadState[Key] | undefined }): void
+  /** Counts every change of the conversation, so that a client can ask whether its copy still holds. */
+  revision(threadId: string): number
+  touch(threadId: string): void
+  remove(threadId: string): void
+  /** The threads whose turn was open when the host ended. */
+  withOpenTurn(): string[]
+}
+
+export function createThreadStateStore(store: Store): ThreadStateStore {
+  const get = store.prepare('SELECT revision, record FROM thread_states WHERE thread_id = ?')
+  const put = store.prepare(`
+    INSERT INTO thread_states (thread_id, record, revision) VALUES (?, ?, 1)
+    ON CONFLICT (thread_id) DO UPDATE SET record = excluded.record, revision = revision + 1`)
+  const touch = store.prepare(`
+    INSERT INTO thread_states (thread_id, revision) VALUES (?, 1)
+    ON CONFLICT (thread_id) DO UPDATE SET revision = revision + 1`)
+  const drop = store.prepare('DELETE FROM thread_states WHERE thread_id = ?')
+  const open = store.prepare(
+    "SELECT thread_id AS id FROM thread_states WHERE record ->> 'openTurnStartedAt' IS NOT NULL",
+  )
+  const read = (threadId: string) =>
+    JSON.parse(get.get<{ record: string }>(threadId)?.record ?? '{}') as ThreadState
+  return {
+    read,
+    write: (threadId, patch) => void put.run(threadId, JSON.stringify({ ...read(threadId), ...patch })),
+    revision: (threadId) => get.get<{ revision: number }>(threadId)?.revision ?? 0,
+    touch: (threadId) => void touch.run(threadId),
+    remove: (threadId) => void drop.run(threadId),
+    withOpenTurn: () => open.all<{ id: string }>().map(({ id }) => id),
+  }
+}

@@ -1,0 +1,53 @@
+import type { HostCompletedTurn } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { Store } from '../store/openStore.ts'
+
+/** When agents worked, and the item after which that is shown. */
+export type TurnStore = {
+  add(threadId: string, turn: HostCompletedTurn): void
+  /** Oldest first. The cursor is where the next older page ends, or nothing at the start. */
+  page(
+    threadId: string,
+    limit: number,
+    before?: number,
+  ): { turns: HostCompletedTurn[]; nextCursor: number | null }
+  removeAnchored(threadId: string, itemIds: ReadonlySet<string>): string[]
+  removeAll(threadId: string): void
+}
+
+type Row = { key: number; started_at: string; ended_at: string; anchor_item_id: string | null }
+
+export function createTurnStore(store: Store): TurnStore {
+  const add = store.prepare(
+    'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id) VALUES (?, ?, ?, ?)',
+  )
+  const older = store.prepare(
+    'SELECT key, started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? AND key < ? ORDER BY key DESC LIMIT ?',
+  )
+  const drop = store.prepare('DELETE FROM completed_turns WHERE key = ?')
+  const dropAll = store.prepare('DELETE FROM completed_turns WHERE thread_id = ?')
+  return {
+    add: (threadId, turn) => void add.run(threadId, turn.startedAt, turn.endedAt, turn.anchorItemId),
+    page(threadId, limit, before = Number.MAX_SAFE_INTEGER) {
+      const rows = older.all<Row>(threadId, before, limit + 1)
+      const shown = rows.slice(0, limit)
+      return {
+        turns: shown
+          .map((row) => ({
+            startedAt: row.started_at,
+            endedAt: row.ended_at,
+            anchorItemId: row.anchor_item_id,
+          }))
+          .reverse(),
+        nextCursor: rows.length > limit ? shown.at(-1)!.key : null,
+      }
+    },
+    removeAnchored(threadId, itemIds) {
+      const gone = older
+        .all<Row>(threadId, Number.MAX_SAFE_INTEGER, -1)
+        .filter((row) => row.anchor_item_id && itemIds.has(row.anchor_item_id))
+      for (const row of gone) drop.run(row.key)
+      return gone.map((row) => row.anchor_item_id!)
+    },
+    removeAll: (threadId) => void dropAll.run(threadId),
+  }
+}

@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  CreateElicitationRequest,
+  CreateElicitationResponse,
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+} from '@agentclientprotocol/sdk'
+import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+
+/** What one agent waits for the user to answer. */
+export type OpenRequests = {
+  permission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
+  elicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
+  /** False when nothing waits under that id. */
+  answer(requestId: string, response: unknown): boolean
+  /** Takes back every question: the turn ended. */
+  cancelAll(): void
+  /** The open ones as items, which is how a client that reads the history learns of them. */
+  items(): HostRuntimeItem[]
+  /** What the thread waits for, if anything. */
+  readonly status: 'needs_approval' | 'needs_reply' | undefined
+}
+
+type Waiting = {
+  status: 'needs_approval' | 'needs_reply'
+  payload: RequestPayload
+  answer(response: unknown): void
+  cancel(): void
+}
+type RequestPayload = {
+  summary?: string
+  details: unknown
+  options?: { optionId: string; label: string; kind: string }[]
+}
+
+const REQUEST_TYPE = 'permission'
+
+export function createOpenRequests(threadId: string, report: (events: RuntimeEvent[]) => void): OpenRequests {
+  const waiting = new Map<string, Waiting>()
+
+  function open<T>(
+    status: Waiting['status'],
+    payload: RequestPayload,
+    read: (response: unknown) => T,
+    cancelled: T,
+  ): Promise<T> {
+    const requestId = randomUUID()
+    return new Promise((resolve) => {
+      const close = (outcome: T) => {
+        waiting.delete(requestId)
+        report([{ type: 'request.resolved', threadId, requestId }])
+        resolve(outcome)
+      }
+      waiting.set(requestId, {
+        status,
+        payload,
+        answer: (response) => close(read(response)),
+        cancel: () => close(cancelled),
+      })
+      report([{ type: 'request.opened', threadId, requestId, requestType: REQUEST_TYPE, payload }])
+    })
+  }
+
+  return {
+    get status() {
+      return waiting.values().next().value?.status
+    },
+    permission({ toolCall, options }) {
+      const { title, name, kind, rawInput } = toolCall
+      const isPlan =
+        kind === 'switch_mode' && typeof (rawInput as { plan?: unknown } | null)?.plan === 'string'
+      return open<RequestPermissionResponse>(
+        'needs_approval',
+        {
+          summary: title ?? undefined,
+          details: { toolName: isPlan ? 'ExitPlanMode' : (name ?? kind ?? 'tool'), input: rawInput ?? {} },
+          options: options.map((option) => ({
+            optionId: option.optionId,
+            label: option.name,
+            kind: option.kind,
+          })),
+        },
+        (response) => {
+          const { optionId } = (response ?? {}) as { optionId?: unknown }
+          const known = options.some((option) => option.optionId === optionId)
+          return {
+            outcome: known ? { outcome: 'selected', optionId: String(optionId) } : { outcome: 'cancelled' },
+          }
+        },
+        { outcome: { outcome: 'cancelled' } },
+      )
+    },
+    elicitation: (request) =>
+      open<CreateElicitationResponse>(
+        'needs_reply',
+        { summary: request.message, details: request },
+        (response) => {
+          const { action } = (response ?? {}) as { action?: unknown }
+          return typeof action === 'string' ? (response as CreateElicitationResponse) : { action: 'cancel' }
+        },
+        { action: 'cancel' },
+      ),
+    answer(requestId, response) {
+      const request = waiting.get(requestId)
+      request?.answer(response)
+      return request !== undefined
+    },
+    cancelAll() {
+      for (const request of waiting.values()) request.cancel()
+    },
+    items: () =>
+      [...waiting].map(([requestId, { payload }]) => ({
+        id: `request-${requestId}`,
+        type: 'pending_request',
+        state: 'started',
+        payload: { requestId, requestType: REQUEST_TYPE, payload },
+        streams: {},
+      })),
+  }
+}

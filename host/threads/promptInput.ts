@@ -1,0 +1,127 @@
+import { readFileSync } from 'node:fs'
+import { basename, extname, isAbsolute, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
+import type { MessageContentPart, PromptSegment } from '../../renderer/contracts/records/promptSegment.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { ClientContext, QuestionAnswerRecord } from '../../renderer/contracts/records/threadInput.ts'
+
+/** What the user sends to an agent. */
+export type PromptInput = {
+  prompt: string
+  segments?: readonly PromptSegment[]
+  config: ThreadConfig
+  clientContext?: ClientContext
+  questionAnswer?: QuestionAnswerRecord
+  /** What was said before, for an agent that was not there. */
+  transcript?: string
+}
+
+const IMAGE_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+}
+
+/** The input as the agent gets it. */
+export function toPromptBlocks(
+  { prompt, segments = [], clientContext, transcript }: PromptInput,
+  cwd: string,
+  capabilities: PromptCapabilities = {},
+): ContentBlock[] {
+  const background = [
+    transcript && `The conversation so far, with another agent:\n\n${transcript}`,
+    clientContext?.conversationSnapshot &&
+      `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`,
+    focusText(clientContext),
+  ]
+  const said = segments.length
+    ? segments.flatMap((segment) => toBlocks(segment, cwd, capabilities))
+    : [text(prompt)]
+  return [
+    ...background.filter((part) => typeof part === 'string' && part !== '').map((part) => text(String(part))),
+    ...said,
+  ]
+}
+
+function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabilities): ContentBlock[] {
+  switch (segment.kind) {
+    case 'text':
+      return segment.content ? [text(segment.content)] : []
+    case 'file':
+    case 'attachment': {
+      const path = isAbsolute(segment.path) ? segment.path : join(cwd, segment.path)
+      const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
+      if (segment.kind === 'attachment' && image && mimeType?.startsWith('image/')) {
+        return [{ type: 'image', mimeType, data: readFileSync(path).toString('base64') }]
+      }
+      return [{ type: 'resource_link', name: basename(path), uri: pathToFileURL(path).href }]
+    }
+    case 'skill':
+      return [text(segment.invocation)]
+    case 'mcp':
+      return [text(`@${segment.name}`)]
+    case 'thread':
+      return [text(`@${segment.title || segment.threadId}`)]
+    case 'diff_comment': {
+      const place = `${segment.path}:${segment.side === 'old' ? '-' : '+'}${segment.lineNumber}`
+      return [
+        text(
+          `Review comment on ${place} (${segment.staged ? 'staged' : 'unstaged'}):\n${segment.body.trim()}`,
+        ),
+      ]
+    }
+    default:
+      return segment satisfies never
+  }
+}
+
+const text = (value: string): ContentBlock => ({ type: 'text', text: value })
+
+function focusText(context: ClientContext | undefined): string | undefined {
+  const tab = context?.browserFocus?.activeTab
+  return tab?.url && `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}`
+}
+
+/** The input as a message of the timeline. */
+export function toMessageContent({ prompt, segments = [] }: PromptInput): MessageContentPart[] {
+  const parts = segments.flatMap(toContentPart)
+  if (parts.length > 0) return parts
+  return prompt.trim() === '' ? [] : [{ kind: 'text', text: prompt }]
+}
+
+function toContentPart(segment: PromptSegment): MessageContentPart[] {
+  switch (segment.kind) {
+    case 'text':
+      return segment.content ? [{ kind: 'text', text: segment.content }] : []
+    case 'file':
+      return [{ kind: 'file', path: segment.path, name: basename(segment.path), source: 'mention' }]
+    case 'attachment': {
+      const { path } = segment
+      const mimeType = segment.mimeType || IMAGE_TYPES[extname(path).toLowerCase()]
+      const file = {
+        path,
+        name: basename(path),
+        source: 'attachment' as const,
+        ...(mimeType && { mimeType }),
+      }
+      return [{ kind: mimeType?.startsWith('image/') ? 'image' : 'file', ...file }]
+    }
+    case 'skill': {
+      const { name, invocation, pluginId, pluginName } = segment
+      return [
+        { kind: 'skill', name, invocation, ...(pluginId && { pluginId }), ...(pluginName && { pluginName }) },
+      ]
+    }
+    case 'mcp':
+      return [{ kind: 'mcp', name: segment.name }]
+    case 'thread':
+      return [{ kind: 'thread', threadId: segment.threadId, title: segment.title ?? '' }]
+    case 'diff_comment':
+      return [{ ...segment }]
+    default:
+      return segment satisfies never
+  }
+}

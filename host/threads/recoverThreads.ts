@@ -1,0 +1,47 @@
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/thread.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Histories } from '../history/histories.ts'
+
+/**
+ * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
+ * open show as interrupted, and queued messages wait until the user lets them go on.
+ */
+export function recoverThreads({ catalog, store }: HostContext, histories: Histories): void {
+  store.transaction(() => {
+    for (const threadId of histories.states.withOpenTurn()) {
+      const left = histories.items.unfinished(threadId)
+      histories.apply(threadId, [
+        ...left.map((itemId) => ({
+          type: 'item.completed' as const,
+          threadId,
+          itemId,
+          payload: { status: 'error' },
+        })),
+        { type: 'turn.completed', threadId, state: 'interrupted' },
+        { type: 'session.exited', threadId },
+      ])
+    }
+    for (const thread of catalog.threads()) {
+      if (thread.status === 'inactive' || thread.status === 'finished') continue
+      const rested = atRest(thread)
+      catalog.saveThread(rested)
+      if (rested.interruptedTurn && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
+        histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt)
+      }
+      const { followUps } = histories.states.read(thread.id)
+      if (followUps) histories.states.write(thread.id, { followUps: { ...followUps, paused: true } })
+    }
+  })
+}
+
+function atRest({ activeTurnStartedAt, sessionConfigOptions: _gone, ...thread }: Thread): Thread {
+  if (thread.status === 'error') return thread
+  const rested: Thread = { ...thread, status: 'inactive', attention: 'none' }
+  if (!isTurnActiveStatus(thread.status) || !activeTurnStartedAt) return rested
+  return {
+    ...rested,
+    lastTurnStartedAt: activeTurnStartedAt,
+    lastTurnEndedAt: new Date().toISOString(),
+    interruptedTurn: { startedAt: activeTurnStartedAt, reason: 'host_stopped' },
+  }
+}

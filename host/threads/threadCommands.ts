@@ -1,0 +1,139 @@
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { ThreadCommand, ThreadCommandOf } from '../../renderer/contracts/records/threadCommand.ts'
+import { moveBeside } from '../catalog/reorder.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+
+/** The commands that change nothing but a thread's row, or remove it. */
+export type RowCommand = Exclude<
+  ThreadCommand,
+  { kind: 'start' | 'fork' | 'import-session' | 'delete-worktree-group' }
+>
+
+/** Applies a change of a thread's row. Quick, so that it and its receipt are one write. */
+export function applyThreadCommand(host: HostContext, command: RowCommand): void {
+  const { catalog } = host
+  const { threadId } = command
+  const change = (patch: Partial<Thread>, ...removed: (keyof Thread)[]) => {
+    const next = { ...requireThread(host, threadId), ...patch }
+    for (const member of removed) delete next[member]
+    catalog.saveThread(next)
+  }
+  const now = new Date().toISOString()
+
+  switch (command.kind) {
+    case 'create':
+      createThread(host, command)
+      return
+    case 'rename':
+      return change({ title: command.title, isTitleChosen: true, updatedAt: now })
+    case 'set-starred':
+      return change({ starred: command.starred })
+    case 'set-done':
+      return command.done
+        ? change({ done: true, doneAt: now, starred: false })
+        : change({ done: false }, 'doneAt')
+    case 'archive':
+      return archiveThreads(host, [threadId])
+    case 'unarchive':
+      return change({ archived: false, updatedAt: now }, 'archivedAt')
+    case 'acknowledge':
+      return requireThread(host, threadId).status === 'finished' ? change({ status: 'idle' }) : undefined
+    case 'delete':
+      return deleteThreads(host, [threadId])
+    case 'remove-threads':
+      return command.action === 'archive'
+        ? archiveThreads(host, command.threadIds)
+        : deleteThreads(host, command.threadIds)
+    case 'set-worktree': {
+      const { worktreePath, worktreeBranch } = command
+      return change({ worktreePath, ...(worktreeBranch && { worktreeBranch }), updatedAt: now })
+    }
+    case 'prepare-worktree':
+      // The client makes the worktree by a procedure of its own.
+      return undefined
+    case 'set-group':
+      return change({ groupId: command.groupId, groupName: command.groupName })
+    case 'clear-group':
+      return change({}, 'groupId', 'groupName')
+    case 'set-workspace':
+      return command.workspaceId === null
+        ? change({ updatedAt: now }, 'workspaceId')
+        : change({ workspaceId: command.workspaceId, updatedAt: now })
+    case 'reorder':
+    case 'reorder-flat': {
+      const moved = command.kind === 'reorder' ? command.threadIds : [threadId]
+      const ids = catalog.threads().map(({ id }) => id)
+      return catalog.orderThreads(moveBeside(ids, moved, command.targetThreadId, command.placement))
+    }
+    default:
+      return command satisfies never
+  }
+}
+
+/** A thread that exists already is taken as it is: the client was told too late that it had been made. */
+export function createThread(
+  { catalog }: HostContext,
+  command: ThreadCommandOf<'create'> | (ThreadCommandOf<'start'> & { title?: string }),
+): Thread {
+  const known = catalog.thread(command.threadId)
+  if (known) return known
+  if (!catalog.project(command.projectId)) {
+    throw new HostError(404, 'project_not_found', 'This project no longer exists.')
+  }
+  const now = new Date().toISOString()
+  const { workspaceId, agentInstanceId, worktreePath, worktreeBranch, groupId, groupName } = command
+  const { parentThreadId, prNumber } = command
+  const thread: Thread = {
+    id: command.threadId,
+    projectId: command.projectId,
+    title: command.title ?? 'New thread',
+    agentKind: command.agentKind,
+    config: command.config,
+    status: 'launching',
+    attention: 'none',
+    canResumeWithConfig: false,
+    archived: false,
+    done: false,
+    starred: false,
+    presentationMode: 'gui',
+    threadStatusSource: 'server',
+    createdAt: now,
+    updatedAt: now,
+    activeTurnStartedAt: now,
+    ...(workspaceId && { workspaceId }),
+    ...(agentInstanceId && { agentInstanceId }),
+    ...(worktreePath && { worktreePath }),
+    ...(worktreeBranch && { worktreeBranch }),
+    ...(groupId && { groupId }),
+    ...(groupName && { groupName }),
+    ...(parentThreadId && { parentThreadId }),
+    ...(prNumber !== undefined && { prNumber }),
+  }
+  catalog.saveThread(thread)
+  return thread
+}
+
+export function requireThread({ catalog }: HostContext, threadId: string): Thread {
+  const thread = catalog.thread(threadId)
+  if (thread) return thread
+  throw new HostError(404, 'thread_not_found', 'This thread no longer exists.')
+}
+
+function archiveThreads({ catalog }: HostContext, threadIds: readonly string[]): void {
+  const now = new Date().toISOString()
+  for (const id of threadIds) {
+    const thread = catalog.thread(id)
+    if (thread && !thread.archived) {
+      catalog.saveThread({ ...thread, archived: true, archivedAt: now, updatedAt: now })
+    }
+  }
+}
+
+/** Deleting what is gone succeeds: the client wanted it gone. */
+function deleteThreads({ catalog, signals }: HostContext, threadIds: readonly string[]): void {
+  for (const id of threadIds) {
+    catalog.removeThread(id)
+    signals.threadRemoved(id)
+  }
+}

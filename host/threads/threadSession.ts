@@ -1,0 +1,279 @@
+import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
+import type { HostRuntimeItem, TurnState } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { SessionRef } from '../../renderer/contracts/records/thread.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import { describeCommands } from '../agents/capabilities.ts'
+import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
+import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/mcpServer.ts'
+import { toAgentMcpServers } from '../agents/mcpServers.ts'
+import { createOpenRequests, type OpenRequests } from './openRequests.ts'
+import { toPromptBlocks, type PromptInput } from './promptInput.ts'
+import type { ThreadFeed } from './threadFeed.ts'
+
+type Options = {
+  threadId: string
+  definition: AgentDefinition
+  cwd: string
+  config: ThreadConfig
+  resume: string | undefined
+  mcpServers: readonly McpServerConfig[]
+  appVersion: string
+  feed: ThreadFeed
+  agents: AgentRegistry
+  /** What was said before, for an agent that does not remember it. */
+  transcript: string
+  /** What waits for its turn, taken when the agent is free. */
+  nextInput(): PromptInput | undefined
+  onTurnEnded(): void
+  /** The agent found a name for the conversation. */
+  onTitle(title: string): void
+  /** The agent is gone, and this session with it. */
+  onGone(): void
+}
+
+/** How long an interrupted agent may take to stop by itself. */
+const CANCEL_LIMIT_MS = 10_000
+const LAST_WORDS_MS = 300
+
+/**
+ * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
+ * thread is doing goes to the feed; nothing of value is kept here.
+ */
+export class ThreadSession {
+  readonly #options: Options
+  readonly #mapper
+  readonly #requests: OpenRequests
+  readonly #inputs: PromptInput[] = []
+  #session: AgentSession | undefined
+  #config: ThreadConfig
+  #isFirstTurn = true
+  #isWorking = false
+  #isCancelled = false
+  #isClosed = false
+
+  constructor(options: Options) {
+    this.#options = options
+    this.#config = options.config
+    const { threadId, feed } = options
+    this.#mapper = createUpdateMapper(threadId)
+    this.#requests = createOpenRequests(threadId, (events) => {
+      feed.record(threadId, events)
+      this.#showWaiting()
+    })
+  }
+
+  /** Whether a turn runs or is about to. */
+  get isWorking(): boolean {
+    return this.#isWorking
+  }
+
+  get isOpen(): boolean {
+    return this.#session !== undefined
+  }
+
+  get requestItems(): HostRuntimeItem[] {
+    return this.#requests.items()
+  }
+
+  /** Starts the agent, with its earlier session when there was one. */
+  async open(): Promise<void> {
+    const { threadId, definition, cwd, resume, mcpServers, appVersion, feed, agents } = this.#options
+    try {
+      this.#session = await startAgentSession({
+        definition,
+        cwd,
+        resume,
+        appVersion,
+        mcpServers: toAgentMcpServers(mcpServers),
+        listener: {
+          onUpdate: (update) => this.#onUpdate(update),
+          onOptionsChanged: () => this.#tellOptions(),
+          onPermission: (request) => this.#requests.permission(request),
+          onElicitation: (request) => this.#requests.elicitation(request),
+          onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
+        },
+      })
+      if (this.#isClosed) return await this.#session.close()
+      await this.#session.configure(this.#config)
+    } catch (error) {
+      if (!this.#isClosed) this.#fail(error)
+      throw error
+    }
+    const session = this.#session
+    agents.noteSession(definition.kind, session)
+    session.exited.then(() => this.#onExit()).catch(() => undefined)
+    const sessionRef: SessionRef = { providerSessionId: session.id, discoveredAt: new Date().toISOString() }
+    feed.record(threadId, [{ type: 'session.started', threadId }])
+    feed.update(threadId, {
+      sessionRef,
+      canResumeWithConfig: session.isResumed || canResume(session),
+      ...(this.#inputs.length === 0 && { status: 'idle', attention: 'none' }),
+    })
+    this.#tellOptions()
+  }
+
+  send(input: PromptInput): void {
+    this.#inputs.push(input)
+    this.wake()
+  }
+
+  /** Works off what waits, unless it does already. */
+  wake(): void {
+    if (this.#isWorking || !this.#session || this.#isClosed) return
+    this.#work().catch((error: unknown) => this.#fail(error))
+  }
+
+  async steer(input: PromptInput): Promise<boolean> {
+    if (!this.#session || !this.#isWorking) return false
+    return this.#session.steer(toPromptBlocks(input, this.#options.cwd, this.#promptCapabilities()))
+  }
+
+  answer(requestId: string, response: unknown): boolean {
+    return this.#requests.answer(requestId, response)
+  }
+
+  async interrupt(): Promise<void> {
+    const session = this.#session
+    if (!session || !this.#isWorking) return
+    this.#isCancelled = true
+    await session.cancel()
+    this.#requests.cancelAll()
+    setTimeout(() => {
+      if (this.#isCancelled && this.#isWorking) session.close().catch(() => undefined)
+    }, CANCEL_LIMIT_MS).unref()
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    this.#isCancelled = true
+    this.#requests.cancelAll()
+    await this.#session?.close()
+  }
+
+  async #work(): Promise<void> {
+    this.#isWorking = true
+    try {
+      while (!this.#isClosed) {
+        const input = this.#inputs.shift() ?? this.#options.nextInput()
+        if (!input) break
+        await this.#runTurn(input)
+      }
+    } finally {
+      this.#isWorking = false
+    }
+  }
+
+  async #runTurn(input: PromptInput): Promise<void> {
+    const { threadId, feed, cwd } = this.#options
+    const session = this.#session!
+    const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
+    this.#isFirstTurn = false
+    this.#isCancelled = false
+    this.#config = input.config
+    feed.record(threadId, [{ type: 'turn.started', threadId }])
+    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    let reason: StopReason | undefined
+    let failure: unknown
+    try {
+      await session.configure(input.config)
+      reason = await session.prompt(toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()))
+    } catch (error) {
+      failure = await this.#explainEnd(session, error)
+    }
+    this.#requests.cancelAll()
+    const wasCancelled = reason === 'cancelled' || this.#isCancelled
+    const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
+    feed.record(threadId, [...this.#mapper.endTurn(), { type: 'turn.completed', threadId, state }])
+    if (failure && !wasCancelled) this.#fail(failure)
+    else {
+      if (reason && reason in stopMessages) {
+        const message = stopMessages[reason as keyof typeof stopMessages]
+        feed.record(threadId, errorItem(threadId, { message, reason }))
+      }
+      feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
+    }
+    this.#options.onTurnEnded()
+  }
+
+  /** A call that failed because the agent is gone fails with words that say nothing. */
+  async #explainEnd(session: AgentSession, error: unknown): Promise<unknown> {
+    const stillThere = new Promise<'running'>((resolve) => setTimeout(resolve, LAST_WORDS_MS, 'running'))
+    const code = await Promise.race([session.exited, stillThere])
+    if (code === 'running') return error
+    const ended = `${this.#options.definition.label} ended unexpectedly (exit code ${code}).`
+    return new Error([ended, session.lastWords()].filter(Boolean).join('\n'))
+  }
+
+  #onUpdate(update: SessionUpdate): void {
+    const { threadId, feed, onTitle } = this.#options
+    if (update.sessionUpdate === 'session_info_update') {
+      if (update.title) onTitle(update.title)
+      return
+    }
+    feed.record(threadId, this.#mapper.map(update))
+  }
+
+  /** The thread's row says whether the agent works or waits for the user. */
+  #showWaiting(): void {
+    if (!this.#isWorking) return
+    const status = this.#requests.status ?? 'working'
+    this.#options.feed.update(this.#options.threadId, { status, attention: status })
+  }
+
+  #tellOptions(): void {
+    const { threadId, feed, agents, definition } = this.#options
+    const session = this.#session
+    if (!session) return
+    this.#config = configWithChoices(this.#config, session.choices)
+    feed.update(threadId, {
+      config: this.#config,
+      sessionConfigOptions: toThreadOptions(session.choices),
+      slashCommands: describeCommands(session.commands),
+    })
+    agents.noteSession(definition.kind, session)
+  }
+
+  #fail(error: unknown): void {
+    const { threadId, feed, agents, definition } = this.#options
+    const needsSignIn = isSignInMissing(error)
+    if (needsSignIn) agents.noteSignInMissing(definition.kind)
+    const message = needsSignIn
+      ? `${definition.label} needs you to sign in. Then send your message again.`
+      : error instanceof Error && error.message
+        ? error.message
+        : `${definition.label} failed without saying why.`
+    feed.record(
+      threadId,
+      errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),
+    )
+    feed.update(threadId, { status: 'error', attention: 'error', errorMessage: message })
+  }
+
+  #onExit(): void {
+    const { threadId, feed, onGone } = this.#options
+    feed.record(threadId, [{ type: 'session.exited', threadId }])
+    // A running turn tells its own end.
+    if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })
+    this.#isClosed = true
+    onGone()
+  }
+
+  #promptCapabilities() {
+    return this.#session?.about.agentCapabilities?.promptCapabilities
+  }
+}
+
+const stopMessages = {
+  refusal: 'The agent refused to go on.',
+  max_tokens: 'The answer reached the length limit of the model.',
+  max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
+} as const
+
+function canResume({ about }: AgentSession): boolean {
+  const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
+  return Boolean(loadSession || sessionCapabilities?.resume)
+}

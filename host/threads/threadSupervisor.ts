@@ -1,0 +1,221 @@
+import { randomUUID } from 'node:crypto'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { projectLocationPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/mcpServer.ts'
+import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/thread.ts'
+import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threadInput.ts'
+import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
+import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { errorItem } from '../agents/updateMapper.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Histories } from '../history/histories.ts'
+import { HostError } from '../http/hostError.ts'
+import { toWaitingInput, type FollowUps } from './followUps.ts'
+import { toMessageContent, type PromptInput } from './promptInput.ts'
+import type { ThreadFeed } from './threadFeed.ts'
+import { ThreadSession } from './threadSession.ts'
+import { transcriptOf } from './transcript.ts'
+
+export type LaunchInput = Omit<ThreadInput, 'threadId'> & {
+  /** The session that the client saw last. */
+  resume?: string
+  /** Another agent worked on this thread before. */
+  isHandoff?: boolean
+}
+
+/** Runs the agents of all threads. What a client asks of a conversation comes through here. */
+export type ThreadSupervisor = {
+  /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
+  launch(thread: Thread, input: LaunchInput): void
+  send(input: ThreadInput): void
+  steer(input: SteerInput): Promise<void>
+  /** Sends a queued message as soon as possible. */
+  steerQueued(threadId: string, id: string): Promise<void>
+  /** Lets the queue go on when the agent is free. False when no agent runs. */
+  wake(threadId: string): boolean
+  interrupt(threadId: string): Promise<void>
+  close(threadId: string): Promise<void>
+  answer(threadId: string, requestId: string, response: unknown): void
+  requestItems(threadId: string): HostRuntimeItem[]
+  closeAll(): Promise<void>
+}
+
+type Parts = {
+  host: HostContext
+  histories: Histories
+  feed: ThreadFeed
+  agents: AgentRegistry
+  followUps: FollowUps
+}
+
+export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
+  const { host, histories, feed, agents, followUps } = parts
+  const { catalog, settings, signals, appVersion } = host
+  const sessions = new Map<string, ThreadSession>()
+
+  /** The message is in the history before anyone hears that it was taken. */
+  function recordMessage(
+    threadId: string,
+    input: Pick<ThreadInput, 'userMessageItemId' | 'questionAnswer' | 'config'> & PromptInput,
+  ): void {
+    const content = toMessageContent(input)
+    if (content.length === 0) return
+    const itemId = input.userMessageItemId ?? `user-${randomUUID()}`
+    if (histories.items.get(threadId, itemId)) return
+    const { questionAnswer, config } = input
+    const payload = { content, ...(questionAnswer && { questionAnswer }), model: config.model }
+    const events: RuntimeEvent[] = [
+      { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
+      { type: 'item.completed', threadId, itemId },
+    ]
+    feed.record(threadId, events)
+    feed.flush()
+  }
+
+  function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
+    const definition = agents.find(thread.agentKind)
+    if (!definition) {
+      const message = `${agents.label(thread.agentKind)} is not installed on this machine.`
+      feed.record(thread.id, errorItem(thread.id, { message, reason: 'agent_not_installed' }))
+      feed.update(thread.id, { status: 'error', attention: 'error', errorMessage: message })
+      return undefined
+    }
+    const location = locationOf(thread)
+    const session: ThreadSession = new ThreadSession({
+      threadId: thread.id,
+      definition,
+      cwd: projectLocationPath(location),
+      config: launch.config,
+      resume: launch.isHandoff ? undefined : (launch.resume ?? thread.sessionRef?.providerSessionId),
+      mcpServers: mcpServersOf(thread, launch),
+      appVersion,
+      feed,
+      agents,
+      transcript,
+      nextInput() {
+        const next = followUps.next(thread.id)
+        if (next) recordMessage(thread.id, next)
+        return next
+      },
+      onTurnEnded: () => signals.filesChanged(location),
+      onTitle: (title) => adoptTitle(thread.id, title),
+      onGone() {
+        if (sessions.get(thread.id) === session) sessions.delete(thread.id)
+      },
+    })
+    sessions.set(thread.id, session)
+    return session
+  }
+
+  function mcpServersOf(thread: Thread, { config }: LaunchInput): McpServerConfig[] {
+    const project = catalog.project(thread.projectId) as { mcpServers?: McpServerConfig[] } | undefined
+    return resolveLaunchMcpServers(settings.read(), project, config.mcpServerOverrides).mcpServers
+  }
+
+  function locationOf({ projectId, worktreePath }: Thread): ProjectLocation {
+    const project = catalog.project(projectId)
+    if (!project)
+      throw new HostError(404, 'project_not_found', 'The project of this thread no longer exists.')
+    const { location } = project
+    return worktreePath && location.kind !== 'wsl' ? { ...location, path: worktreePath } : location
+  }
+
+  /** A name that the user or a client gave stays. */
+  function adoptTitle(threadId: string, title: string): void {
+    const thread = catalog.thread(threadId)
+    if (!thread || thread.isTitleChosen || thread.title === title) return
+    catalog.saveThread({ ...thread, title })
+    host.events.publish({ type: 'remote-threads-changed' })
+  }
+
+  function live(threadId: string): ThreadSession {
+    const session = sessions.get(threadId)
+    if (session) return session
+    throw new HostError(409, NO_LIVE_SESSION_CODE, 'The agent of this thread is not running.')
+  }
+
+  async function steerNow(threadId: string, input: ReturnType<typeof toWaitingInput>): Promise<void> {
+    const session = live(threadId)
+    followUps.steer(threadId, input)
+    if (!session.isWorking) return session.wake()
+    // Without steering the message waits for the end of the turn.
+    if (!(await session.steer(input).catch(() => false))) return
+    recordMessage(threadId, input)
+    followUps.steer(threadId, null)
+  }
+
+  async function close(threadId: string): Promise<void> {
+    const session = sessions.get(threadId)
+    sessions.delete(threadId)
+    const thread = catalog.thread(threadId)
+    if (thread && (session || isTurnActiveStatus(thread.status))) {
+      feed.update(threadId, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
+      host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
+    }
+    await session?.close()
+  }
+
+  return {
+    launch(thread, launch) {
+      const transcript = transcriptOf(histories, thread.id)
+      const hasInput = toMessageContent(launch).length > 0
+      recordMessage(thread.id, launch)
+      feed.update(thread.id, {
+        status: hasInput ? 'working' : 'launching',
+        attention: hasInput ? 'working' : 'none',
+        config: launch.config,
+        interruptedTurn: null,
+      })
+      const running = sessions.get(thread.id)
+      if (running && !launch.isHandoff) {
+        if (hasInput) running.send(launch)
+        else feed.update(thread.id, { status: 'idle', attention: 'none' })
+        return
+      }
+      sessions.delete(thread.id)
+      ignoreFailure(running?.close())
+      const session = startSession(thread, launch, transcript)
+      if (!session) return
+      if (hasInput) session.send(launch)
+      session.open().then(
+        () => session.wake(),
+        // The thread shows why.
+        () => {
+          if (sessions.get(thread.id) === session) sessions.delete(thread.id)
+        },
+      )
+    },
+    send(input) {
+      const session = live(input.threadId)
+      recordMessage(input.threadId, input)
+      session.send(input)
+    },
+    steer: (input) => steerNow(input.threadId, toWaitingInput(input)),
+    steerQueued(threadId, id) {
+      live(threadId)
+      return steerNow(threadId, followUps.take(threadId, id))
+    },
+    wake(threadId) {
+      sessions.get(threadId)?.wake()
+      return sessions.has(threadId)
+    },
+    async interrupt(threadId) {
+      // Whoever stops the agent does not want the next message sent at once.
+      if (followUps.queue(threadId)) followUps.pause(threadId)
+      const session = sessions.get(threadId)
+      await (session?.isOpen ? session.interrupt() : close(threadId))
+    },
+    close,
+    answer(threadId, requestId, response) {
+      if (sessions.get(threadId)?.answer(requestId, response)) return
+      throw new HostError(404, 'request_not_found', 'The agent no longer waits for this answer.')
+    },
+    requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
+    async closeAll() {
+      await Promise.all([...sessions.values()].map((session) => session.close()))
+      feed.flush()
+    },
+  }
+}

@@ -1,0 +1,24 @@
+import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
+import type { Histories } from '../history/histories.ts'
+import { messageText } from '../history/messageText.ts'
+
+const MAX_LENGTH = 60_000
+
+/** What was said in a thread, newest part first to be kept, for an agent that was not there. */
+export function transcriptOf({ items }: Histories, threadId: string): string {
+  const said: string[] = []
+  let length = 0
+  for (const { item } of items.backwards(threadId)) {
+    const text =
+      item.type === 'user_message'
+        ? `User: ${messageText(item.payload.content as MessageContentPart[] | undefined)}`
+        : item.type === 'assistant_message'
+          ? `Agent: ${item.streams.assistant_text ?? ''}`
+          : undefined
+    if (!text) continue
+    length += text.length
+    if (length > MAX_LENGTH) break
+    said.push(text)
+  }
+  return said.reverse().join('\n\n')
+}
