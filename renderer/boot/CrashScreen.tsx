@@ -46,7 +46,7 @@ export function CrashScreen({ report }: { report: CrashReport }) {
           </Button>
         </div>
       </header>
-      <pre className="mx-auto min-h-0 w-full max-w-conversation flex-1 overflow-auto rounded-md bg-surface p-3 text-xs wrap-anywhere whitespace-pre-wrap text-muted select-text">
+      <pre className="mx-auto min-h-0 w-full max-w-conversation overflow-auto rounded-md bg-surface p-3 text-xs wrap-anywhere whitespace-pre-wrap text-muted select-text">
         {text}
       </pre>
     </main>

@@ -43,10 +43,12 @@ import { toast } from '../frame/toast/toast.ts'
 import { ToastRegion } from '../frame/toast/ToastRegion.tsx'
 import '../theme/theme.css'
 import { markTheme } from '../theme/applyAppTheme.ts'
+import { buildCrashReport } from './crashReport.ts'
+import { CrashScreen } from './CrashScreen.tsx'
 
 /*
  * Every shared control with its states on one page, for development: /controls.html. The address chooses the
- * theme, so that screenshots can be compared: ?theme=light&preset=nord
+ * theme, so that screenshots can be compared: ?theme=light&preset=nord. With ?crash it is the crash screen.
  */
 
 const query = new URLSearchParams(location.search)
@@ -446,19 +448,27 @@ function ThreadRows() {
   )
 }
 
+function Controls() {
+  return (
+    <TextProvider>
+      <ToastRegion />
+      <main className="h-full overflow-y-auto bg-content">
+        <div className="mx-auto max-w-conversation px-6 py-6 max-sm:px-4">
+          <h1 className="pb-4 text-lg font-semibold">Controls</h1>
+          <Buttons />
+          <Fields />
+          <Menus />
+          <Dialogs />
+          <Indicators />
+          <ThreadRows />
+        </div>
+      </main>
+    </TextProvider>
+  )
+}
+
+const crash = buildCrashReport('render', new TypeError('Cannot read properties of undefined'))
+
 createRoot(document.getElementById('root')!).render(
-  <TextProvider>
-    <ToastRegion />
-    <main className="h-full overflow-y-auto bg-content">
-      <div className="mx-auto max-w-conversation px-6 py-6 max-sm:px-4">
-        <h1 className="pb-4 text-lg font-semibold">Controls</h1>
-        <Buttons />
-        <Fields />
-        <Menus />
-        <Dialogs />
-        <Indicators />
-        <ThreadRows />
-      </div>
-    </main>
-  </TextProvider>,
+  query.has('crash') ? <CrashScreen report={crash} /> : <Controls />,
 )

@@ -11,6 +11,11 @@ import { initializeClientSurface } from '../runtime/values/viewport.ts'
 
 initializeClientSurface()
 
+if (isChatSidebarSurface()) {
+  const { installTransportPolicy } = await import('../runtime/chatSidebar.ts')
+  installTransportPolicy()
+}
+
 if (globalThis.quorvaneHost) await startDesktopWindow(globalThis.quorvaneHost)
 else await startBrowserClient()
 
@@ -19,6 +24,10 @@ await import('./start.tsx')
 if (!globalThis.quorvaneHost) {
   const { consumePairingLink } = await import('./pairFromLink.ts')
   ignoreFailure(consumePairingLink(location.href)) // Tells the user itself.
+  if (!isChatSidebarSurface()) {
+    const { registerCanonicalServiceWorker } = await import('./registerServiceWorker.ts')
+    ignoreFailure(registerCanonicalServiceWorker()) // Without it the page only needs a connection.
+  }
 }
 
 async function startDesktopWindow(host: HostObject) {

@@ -38,7 +38,9 @@ fillPorts()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
-watchWindowErrors(({ kind, thrown, source }) => reportFatalError(kind, thrown, { source, isReported: false }))
+watchWindowErrors(({ kind, thrown, source }) =>
+  reportFatalRendererError(kind, thrown, { source, isReported: false }),
+)
 
 const root: Root = createRoot(container, {
   onCaughtError: reportRenderError,
@@ -49,7 +51,7 @@ const root: Root = createRoot(container, {
   },
 })
 
-renderApp().catch((error: unknown) => reportFatalError('bootstrap', error))
+renderApp().catch((error: unknown) => reportFatalRendererError('bootstrap', error))
 
 async function renderApp() {
   const [{ App }] = await Promise.all([
@@ -79,7 +81,7 @@ function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
   captureRendererException(error, { featureArea: 'render' }, componentStack?.trim())
 }
 
-function reportFatalError(
+function reportFatalRendererError(
   kind: CrashKind,
   thrown: unknown,
   { source, isReported = true }: { source?: string | undefined; isReported?: boolean } = {},

@@ -110,6 +110,10 @@ it('asks once, stays while the work runs, and can be left with Escape', async ()
   await userEvent.keyboard('{Escape}')
   expect(onClose).toHaveBeenCalledOnce()
   await expect.element(opener).toHaveFocus()
+
+  await opener.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(onClose).toHaveBeenCalledTimes(2)
 })
 
 it('closes a dialog by its button, Escape and a press outside', async () => {

@@ -1,0 +1,3 @@
+import { notBuilt } from '../contracts/notBuilt.ts'
+
+export const registerCanonicalServiceWorker = () => notBuilt('use without a connection')
