@@ -1,0 +1,59 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { HostError } from '../http/hostError.ts'
+
+const MAX_BYTES = 512 * 1024 * 1024
+
+/** Clients recognise files in `.quorvane/attachments` as what the user sent along. */
+export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane', 'attachments')
+
+/** Puts an uploaded file where the thread's agent can read it, and answers its path. */
+export async function storeAttachment(
+  dataDir: string,
+  { threadId, name }: { threadId: string; name: string },
+  bytes: IncomingMessage,
+): Promise<string> {
+  const folder = join(threadFolder(dataDir, threadId), randomUUID())
+  await mkdir(folder, { recursive: true })
+  const path = join(folder, safeName(name))
+  try {
+    await pipeline(bytes, limitTo(MAX_BYTES), createWriteStream(path, { flags: 'wx' }))
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true })
+    throw error
+  }
+  return path
+}
+
+export async function removeAttachments(dataDir: string, threadId: string): Promise<void> {
+  await rm(threadFolder(dataDir, threadId), { recursive: true, force: true })
+}
+
+/** Ids come from clients and may hold anything. */
+function threadFolder(dataDir: string, threadId: string): string {
+  return join(attachmentsFolder(dataDir), createHash('sha256').update(threadId).digest('hex').slice(0, 20))
+}
+
+/** The last part only, without what some file systems refuse. */
+function safeName(name: string): string {
+  const last = name
+    .split(/[/\\]/)
+    .at(-1)!
+    .replace(/[\0-\x1f<>:"|?*]/g, '_')
+  return /^\.{0,2}$/.test(last) ? 'attachment' : last.slice(-200)
+}
+
+function limitTo(maxBytes: number) {
+  return async function* (chunks: AsyncIterable<Buffer>) {
+    let size = 0
+    for await (const chunk of chunks) {
+      size += chunk.length
+      if (size > maxBytes) throw new HostError(413, 'body_too_large', 'The file is too large to attach.')
+      yield chunk
+    }
+  }
+}

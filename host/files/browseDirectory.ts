@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import {
+  HOST_TOP_LEVEL_PATH,
+  type HostDirectoryListing,
+} from '../../renderer/contracts/records/projectFile.ts'
+import { HostError } from '../http/hostError.ts'
+import { inDisplayOrder } from './displayOrder.ts'
+import { fileError } from './fileError.ts'
+
+const MAX_ENTRIES = 2_000
+
+type Entry = HostDirectoryListing['entries'][number]
+
+/** A folder of this machine, for choosing where a project lives. The empty path is the home folder. */
+export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
+  const homePath = homedir()
+  if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: listDrives(), truncated: false }
+  const folder = path === '' ? homePath : path.replace(/^~(?=[\\/]|$)/, homePath)
+  if (!isAbsolute(folder)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
+
+  const listed = resolve(folder)
+  const found = await readdir(listed, { withFileTypes: true }).catch((error: unknown) => {
+    throw fileError(error, path)
+  })
+  const entries = await Promise.all(
+    found.map(async (entry): Promise<Entry> => {
+      const place = join(listed, entry.name)
+      const isLinkedFolder =
+        entry.isSymbolicLink() && (await stat(place).catch(() => undefined))?.isDirectory()
+      const type = entry.isDirectory() || isLinkedFolder ? 'directory' : 'file'
+      return { name: entry.name, path: place, type }
+    }),
+  )
+  const isTop = dirname(listed) === listed
+  const parentPath = isTop
+    ? process.platform === 'win32'
+      ? HOST_TOP_LEVEL_PATH
+      : undefined
+    : dirname(listed)
+  return {
+    path: listed,
+    ...(parentPath !== undefined && { parentPath }),
+    homePath,
+    entries: inDisplayOrder(entries).slice(0, MAX_ENTRIES),
+    truncated: entries.length > MAX_ENTRIES,
+  }
+}
+
+/** Only Windows has several tops. */
+function listDrives(): Entry[] {
+  const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('').map((letter) => `${letter}:\\`)
+  return letters.filter((path) => existsSync(path)).map((path) => ({ name: path, path, type: 'directory' }))
+}

@@ -1,0 +1,30 @@
+import { readdir } from 'node:fs/promises'
+
+/** What makes a fresh checkout ready, by the file that tells. The first match of each line counts. */
+const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])[] = [
+  [
+    ['pnpm-lock.yaml', 'pnpm install --frozen-lockfile'],
+    ['yarn.lock', 'yarn install'],
+    ['bun.lock', 'bun install'],
+    ['bun.lockb', 'bun install'],
+    ['package-lock.json', 'npm ci'],
+    ['package.json', 'npm install'],
+  ],
+  [
+    ['uv.lock', 'uv sync'],
+    ['poetry.lock', 'poetry install'],
+    ['Pipfile.lock', 'pipenv sync'],
+    ['requirements.txt', 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt'],
+  ],
+  [['Gemfile.lock', 'bundle install']],
+  [['composer.lock', 'composer install']],
+  [['go.mod', 'go mod download']],
+  [['Cargo.toml', 'cargo fetch']],
+]
+
+/** One line for each kind of tool, or null when the folder shows none. */
+export async function detectSetupScript(folder: string): Promise<string | null> {
+  const files = new Set(await readdir(folder).catch(() => []))
+  const commands = COMMANDS.flatMap((choices) => choices.find(([file]) => files.has(file))?.[1] ?? [])
+  return commands.length > 0 ? commands.join('\n') : null
+}

@@ -1,0 +1,23 @@
+import { HostError } from '../http/hostError.ts'
+
+/** What the system refused, in words. Clients test the code `ENOENT`: what is gone needs no deleting. */
+export function fileError(error: unknown, path: string): Error {
+  const { code } = error as NodeJS.ErrnoException
+  switch (code) {
+    case 'ENOENT':
+      return new HostError(404, 'ENOENT', `"${path}" doesn't exist.`)
+    case 'EEXIST':
+    case 'ENOTEMPTY':
+      return new HostError(409, 'EEXIST', `"${path}" exists already.`)
+    case 'ENOTDIR':
+      return new HostError(409, 'ENOTDIR', `"${path}" is not in a folder.`)
+    case 'EACCES':
+    case 'EPERM':
+    case 'EROFS':
+      return new HostError(403, code, `You have no permission to do this with "${path}".`)
+    case 'ENOSPC':
+      return new HostError(507, code, 'The disk is full.')
+    default:
+      return error as Error
+  }
+}

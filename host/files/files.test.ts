@@ -1,0 +1,296 @@
+import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import {
+  removeTestFolders,
+  testFolder,
+  testRepository,
+  typedCalls,
+  type TestFolder,
+} from '../git/testRepository.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { createTestClient } from '../testing/testClient.ts'
+
+let host: TestHost
+let call: ReturnType<typeof typedCalls>
+beforeAll(async () => {
+  host = await startTestHost()
+  call = typedCalls(host.client)
+})
+afterAll(async () => {
+  await host.stop()
+  removeTestFolders()
+})
+
+const names = async (folder: TestFolder, directoryPath = '') => {
+  const { entries } = await call('listProjectTree', { projectLocation: folder.location, directoryPath })
+  return entries.map(
+    ({ name, type, hasChildren }) => `${name}${type === 'directory' ? (hasChildren ? '/…' : '/') : ''}`,
+  )
+}
+
+describe('trees', () => {
+  it('lists folders first, then files as people sort them', async () => {
+    const folder = testRepository({ file10: '', File2: '', '.env': '', 'src/a': '', 'Docs/b': '' })
+    mkdirSync(join(folder.path, 'empty'))
+    symlinkSync('src', join(folder.path, 'linked'))
+    symlinkSync('/etc', join(folder.path, 'out'))
+    expect(await names(folder)).toEqual([
+      'Docs/…',
+      'empty/',
+      'linked/…',
+      'src/…',
+      '.env',
+      'File2',
+      'file10',
+      'out',
+    ])
+    expect(await names(folder, 'linked')).toEqual(['a'])
+    await expect(names(folder, 'missing')).rejects.toMatchObject({ code: 'ENOENT' })
+  })
+
+  it('never replaces what is there', async () => {
+    const folder = testFolder()
+    const projectLocation = folder.location
+    folder.write({ a: 'a', b: 'b', 'sub/a': 'sub' })
+    const taken = { code: 'EEXIST' }
+    await expect(
+      call('createProjectEntry', { projectLocation, path: 'a', type: 'file' }),
+    ).rejects.toMatchObject(taken)
+    await expect(
+      call('renameProjectEntry', { projectLocation, path: 'a', nextName: 'b' }),
+    ).rejects.toMatchObject(taken)
+    await expect(
+      call('moveProjectEntry', { projectLocation, path: 'a', nextParentPath: 'sub' }),
+    ).rejects.toMatchObject(taken)
+    await expect(
+      call('moveProjectEntry', { projectLocation, path: 'sub', nextParentPath: 'sub' }),
+    ).rejects.toMatchObject({
+      code: 'move_into_itself',
+    })
+    await expect(
+      call('renameProjectEntry', { projectLocation, path: 'a', nextName: '../c' }),
+    ).rejects.toMatchObject({
+      code: 'invalid_name',
+    })
+    await call('createProjectEntry', { projectLocation, path: 'new/deep', type: 'directory' })
+    await call('moveProjectEntry', { projectLocation, path: 'b', nextParentPath: 'new/deep' })
+    await call('renameProjectEntry', { projectLocation, path: 'new/deep/b', nextName: 'B' })
+    await call('deleteProjectEntry', { projectLocation, path: 'sub' })
+    expect([folder.read('a'), folder.read('new/deep/B'), folder.read('sub/a')]).toEqual(['a', 'b', undefined])
+    await expect(call('deleteProjectEntry', { projectLocation, path: 'sub' })).rejects.toMatchObject({
+      code: 'ENOENT',
+    })
+  })
+
+  it('stays inside the project, whatever links and dots say', async () => {
+    const outside = testFolder()
+    outside.write({ secret: 'secret' })
+    const folder = testFolder()
+    const projectLocation = folder.location
+    symlinkSync(outside.path, join(folder.path, 'way out'))
+    symlinkSync(join(outside.path, 'secret'), join(folder.path, 'link'))
+    const refused = { code: 'outside_project' }
+    for (const path of ['way out/secret', 'link', '../x', join(outside.path, 'secret')]) {
+      await expect(call('readProjectFile', { projectLocation, path })).rejects.toMatchObject(refused)
+      const write = {
+        projectLocation,
+        path,
+        content: '',
+        baseModifiedAtMs: statSync(join(outside.path, 'secret')).mtimeMs,
+      }
+      await expect(call('writeProjectFile', write)).rejects.toMatchObject(refused)
+    }
+    for (const path of ['way out/new', '../new', 'a/../../new']) {
+      await expect(call('createProjectEntry', { projectLocation, path, type: 'file' })).rejects.toMatchObject(
+        refused,
+      )
+    }
+    // A link itself belongs to the project; only what it points to doesn't.
+    await call('deleteProjectEntry', { projectLocation, path: 'way out' })
+    expect(outside.read('secret')).toBe('secret')
+    await expect(call('deleteProjectEntry', { projectLocation, path: '.' })).rejects.toMatchObject({
+      code: 'invalid_path',
+    })
+  })
+
+  it('lets only those who manage projects leave it', async () => {
+    const folder = testFolder()
+    folder.write({ a: 'text' })
+    const token = new URL(host.pairingLink()).hash.slice(1)
+    const viewer = await createTestClient(host.address, new URLSearchParams(token).get('token')!, [
+      'session:read',
+    ])
+    const payload = { projectLocation: folder.location, absolutePath: join(folder.path, 'a') }
+    await expect(viewer.call('readAbsoluteFile', payload)).rejects.toMatchObject({ code: 'scope_missing' })
+    expect(await call('readAbsoluteFile', payload)).toMatchObject({ status: 'ready', content: 'text' })
+    expect(await call('browseHostDirectory', { path: folder.path })).toMatchObject({
+      entries: [{ name: 'a', type: 'file', path: payload.absolutePath }],
+      truncated: false,
+    })
+  })
+})
+
+describe('texts', () => {
+  it.each([
+    ['a text', Buffer.from('a\nb'), { status: 'ready', content: 'a\nb', lineEnding: 'lf', hasBom: false }],
+    [
+      'a text of Windows',
+      Buffer.from('\uFEFFa\r\nb'),
+      { status: 'ready', content: 'a\r\nb', lineEnding: 'crlf', hasBom: true },
+    ],
+    ['other encodings', Buffer.from([0x67, 0x72, 0xfc, 0x6e]), { status: 'binary', sizeBytes: 4 }],
+    ['bytes', Buffer.from([1, 0, 2]), { status: 'binary', sizeBytes: 3 }],
+    ['much', Buffer.alloc(6_000_000, 'a'), { status: 'too_large', sizeBytes: 6_000_000 }],
+  ])('reads %s', async (_name, bytes, expected) => {
+    const folder = testFolder()
+    writeFileSync(join(folder.path, 'file'), bytes)
+    expect(await call('readProjectFile', { projectLocation: folder.location, path: 'file' })).toMatchObject(
+      expected,
+    )
+  })
+
+  it('saves only over what the writer has read, and keeps the form of the file', async () => {
+    const folder = testFolder()
+    const projectLocation = folder.location
+    folder.write({ real: '\uFEFFone' })
+    chmodSync(join(folder.path, 'real'), 0o750)
+    symlinkSync('real', join(folder.path, 'link'))
+    const { modifiedAtMs } = await call('readProjectFile', { projectLocation, path: 'link' })
+    const save = (content: string, baseModifiedAtMs: number) =>
+      call('writeProjectFile', { projectLocation, path: 'link', content, baseModifiedAtMs })
+    const saved = await save('two', modifiedAtMs)
+    expect(folder.read('real')).toBe('\uFEFFtwo')
+    expect(statSync(join(folder.path, 'real')).mode & 0o777).toBe(0o750)
+    await expect(save('three', modifiedAtMs)).rejects.toMatchObject({
+      message: 'The file changed on disk. Copy your changes, close the tab and open it again.',
+    })
+    await save('three', saved.modifiedAtMs)
+    expect(await names(folder)).toEqual(['link', 'real'])
+  })
+})
+
+describe('search', () => {
+  const search = async (folder: TestFolder, query: string, options = {}) => {
+    const { entries } = await call('searchProjectFiles', {
+      projectLocation: folder.location,
+      query,
+      limit: 20,
+      ...options,
+    })
+    return entries.map(({ path }) => path)
+  }
+
+  it('ranks names before folders and leaves out what git ignores', async () => {
+    const folder = testRepository({
+      '.gitignore': 'out\n',
+      'src/button/Button.tsx': '',
+      'src/button/index.ts': '',
+      'src/radioButton.ts': '',
+      'src/b/u/t/t/on.ts': '',
+    })
+    folder.write({ 'out/button.js': '', 'node_modules/x/button.js': '', 'src/button new.ts': '' })
+    folder.git('init', '--quiet', 'nested')
+    folder.write({ 'nested/button.c': '' })
+    folder.git('mv', 'src/radioButton.ts', 'src/gone button.ts')
+    writeFileSync(join(folder.path, 'src/gone button.ts'), '')
+    expect(await search(folder, 'button')).toEqual([
+      'src/button',
+      'nested/button.c',
+      'src/button new.ts',
+      'src/button/Button.tsx',
+      'src/gone button.ts',
+      'src/button/index.ts',
+      'src/b/u/t/t/on.ts',
+    ])
+    const everything = {
+      searchConfig: { useIgnoreFiles: false, excludePatterns: ['**/{src,nested}', 'node_modules/**/b*'] },
+    }
+    expect(await search(folder, 'button', everything)).toEqual(['out/button.js'])
+  })
+
+  it('works without git', async () => {
+    const folder = testFolder()
+    folder.write({ 'a/b/file': '', 'node_modules/file': '' })
+    expect(await search(folder, '')).toEqual(['a', 'a/b', 'a/b/file'])
+    const { entries } = await call('searchProjectTree', {
+      projectLocation: folder.location,
+      query: 'file',
+      limit: 5,
+      entryType: 'file',
+    })
+    expect(entries).toEqual([{ name: 'file', path: 'a/b/file', type: 'file' }])
+  })
+})
+
+describe('bytes', () => {
+  const fetchFrom = (path: string, headers: Record<string, string> = {}) =>
+    fetch(host.address + path, { headers })
+
+  it('stores an attachment under its own name in the host folder', async () => {
+    const authorization = `Bearer ${host.client.accessToken}`
+    const query = new URLSearchParams({ threadId: '../../t', name: '../../a "b".png' })
+    const answer = await fetch(`${host.address}/api/files/attachment?${query}`, {
+      method: 'POST',
+      headers: { authorization, 'content-type': 'application/octet-stream' },
+      body: Buffer.from([1, 2, 3]),
+    })
+    const { path } = (await answer.json()) as { path: string }
+    expect(path.startsWith(join(host.dataDir, '.quorvane/attachments/'))).toBe(true)
+    expect(basename(path)).toBe('a _b_.png')
+    expect([...readFileSync(path)]).toEqual([1, 2, 3])
+
+    const image = `/api/files/image?${new URLSearchParams({ path })}`
+    expect((await fetchFrom(image)).status).toBe(401)
+    expect((await fetchFrom(image, { authorization })).headers.get('content-type')).toBe('image/png')
+    const { ticket } = await host.client.post<{ ticket: string }>('/api/files/image-ticket', { path })
+    expect(await (await fetchFrom(`${image}&ticket=${ticket}`)).arrayBuffer()).toHaveProperty('byteLength', 3)
+    const other = `/api/files/image?${new URLSearchParams({ path: '/etc/passwd', ticket })}`
+    expect((await fetchFrom(other)).status).toBe(401)
+  })
+
+  it('plays a file for the holder of its ticket, in parts', async () => {
+    const folder = testFolder()
+    folder.write({ 'film.mp4': '0123456789', 'drawing.svg': '<svg/>', 'notes.txt': 'x' })
+    const ticketFor = (path: string) =>
+      host.client.post<{ ticket: string; contentType: string }>('/api/files/media-ticket', {
+        access: 'project',
+        projectLocation: folder.location,
+        path,
+      })
+    const { ticket, ...rest } = await ticketFor('film.mp4')
+    expect(rest).toMatchObject({ contentType: 'video/mp4', sizeBytes: 10 })
+    const url = `/api/files/media?ticket=${ticket}`
+    const part = await fetchFrom(url, { range: 'bytes=3-5' })
+    expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([
+      206,
+      'bytes 3-5/10',
+      '345',
+    ])
+    expect(await (await fetchFrom(url, { range: 'bytes=-2' })).text()).toBe('89')
+    expect((await fetchFrom(url, { range: 'bytes=10-' })).status).toBe(416)
+    expect(await host.client.post('/api/files/media-renew', { ticket })).toMatchObject({ ticket })
+    await host.client.post('/api/files/media-release', { ticket })
+    expect((await fetchFrom(url)).status).toBe(404)
+
+    const drawing = await fetchFrom(`/api/files/media?ticket=${(await ticketFor('drawing.svg')).ticket}`)
+    expect(drawing.headers.get('content-security-policy')).toContain('sandbox')
+    await expect(ticketFor('notes.txt')).rejects.toMatchObject({ status: 415 })
+  })
+})
+
+it("guards a project's notes against writers who saw an older state", async () => {
+  const folder = testFolder()
+  const command = { kind: 'add-existing', path: folder.path }
+  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', command)
+  const path = `/api/projects/${project.id}/notes`
+  expect(await host.client.get(path)).toEqual({ notes: null, guardedWrites: 1 })
+  type Answer = { result: { status: string; notes: { revision: string; doc: unknown } } }
+  const save = (baseRevision: string | null, doc: string) =>
+    host.client.post<Answer>(path, { baseRevision, replacement: { doc, todos: [] } })
+  const { result } = await save(null, 'one')
+  expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
+  expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
+  expect((await save(result.notes.revision, 'three')).result.status).toBe('saved')
+  await expect(host.client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
+})

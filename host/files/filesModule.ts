@@ -1,0 +1,96 @@
+import { isAbsolute } from 'node:path'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { upload } from '../http/route.ts'
+import { removeAttachments, storeAttachment } from './attachments.ts'
+import { browseDirectory } from './browseDirectory.ts'
+import { detectSetupScript } from './detectSetupScript.ts'
+import { createImageRoutes } from './imageRoutes.ts'
+import { listTree } from './listTree.ts'
+import { createMediaRoutes } from './mediaRoutes.ts'
+import { createEntry, deleteEntry, moveEntry, renameEntry } from './projectEntries.ts'
+import { createNotesRoutes } from './projectNotes.ts'
+import { resolveProjectPath } from './projectPath.ts'
+import { searchFiles } from './searchFiles.ts'
+import { readTextFile, writeTextFile } from './textFiles.ts'
+
+/** The files of projects: trees, texts, search, previews, attachments and notes. */
+export function createFilesModule(host: HostContext): HostModule {
+  const { dataDir, signals } = host
+  const stopListening = signals.onThreadRemoved((threadId) => {
+    removeAttachments(dataDir, threadId).catch((error: Error) => host.log('files', error.message))
+  })
+
+  /** Everyone who watches the project hears of the change. */
+  async function change<T>(location: ProjectLocation, work: Promise<T>): Promise<T> {
+    try {
+      return await work
+    } finally {
+      signals.filesChanged(location)
+    }
+  }
+
+  return {
+    procedures: [
+      procedure('listProjectTree', async ({ projectLocation, directoryPath }) => ({
+        entries: await listTree(projectLocation, directoryPath),
+      })),
+      procedure('searchProjectFiles', async ({ projectLocation, ...search }, { signal }) => ({
+        entries: await searchFiles(projectLocation, search, signal),
+      })),
+      procedure('searchProjectTree', async ({ projectLocation, ...search }, { signal }) => ({
+        entries: await searchFiles(projectLocation, search, signal),
+      })),
+      procedure('readProjectFile', async ({ projectLocation, path }) =>
+        readTextFile(await resolveProjectPath(projectLocation, path), path),
+      ),
+      procedure('readAbsoluteFile', ({ absolutePath }) =>
+        readTextFile(requireFull(absolutePath), absolutePath),
+      ),
+      procedure('readExternalFile', ({ absolutePath }) =>
+        readTextFile(requireFull(absolutePath), absolutePath),
+      ),
+      procedure('writeProjectFile', async ({ projectLocation, path, ...text }) =>
+        change(projectLocation, writeTextFile(await resolveProjectPath(projectLocation, path), text)),
+      ),
+      procedure('writeExternalFile', ({ absolutePath, projectLocation, ...text }) =>
+        change(projectLocation, writeTextFile(requireFull(absolutePath), text)),
+      ),
+      procedure('createProjectEntry', ({ projectLocation, path, type }) =>
+        change(projectLocation, createEntry(projectLocation, path, type)),
+      ),
+      procedure('renameProjectEntry', ({ projectLocation, path, nextName }) =>
+        change(projectLocation, renameEntry(projectLocation, path, nextName)),
+      ),
+      procedure('moveProjectEntry', ({ projectLocation, path, nextParentPath }) =>
+        change(projectLocation, moveEntry(projectLocation, path, nextParentPath)),
+      ),
+      procedure('deleteProjectEntry', ({ projectLocation, path }) =>
+        change(projectLocation, deleteEntry(projectLocation, path)),
+      ),
+      procedure('detectSetupScript', async ({ projectLocation }) => ({
+        setupScript: await detectSetupScript(locationHostPath(projectLocation)),
+      })),
+      procedure('browseHostDirectory', ({ path }) => browseDirectory(path)),
+    ],
+    routes: [
+      upload('/api/files/attachment', 'session:operate', async ({ query, request }) => {
+        const threadId = query.get('threadId')
+        if (!threadId) throw new HostError(400, 'invalid_request', 'An attachment belongs to a thread.')
+        return { path: await storeAttachment(dataDir, { threadId, name: query.get('name') ?? '' }, request) }
+      }),
+      ...createImageRoutes(host),
+      ...createMediaRoutes(),
+      ...createNotesRoutes(host),
+    ],
+    close: stopListening,
+  }
+}
+
+function requireFull(path: string): string {
+  if (isAbsolute(path)) return path
+  throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
+}

@@ -1,0 +1,54 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { git } from '../git/git.ts'
+import { findRepository } from '../git/repository.ts'
+
+type Options = {
+  /** Leaves out what git ignores. */
+  useIgnoreFiles: boolean
+  isExcluded: (path: string) => boolean
+  signal?: AbortSignal | undefined
+}
+
+/** A home folder holds more than anyone searches; what comes first is nearest to the top. */
+const MAX_FILES = 200_000
+
+/** The paths of all files below a folder. Git lists its own parts, which is much faster than looking. */
+export async function listFiles(folder: string, options: Options): Promise<string[]> {
+  const files: string[] = []
+  let waiting = ['']
+  while (waiting.length > 0 && files.length < MAX_FILES && !options.signal?.aborted) {
+    const levels = await Promise.all(waiting.map((path) => listPart(folder, path, options)))
+    waiting = []
+    for (const part of levels) {
+      // Pushing all at once would overflow the stack for long lists.
+      for (const path of part.files) if (!options.isExcluded(path)) files.push(path)
+      waiting.push(...part.folders.filter((path) => !options.isExcluded(path)))
+    }
+  }
+  return files
+}
+
+type Part = { files: string[]; folders: string[] }
+
+async function listPart(folder: string, path: string, options: Options): Promise<Part> {
+  const place = join(folder, path)
+  const below = (name: string) => (path === '' ? name : `${path}/${name}`)
+  const found = await readdir(place, { withFileTypes: true }).catch(() => [])
+  const isRepository = found.some(({ name }) => name === '.git')
+  if (options.useIgnoreFiles && (isRepository || (path === '' && (await findRepository(place))))) {
+    const listed = await git(place, ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], options)
+    const paths = listed.split('\0').filter(Boolean)
+    return {
+      files: paths.filter((name) => !name.endsWith('/')).map(below),
+      // Repositories within this one list their files themselves.
+      folders: paths.filter((name) => name.endsWith('/')).map((name) => below(name.slice(0, -1))),
+    }
+  }
+  return {
+    files: found.filter((entry) => !entry.isDirectory()).map(({ name }) => below(name)),
+    folders: found
+      .filter((entry) => entry.isDirectory() && entry.name !== '.git')
+      .map(({ name }) => below(name)),
+  }
+}

@@ -1,0 +1,49 @@
+import type { Dirent } from 'node:fs'
+import { opendir, readdir, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { ProjectTreeEntry } from '../../renderer/contracts/records/projectFile.ts'
+import { fileError } from './fileError.ts'
+import { inDisplayOrder } from './displayOrder.ts'
+import { isInside, resolveProjectPath } from './projectPath.ts'
+
+/** Git's own folder is nothing to work in. */
+const HIDDEN = '.git'
+
+/** One folder of a project, as trees show it. */
+export async function listTree(
+  location: ProjectLocation,
+  directoryPath: string,
+): Promise<ProjectTreeEntry[]> {
+  const folder = await resolveProjectPath(location, directoryPath)
+  const root = await resolveProjectPath(location, '')
+  const found = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+    throw fileError(error, directoryPath)
+  })
+  const entries = found
+    .filter(({ name }) => name !== HIDDEN)
+    .map(async (entry): Promise<ProjectTreeEntry> => {
+      const place = join(folder, entry.name)
+      const path = directoryPath === '' ? entry.name : `${directoryPath.replace(/\/$/, '')}/${entry.name}`
+      const isFolder = entry.isDirectory() || (await isLinkedFolder(entry, place, root))
+      if (!isFolder) return { name: entry.name, path, type: 'file' }
+      return { name: entry.name, path, type: 'directory', hasChildren: await hasChildren(place) }
+    })
+  return inDisplayOrder(await Promise.all(entries))
+}
+
+/** A link out of the project can't be opened, so it is shown as a mere entry. */
+async function isLinkedFolder(entry: Dirent, place: string, root: string): Promise<boolean> {
+  if (!entry.isSymbolicLink()) return false
+  const target = await realpath(place).catch(() => undefined)
+  return target !== undefined && isInside(root, target) && (await stat(target)).isDirectory()
+}
+
+async function hasChildren(folder: string): Promise<boolean> {
+  try {
+    for await (const { name } of await opendir(folder)) if (name !== HIDDEN) return true
+  } catch {
+    // A folder that can't be read has nothing to show.
+  }
+  return false
+}

@@ -1,0 +1,73 @@
+import { isAbsolute } from 'node:path'
+import { realpath, stat } from 'node:fs/promises'
+import * as z from 'zod'
+import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import {
+  MediaSourceRequestSchema,
+  type MediaSourceRequest,
+  type MediaTicket,
+} from '../../renderer/contracts/records/mediaTicket.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { get, post, type Route } from '../http/route.ts'
+import { newSecret } from '../http/secrets.ts'
+import { requireScope, type Session } from '../http/session.ts'
+import { fileAnswer } from './fileAnswer.ts'
+import { mediaType } from './mediaTypes.ts'
+import { resolveProjectPath } from './projectPath.ts'
+
+/** Clients renew a ticket while its player is open. */
+const LIFETIME_MS = 10 * 60_000
+
+type Source = { place: string; contentType: string; expiresAt: number }
+
+/** Lets page elements play and show files: a ticket stands for one file until it is released or gets too old. */
+export function createMediaRoutes(): Route[] {
+  const sources = new Map<string, Source>()
+  const TicketSchema = z.object({ ticket: nonEmpty })
+
+  function find(ticket: string | null): Source {
+    for (const [other, { expiresAt }] of sources) if (expiresAt <= Date.now()) sources.delete(other)
+    const source = ticket === null ? undefined : sources.get(ticket)
+    if (source) return source
+    throw notFound('This preview has ended. Open the file again.')
+  }
+
+  return [
+    post('/api/files/media-ticket', 'session:read', MediaSourceRequestSchema, async ({ body, session }) => {
+      const place = await findFile(body, session)
+      const contentType = mediaType(place)
+      if (contentType === undefined) {
+        throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
+      }
+      const found = await stat(place).catch(() => undefined)
+      if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
+      const ticket = newSecret()
+      const expiresAt = Date.now() + LIFETIME_MS
+      sources.set(ticket, { place, contentType, expiresAt })
+      const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
+      return { ...answer, sizeBytes: found.size }
+    }),
+    post('/api/files/media-renew', 'session:read', TicketSchema, ({ body: { ticket } }) => {
+      const source = find(ticket)
+      source.expiresAt = Date.now() + LIFETIME_MS
+      return { ticket, expiresAt: new Date(source.expiresAt).toISOString() }
+    }),
+    post('/api/files/media-release', 'session:read', TicketSchema, ({ body }) => {
+      sources.delete(body.ticket)
+    }),
+    get('/api/files/media', 'open', ({ query, request }) => {
+      const { place, contentType } = find(query.get('ticket'))
+      return fileAnswer(place, contentType, request.headers.range)
+    }),
+  ]
+}
+
+async function findFile(
+  { access, projectLocation, path }: MediaSourceRequest,
+  session: Session,
+): Promise<string> {
+  if (access === 'project') return resolveProjectPath(projectLocation, path)
+  requireScope(session, 'projects:manage')
+  if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
+  return realpath(path).catch(() => path)
+}

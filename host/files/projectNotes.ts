@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto'
+import * as z from 'zod'
+import { textUnits } from '../../renderer/contracts/kit.ts'
+import {
+  ProjectTodoSchema,
+  type ProjectNotes,
+  type ProjectNotesSaveResult,
+} from '../../renderer/contracts/records/projectNotes.ts'
+import type { HostContext } from '../hostContext.ts'
+import { notFound } from '../http/hostError.ts'
+import { get, post, type Route } from '../http/route.ts'
+
+const SaveSchema = z.object({
+  /** Null when the writer saw no notes yet. */
+  baseRevision: textUnits(1, 128).nullable(),
+  replacement: z.strictObject({ doc: z.json().nullable(), todos: z.array(ProjectTodoSchema) }),
+})
+type Save = z.output<typeof SaveSchema>
+
+/** A project's notes. A save against an older revision is refused, so no window overwrites another's work. */
+export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
+  store.prepare('DELETE FROM project_notes WHERE project_id NOT IN (SELECT id FROM projects)').run()
+  const find = store.prepare('SELECT record FROM project_notes WHERE project_id = ?')
+  const put = store.prepare(`
+    INSERT INTO project_notes (project_id, revision, record) VALUES (?, ?, ?)
+    ON CONFLICT (project_id) DO UPDATE SET revision = excluded.revision, record = excluded.record`)
+
+  function read(projectId: string): ProjectNotes | null {
+    if (!catalog.project(projectId)) throw notFound('This project no longer exists.')
+    const row = find.get<{ record: string }>(projectId)
+    return row ? (JSON.parse(row.record) as ProjectNotes) : null
+  }
+
+  function save(projectId: string, { baseRevision, replacement }: Save): ProjectNotesSaveResult {
+    const present = read(projectId)
+    if ((present?.revision ?? null) !== baseRevision) return { status: 'conflict', notes: present }
+    const revision = randomUUID()
+    const notes: ProjectNotes = { projectId, ...replacement, revision, updatedAt: new Date().toISOString() }
+    put.run(projectId, revision, JSON.stringify(notes))
+    return { status: 'saved', notes }
+  }
+
+  return [
+    get('/api/projects/:projectId/notes', 'session:read', ({ params }) => ({
+      notes: read(params.projectId),
+      guardedWrites: 1,
+    })),
+    post('/api/projects/:projectId/notes', 'session:operate', SaveSchema, ({ params, body, commit }) =>
+      commit(() => ({ result: save(params.projectId, body) })),
+    ),
+  ]
+}

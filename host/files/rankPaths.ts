@@ -1,0 +1,45 @@
+export type Candidate = { path: string; type: 'file' | 'directory' }
+
+/** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
+export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
+  const wanted = query.trim().toLowerCase().replaceAll('\\', '/').replace(/\s+/g, '')
+  const scored = candidates.flatMap((candidate) => {
+    const score = scorePath(candidate.path.toLowerCase(), wanted)
+    return score === undefined ? [] : [{ candidate, score }]
+  })
+  scored.sort(
+    (a, b) =>
+      b.score - a.score ||
+      a.candidate.path.length - b.candidate.path.length ||
+      (a.candidate.path < b.candidate.path ? -1 : 1),
+  )
+  return scored.slice(0, limit).map(({ candidate }) => candidate)
+}
+
+/** Nothing when the characters don't occur in this order. Names count more than the folders they are in. */
+function scorePath(path: string, wanted: string): number | undefined {
+  const nameStart = path.lastIndexOf('/') + 1
+  if (wanted === '') return -path.split('/').length
+  const name = path.slice(nameStart)
+  if (name === wanted) return 1000
+  if (name.startsWith(wanted)) return 900
+  const inName = name.indexOf(wanted)
+  if (inName > 0) return isWordStart(name, inName) ? 800 : 700
+  const inPath = path.lastIndexOf(wanted)
+  if (inPath >= 0) return isWordStart(path, inPath) ? 600 : 500
+  const spread = spreadOf(name, wanted) ?? spreadOf(path, wanted)
+  return spread === undefined ? undefined : Math.max(0, 400 - spread)
+}
+
+const isWordStart = (text: string, index: number) => index === 0 || /[/._\- ]/.test(text[index - 1]!)
+
+/** How many other characters stand between those that were typed. */
+function spreadOf(text: string, wanted: string): number | undefined {
+  const first = text.indexOf(wanted[0]!)
+  let at = first - 1
+  for (const character of wanted) {
+    at = text.indexOf(character, at + 1)
+    if (at < 0) return undefined
+  }
+  return at - first + 1 - wanted.length
+}

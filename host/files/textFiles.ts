@@ -1,0 +1,102 @@
+import { randomUUID } from 'node:crypto'
+import { chmod, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { ProjectFile } from '../../renderer/contracts/records/projectFile.ts'
+import { HostError } from '../http/hostError.ts'
+import { fileError } from './fileError.ts'
+
+/** Editors get slow beyond this. */
+const MAX_TEXT_BYTES = 5 * 1024 * 1024
+const BYTE_ORDER_MARK = '\uFEFF'
+
+/** A file for an editor, or the reason why there is no text to edit. `path` is what the client calls it. */
+export async function readTextFile(place: string, path: string): Promise<ProjectFile> {
+  const found = await stat(place).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
+    throw fileError(error, path)
+  })
+  if (!found) return { path, status: 'missing', modifiedAtMs: 0 }
+  const { mtimeMs: modifiedAtMs, size: sizeBytes } = found
+  if (!found.isFile()) return { path, status: 'unsupported', modifiedAtMs }
+  if (sizeBytes > MAX_TEXT_BYTES) return { path, status: 'too_large', modifiedAtMs, sizeBytes }
+
+  const bytes = await readFile(place).catch((error: unknown) => {
+    throw fileError(error, path)
+  })
+  const text = decode(bytes)
+  // Anything that doesn't survive a way there and back would be destroyed by a save.
+  if (text === undefined) return { path, status: 'binary', modifiedAtMs, sizeBytes }
+  const hasBom = text.startsWith(BYTE_ORDER_MARK)
+  const content = hasBom ? text.slice(1) : text
+  const lineEnding = /^[^\n]*\r\n/.test(content) ? 'crlf' : 'lf'
+  return { path, status: 'ready', modifiedAtMs, content, lineEnding, hasBom }
+}
+
+/** Replaces a text unless somebody else has changed the file since it was read. */
+export async function writeTextFile(
+  place: string,
+  { content, baseModifiedAtMs }: { content: string; baseModifiedAtMs: number },
+): Promise<{ modifiedAtMs: number }> {
+  const found = await stat(place).catch(() => undefined)
+  if (found?.mtimeMs !== baseModifiedAtMs) {
+    throw new HostError(
+      409,
+      'file_changed',
+      found
+        ? 'The file changed on disk. Copy your changes, close the tab and open it again.'
+        : 'The file was deleted. Copy your changes, close the tab and create it again.',
+    )
+  }
+  // Clients never see the mark.
+  const text =
+    (await startsWithMark(place)) && !content.startsWith(BYTE_ORDER_MARK)
+      ? BYTE_ORDER_MARK + content
+      : content
+  try {
+    // Other names of the same file would keep the old text.
+    if (found.nlink > 1) await writeFile(place, text)
+    else await replaceFile(place, text, found.mode)
+  } catch (error) {
+    throw fileError(error, place)
+  }
+  return { modifiedAtMs: (await stat(place)).mtimeMs }
+}
+
+/** A full disk or a crash leaves the old text in place. */
+async function replaceFile(place: string, text: string, mode: number): Promise<void> {
+  const draft = join(dirname(place), `.quorvane-${randomUUID()}`)
+  try {
+    const file = await open(draft, 'wx', mode)
+    try {
+      await file.writeFile(text)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    // The process's own mask may have taken permissions away.
+    await chmod(draft, mode)
+    await rename(draft, place)
+  } catch (error) {
+    await rm(draft, { force: true })
+    throw error
+  }
+}
+
+async function startsWithMark(place: string): Promise<boolean> {
+  const file = await open(place, 'r')
+  try {
+    const { buffer } = await file.read(Buffer.alloc(3), 0, 3, 0)
+    return buffer.toString('utf8') === BYTE_ORDER_MARK
+  } finally {
+    await file.close()
+  }
+}
+
+function decode(bytes: Buffer): string | undefined {
+  if (bytes.includes(0)) return undefined
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    return undefined
+  }
+}
