@@ -8,6 +8,23 @@ import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../run
 import type { RuntimeItem } from '../runtime/types.ts'
 import { isToolLikeItem } from './itemPayload.ts'
 
+export type RowRole = 'image' | 'step' | 'other'
+
+const roles = new WeakMap<RuntimeItem, { userAttachmentPaths: ReadonlySet<string>; role: RowRole }>()
+
+/**
+ * How an item may share a row: with other images, or with other small steps. Items never change, so each is looked
+ * at once: a run of steps is read again whenever one is added to it.
+ */
+export function rowRoleOf(item: RuntimeItem, userAttachmentPaths: ReadonlySet<string>): RowRole {
+  const known = roles.get(item)
+  if (known?.userAttachmentPaths === userAttachmentPaths) return known.role
+  const isStep = item.type === 'reasoning' || isGroupableActivityItem(item, userAttachmentPaths)
+  const role = isStep ? 'step' : showsImages(item, userAttachmentPaths) ? 'image' : 'other'
+  roles.set(item, { userAttachmentPaths, role })
+  return role
+}
+
 const activityTypes: ReadonlySet<string> = new Set([
   'tool_call',
   'mcp_tool_call',

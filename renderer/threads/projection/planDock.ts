@@ -1,4 +1,5 @@
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
+import { isSameList } from './childItems.ts'
 import { firstChangedIndex, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { activeStepIndex, planDockStateOf, type PlanDockState, type PlanStep } from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'
@@ -9,7 +10,7 @@ import { createProjectionCache } from './projectionCache.ts'
  */
 
 type Items = Readonly<Record<string, RuntimeItem>>
-type CachedPlan = { seen: SeenItems; item: RuntimeItem | undefined; dock: PlanDockState | null }
+type CachedPlan = { seen: SeenItems; plans: readonly RuntimeItem[]; dock: PlanDockState | null }
 
 const cache = createProjectionCache<CachedPlan>(200)
 export const forgetPlanDock = cache.forget
@@ -25,11 +26,8 @@ export function selectThreadPlanDock(
 }
 
 export function selectThreadPlanDockItem(state: ThreadRuntimeState, threadId: string): RuntimeItem | null {
-  const { dock, item } = currentPlan(state, threadId)
-  if (!dock) return null
-  return item?.id === dock.sourceItemId
-    ? item
-    : (state.runtimeItemsByIdByThread[threadId]?.[dock.sourceItemId] ?? null)
+  const { dock, plans } = currentPlan(state, threadId)
+  return plans.find(({ id }) => id === dock?.sourceItemId) ?? null
 }
 
 export function indexAfterLastProviderHandoff(ids: readonly string[], items: Items): number {
@@ -41,7 +39,7 @@ export function latestPlanItemIds(ids: readonly string[], items: Items): Set<str
   const start = indexAfterLastProviderHandoff(ids, items)
   const latest = ids.findLast((id, index) => index >= start && items[id]?.type === 'plan')
   const current = new Set(latest === undefined ? [] : [latest])
-  const plans = planCandidates(ids, items, start)
+  const plans = ids.slice(start).flatMap((id) => planDockStateOf(items[id]) ?? [])
   const last = plans.at(-1)
   if (!last) return current
 
@@ -65,51 +63,44 @@ export function latestPlanItemIds(ids: readonly string[], items: Items): Set<str
 
 function currentPlan(state: ThreadRuntimeState, threadId: string): CachedPlan {
   const seen = seenItems(state, threadId)
-  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const cached = cache.get(threadId)
-  const item = latestPlanItem(threadId, seen, items, cached)
-  if (cached && cached.item === item) {
+  const plans = planItems(threadId, seen, state.runtimeItemsByIdByThread[threadId] ?? {}, cached)
+  if (cached && isSameList(cached.plans, plans)) {
     cached.seen = seen
     return cached
   }
-  const made = { seen, item, dock: item ? mergedPlan(seen.ids, items) : null }
+  const made = { seen, plans, dock: mergedPlan(plans) }
   cache.set(threadId, made)
   return made
 }
 
-/** Looks only at the items that are new since the last time. */
-function latestPlanItem(
+/** The plans since the thread came to its agent. Looks only at items that are new since the last time. */
+function planItems(
   threadId: string,
   seen: SeenItems,
   items: Items,
   cached: CachedPlan | undefined,
-): RuntimeItem | undefined {
+): RuntimeItem[] {
   const start = firstChangedIndex(threadId, cached?.seen, seen)
+  const found: RuntimeItem[] = []
   for (let index = seen.ids.length - 1; index >= start; index--) {
     const item = items[seen.ids[index]!]
-    if (item?.type === 'provider_handoff') return undefined
-    if (item?.type === 'plan') return item
+    if (item?.type === 'provider_handoff') return found.reverse()
+    if (item?.type === 'plan') found.push(item)
   }
-  return cached?.item && start > 0 ? items[cached.item.id] : undefined
+  const known = start > 0 && cached ? cached.plans : []
+  const earlier = known.flatMap(({ id }) => (found.some((item) => item.id === id) ? [] : (items[id] ?? [])))
+  return [...earlier, ...found.reverse()]
 }
 
-function mergedPlan(ids: readonly string[], items: Items): PlanDockState | null {
+function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
   let merged: PlanDockState | null = null
-  for (const plan of planCandidates(ids, items, indexAfterLastProviderHandoff(ids, items))) {
+  for (const plan of plans.flatMap((item) => planDockStateOf(item) ?? [])) {
     const steps: PlanStep[] =
       merged && areSimilar(merged.steps, plan.steps) ? carryCompletion(merged.steps, plan.steps) : plan.steps
     merged = steps === plan.steps ? plan : { ...plan, steps, activeIndex: activeStepIndex(steps) }
   }
   return merged?.steps.every(({ status }) => status === 'completed') ? null : merged
-}
-
-function planCandidates(ids: readonly string[], items: Items, start: number): PlanDockState[] {
-  const plans: PlanDockState[] = []
-  for (let index = start; index < ids.length; index++) {
-    const plan = planDockStateOf(items[ids[index]!])
-    if (plan) plans.push(plan)
-  }
-  return plans
 }
 
 /** The k-th step of a text is done when the earlier plan had k done steps of that text. */

@@ -1,5 +1,5 @@
 import type { RuntimeItem } from '../runtime/types.ts'
-import { isGroupableActivityItem, mayYieldImages, showsImages } from './groupableItems.ts'
+import { mayYieldImages, rowRoleOf } from './groupableItems.ts'
 
 /** One row of the conversation. */
 export type TimelineEntry =
@@ -29,10 +29,9 @@ export function buildTimelineEntries(
     const item = id === undefined || parentLinks.has(id) ? undefined : items[id]
     return item !== undefined && test(item)
   }
-  const isImage = (item: RuntimeItem) => showsImages(item, userAttachmentPaths)
+  const isImage = (item: RuntimeItem) => rowRoleOf(item, userAttachmentPaths) === 'image'
   const isImageOrPending = (item: RuntimeItem) => isImage(item) || mayYieldImages(item)
-  const isStep = (item: RuntimeItem) =>
-    item.type === 'reasoning' || isGroupableActivityItem(item, userAttachmentPaths)
+  const isStep = (item: RuntimeItem) => rowRoleOf(item, userAttachmentPaths) === 'step'
 
   for (let start = 0; start < ids.length;) {
     const id = ids[start]!

@@ -162,7 +162,9 @@ function applyItemEvents(
     if (!applyItemEvent(draft, event, env.now)) continue
     hasChanged = true
     const item = draft.items[event.itemId]
-    if (event.type !== 'content.delta') touched = touch(touched, event, item)
+    // Text that comes after its item has ended can make a row appear.
+    const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
+    if (isStructural) touched = touch(touched, event, item)
     if (wasAtRest) activity ??= markTurnActivity(state, threadId, event, item, env.now)
   }
   if (!hasChanged) return null
@@ -192,10 +194,10 @@ function reduceSingleEvent(
 ): Reduced | null {
   const patch = reduceRuntimeEvent(state, threadId, event, env)
   if (Object.keys(patch).length === 0) return null
-  return { patch, touched: isStructural(event) ? null : new Set() }
+  return { patch, touched: isStructuralEvent(event) ? null : new Set() }
 }
 
-function isStructural({ type }: RuntimeEvent): boolean {
+function isStructuralEvent({ type }: RuntimeEvent): boolean {
   // A warning that changed anything became an item.
   return type === 'turn.completed' || type === 'runtime.truncated' || type === 'error' || type === 'warning'
 }

@@ -1,0 +1,79 @@
+import { describe, expect, it } from 'vitest'
+import { normalizeRuntimeItem } from './normalizeRuntimeItem.ts'
+import {
+  appendStreamText,
+  LIVE_HEAD_LIMIT,
+  replaceStreamText,
+  retainStreamText,
+  STREAM_TAIL_LIMIT,
+} from './streams.ts'
+import { done, itemsOf, play, say, start, threadState } from './testEvents.ts'
+
+const MILLION = 1_000_000
+/** Text whose every part tells where it stood. */
+const numbered = (length: number, from = 0) =>
+  Array.from({ length: length / 10 }, (_, index) => String(from + index * 10).padStart(9, '0') + ' ').join('')
+const marker = (elided: number) => `\n[... quorvane elided ${elided} characters of earlier output ...]\n`
+const cut = (text: string) => {
+  const elided = text.length - LIVE_HEAD_LIMIT - STREAM_TAIL_LIMIT
+  return text.slice(0, LIVE_HEAD_LIMIT) + marker(elided) + text.slice(-STREAM_TAIL_LIMIT)
+}
+
+describe('very long output', () => {
+  it('keeps its beginning and its end, however it arrives', () => {
+    const text = numbered(5 * MILLION)
+    const deltas = [
+      text.slice(0, 4_256_000),
+      text.slice(4_256_000, 4_256_010),
+      text.slice(4_256_010, 4_900_000),
+    ]
+    let state = play(threadState(), [start('c', 'command_execution')])
+    for (const delta of [...deltas, text.slice(4_900_000)]) {
+      state = play(state, [say('c', delta, 'command_output')])
+      // Between two cuts the tail may grow, but never without end.
+      expect(itemsOf(state)[0]!.streams.command_output!.length).toBeLessThan(4_600_000)
+    }
+    state = play(state, [done('c')])
+    expect(itemsOf(state)[0]!.streams.command_output === cut(text)).toBe(true)
+  })
+
+  it('cuts exactly at the limit', () => {
+    const fitting = appendStreamText(numbered(4 * MILLION), numbered(256_000), undefined)
+    expect(fitting.retention).toBe(undefined)
+    const { text, retention } = appendStreamText(fitting.text, '!', undefined)
+    expect(text.includes(marker(1))).toBe(true)
+    expect(retention).toMatchObject({ headChars: LIVE_HEAD_LIMIT, elidedChars: 1 })
+    expect(text.slice(retention!.tailStart)).toHaveLength(STREAM_TAIL_LIMIT)
+  })
+
+  it('never cuts through a character', () => {
+    const isWhole = (text: string) => text.isWellFormed()
+    const emoji = '😀'.repeat(2_200_000)
+    const first = retainStreamText('', `x${emoji}`, undefined)
+    expect(isWhole(first.text)).toBe(true)
+    const next = retainStreamText(first.text, `y${'😀'.repeat(10)}`, first.retention)
+    expect(isWhole(next.text)).toBe(true)
+    expect(next.text.endsWith('y' + '😀'.repeat(10))).toBe(true)
+  })
+
+  it('counts how often a stream was replaced', () => {
+    const first = replaceStreamText('a', undefined)
+    const second = replaceStreamText('b', first.retention)
+    expect([first.retention?.replacementRevision, second.retention?.replacementRevision]).toEqual([1, 2])
+    expect(appendStreamText(second.text, 'c', second.retention)).toEqual({ ...second, text: 'bc' })
+  })
+
+  it('leaves alone what a host has cut already, and cuts what it has not', () => {
+    const item = (text: string) =>
+      normalizeRuntimeItem({
+        id: 'c',
+        type: 'command_execution',
+        state: 'completed',
+        payload: {},
+        streams: { command_output: text },
+      }).streams.command_output!
+    const byHost = cut(numbered(5 * MILLION))
+    expect(item(byHost) === byHost).toBe(true)
+    expect(item(numbered(5 * MILLION)).includes(marker(5 * MILLION - 4_256_128))).toBe(true)
+  })
+})
