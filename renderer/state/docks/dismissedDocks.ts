@@ -1,0 +1,43 @@
+import { create } from 'zustand'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { quiet } from '../app/quiet.ts'
+import { dropKey, setKey } from '../app/recordKeys.ts'
+import { goalFingerprint } from './threadGoal.ts'
+
+/* What the user has put away from the docks of each thread. It comes back with news, and with a reload. */
+
+/** The goal as it stood when it was put away. */
+export type DismissedGoal = { sourceItemId: string; fingerprint: string }
+
+export const useGoalDockDismissStore = create<{
+  dismissedByThread: Record<string, DismissedGoal>
+  dismiss: (threadId: string, goalItem: RuntimeItem) => void
+}>()(
+  quiet((set) => ({
+    dismissedByThread: {},
+    dismiss: (threadId, goalItem) => {
+      const dismissed = { sourceItemId: goalItem.id, fingerprint: goalFingerprint(goalItem) }
+      set((state) => ({ dismissedByThread: setKey(state.dismissedByThread, threadId, dismissed) }))
+    },
+  })),
+)
+
+export const useSubAgentDockDismissStore = create<{
+  dismissedByThread: Record<string, ReadonlySet<string>>
+  dismiss: (threadId: string, itemId: string) => void
+  dismissMany: (threadId: string, itemIds: readonly string[]) => void
+  reset: (threadId: string) => void
+}>()(
+  quiet((set, get) => ({
+    dismissedByThread: {},
+    dismiss: (threadId, itemId) => get().dismissMany(threadId, [itemId]),
+    dismissMany: (threadId, itemIds) =>
+      set(({ dismissedByThread }) => {
+        const dismissed = dismissedByThread[threadId]
+        if (itemIds.every((id) => dismissed?.has(id))) return {}
+        const next = new Set([...(dismissed ?? []), ...itemIds])
+        return { dismissedByThread: setKey(dismissedByThread, threadId, next) }
+      }),
+    reset: (threadId) => set((state) => ({ dismissedByThread: dropKey(state.dismissedByThread, threadId) })),
+  })),
+)

@@ -1,0 +1,115 @@
+import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { assistantItemText } from '../../threads/projection/assistantText.ts'
+import { isSameSeen, seenItems, type SeenItems } from '../../threads/projection/firstChangedIndex.ts'
+import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
+import { isVideoSource } from '../../threads/projection/videos.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { useAppStore } from '../app/store.ts'
+import type { AppState } from '../app/types.ts'
+import { type MessageLinks, ports } from '../ports.ts'
+import { threadsById } from '../selectors/records.ts'
+import { localFile, resolveLinkTarget, type ThreadFileOutput } from './resolveLinkTarget.ts'
+
+/* The files that the finished messages of a thread attach or link to, so that nobody has to look for them. */
+
+export type ThreadFileOutputGroups = { files: ThreadFileOutput[]; artifacts: ThreadFileOutput[] }
+type Outputs = ThreadFileOutputGroups & { all: ThreadFileOutput[] }
+
+const noOutputs: ThreadFileOutput[] = []
+const nothing: Outputs = { all: noOutputs, files: noOutputs, artifacts: noOutputs }
+
+type Formatter = ReturnType<MessageLinks['formatterFor']>
+type Cached = { seen: SeenItems; links: MessageLinks | null; formatter: Formatter; outputs: Outputs }
+const outputsByIds = new WeakMap<readonly string[], Cached>()
+
+/** Newest message first. */
+export function useThreadFileOutputs(threadId: string | null): ThreadFileOutput[] {
+  return useAppStore((state) => selectThreadFileOutputs(state, threadId).all)
+}
+
+export function useThreadFileOutputGroups(threadId: string | null): ThreadFileOutputGroups {
+  return useAppStore((state) => selectThreadFileOutputs(state, threadId))
+}
+
+export function selectThreadFileOutputs(state: AppState, threadId: string | null): Outputs {
+  const items = threadId === null ? undefined : state.runtimeItemsByIdByThread[threadId]
+  if (threadId === null || !items) return nothing
+  const seen = seenItems(state, threadId)
+  if (seen.ids.length === 0) return nothing
+  const { messageLinks: links } = ports
+  const agentKind = threadsById(state.threads).get(threadId)?.agentKind
+  const formatter = agentKind === undefined ? undefined : links?.formatterFor(agentKind)
+  const cached = outputsByIds.get(seen.ids)
+  if (cached && isSameSeen(cached.seen, seen) && cached.links === links && cached.formatter === formatter) {
+    return cached.outputs
+  }
+  const found = seen.ids
+    .toReversed()
+    .flatMap((id) => (items[id] ? outputsOfItem(items[id], links, formatter) : []))
+  const all = mergeFileOutputs(found)
+  const outputs = {
+    all,
+    files: all.filter(({ category }) => category === 'file'),
+    artifacts: all.filter(({ category }) => category === 'artifact'),
+  }
+  outputsByIds.set(seen.ids, { seen, links, formatter, outputs })
+  return outputs
+}
+
+/** Takes the newest message first. The latest mention gives a file its place, an attachment its name. */
+export function mergeFileOutputs(found: readonly ThreadFileOutput[]): ThreadFileOutput[] {
+  const merged = new Map<string, ThreadFileOutput>()
+  for (const output of found) {
+    const kept = merged.get(output.target)
+    if (!kept) {
+      merged.set(output.target, output)
+    } else if (output.category === 'file') {
+      const name = kept.name === pathBaseName(kept.target) ? output.name : kept.name
+      if (kept.category !== 'file' || name !== kept.name)
+        merged.set(output.target, { ...kept, category: 'file', name })
+    }
+  }
+  return [...merged.values()]
+}
+
+type ItemOutputs = { links: MessageLinks | null; formatter: Formatter; outputs: ThreadFileOutput[] }
+const outputsByItem = new WeakMap<RuntimeItem, ItemOutputs>()
+
+function outputsOfItem(
+  item: RuntimeItem,
+  links: MessageLinks | null,
+  formatter: Formatter,
+): ThreadFileOutput[] {
+  if (item.parentItemId || item.state !== 'completed') return noOutputs
+  if (item.type !== 'user_message' && item.type !== 'assistant_message') return noOutputs
+  const cached = outputsByItem.get(item)
+  if (cached && cached.links === links && cached.formatter === formatter) return cached.outputs
+  const outputs = [...attachedFiles(item), ...linkedFiles(item, links, formatter)]
+  outputsByItem.set(item, { links, formatter, outputs })
+  return outputs
+}
+
+function attachedFiles(item: RuntimeItem): ThreadFileOutput[] {
+  const { content } = itemPayloadOfType(item, item.type as 'user_message') ?? { content: [] }
+  return content.flatMap((part) => {
+    if (
+      part.kind !== 'file' ||
+      isImageFile(part.path, part.mimeType) ||
+      isVideoSource(part.path, part.mimeType)
+    )
+      return []
+    return localFile(part.path, 'file', part.name || undefined)
+  })
+}
+
+function linkedFiles(
+  item: RuntimeItem,
+  links: MessageLinks | null,
+  formatter: Formatter,
+): ThreadFileOutput[] {
+  if (!links || item.type !== 'assistant_message') return noOutputs
+  const text = assistantItemText(item)
+  const markdown = formatter ? formatter(text) : text
+  if (!markdown.includes('[')) return noOutputs // Reading Markdown is the costly part.
+  return links.listAddresses(markdown).flatMap((address) => resolveLinkTarget(address, links) ?? [])
+}

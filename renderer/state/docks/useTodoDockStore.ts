@@ -1,0 +1,90 @@
+import { create } from 'zustand'
+import { quiet } from '../app/quiet.ts'
+import { setKey } from '../app/recordKeys.ts'
+import { createAppStoreStorage } from '../persistence/createAppStoreStorage.ts'
+import { persisted } from '../persistence/persisted.ts'
+import { reportPersistenceFailure } from '../persistence/reportPersistenceFailure.ts'
+
+type TodoDock = {
+  collapsed: boolean
+  /** The item of a plan that the user took off the dock. */
+  retiredSourceItemId?: string
+}
+
+export type SavedTodoDocks = {
+  /** For threads without an entry. */
+  defaultCollapsed: boolean
+  byThreadId: Record<string, TodoDock>
+}
+
+type TodoDockStore = SavedTodoDocks & {
+  setCollapsed: (threadId: string, collapsed: boolean) => void
+  /** Without an id, a retired plan comes back. */
+  retire: (threadId: string, sourceItemId?: string) => void
+}
+
+export const useTodoDockStore = create<TodoDockStore>()(
+  persisted(
+    quiet((set) => {
+      const update = (threadId: string, change: (dock: TodoDock) => TodoDock) =>
+        set(({ byThreadId, defaultCollapsed }) => {
+          const dock = byThreadId[threadId] ?? { collapsed: defaultCollapsed }
+          const next = change(dock)
+          return next === dock ? {} : { byThreadId: setKey(byThreadId, threadId, next) }
+        })
+      return {
+        defaultCollapsed: false,
+        byThreadId: {},
+        setCollapsed: (threadId, collapsed) =>
+          update(threadId, (dock) => (dock.collapsed === collapsed ? dock : { ...dock, collapsed })),
+        retire: (threadId, sourceItemId) =>
+          update(threadId, (dock) => {
+            if (dock.retiredSourceItemId === sourceItemId) return dock
+            return { collapsed: dock.collapsed, ...(sourceItemId && { retiredSourceItemId: sourceItemId }) }
+          }),
+      }
+    }),
+    {
+      name: 'quorvane-thread-todo-dock-v1',
+      version: 3,
+      storage: createAppStoreStorage<SavedTodoDocks>(),
+      partialize: selectSaved(),
+      migrate: migrateTodoDocks,
+      merge: (saved, current) => {
+        const { defaultCollapsed, byThreadId } = migrateTodoDocks(saved, 3)
+        return { ...current, defaultCollapsed, byThreadId: { ...byThreadId, ...current.byThreadId } }
+      },
+      reportReadFailure: reportPersistenceFailure,
+    },
+  ),
+)
+
+/** Reads the docks of any earlier version; the first had one flag for all threads. */
+export function migrateTodoDocks(saved: unknown, version: number): SavedTodoDocks {
+  const { collapsed, defaultCollapsed, byThreadId } = (saved ?? {}) as Record<string, unknown>
+  if (version < 2) return { defaultCollapsed: collapsed === true, byThreadId: {} }
+  const entries = Object.entries((byThreadId ?? {}) as Record<string, Partial<TodoDock> | null>)
+  return {
+    defaultCollapsed: defaultCollapsed === true,
+    byThreadId: Object.fromEntries(
+      entries.flatMap(([threadId, dock]) => {
+        if (typeof dock !== 'object' || dock === null) return []
+        const { retiredSourceItemId: retired } = dock
+        const entry: TodoDock = {
+          collapsed: dock.collapsed === true,
+          ...(typeof retired === 'string' && { retiredSourceItemId: retired }),
+        }
+        return [[threadId, entry]]
+      }),
+    ),
+  }
+}
+
+/** The same record while nothing in it changes: that is how writers tell. */
+function selectSaved(): (state: TodoDockStore) => SavedTodoDocks {
+  let last: SavedTodoDocks = { defaultCollapsed: false, byThreadId: {} }
+  return ({ defaultCollapsed, byThreadId }) => {
+    const isSame = last.defaultCollapsed === defaultCollapsed && last.byThreadId === byThreadId
+    return isSame ? last : (last = { defaultCollapsed, byThreadId })
+  }
+}

@@ -1,0 +1,151 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { fillStatePorts } from '../ports.ts'
+import { AttachmentList } from './attachmentList.ts'
+import { getAttachmentPreviewUrl } from './attachmentPreviews.ts'
+import type { ClientDraftDatabase } from './clientDraftDatabase.ts'
+import { loadDraftAttachmentBlob } from './draftAttachments.ts'
+
+const host = vi.hoisted(() => ({ isRemote: false, files: new Map<string, string>() }))
+vi.mock('../../runtime/clientRuntime.ts', () => ({ isRemoteHttpWebsocketTransport: () => host.isRemote }))
+vi.mock('../../runtime/bridge.ts', () => ({
+  readBridge: () => ({ readClientDraftFile: () => undefined }),
+  callHost: async (_name: string, { url }: { url: string }) => {
+    const text = host.files.get(url)
+    if (text === undefined) throw new Error('No such file')
+    return new TextEncoder().encode(text)
+  },
+}))
+
+let assets: Map<string, Blob>
+let retained: string[]
+let reclaimed: string[]
+let hold: Promise<unknown>
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
+const png = (text = 'x') => new Blob([text], { type: 'image/png' })
+
+beforeEach(() => {
+  assets = new Map()
+  retained = []
+  reclaimed = []
+  hold = Promise.resolve()
+  host.isRemote = false
+  host.files = new Map([['quorvane-local://local/pics/a.png', 'picture']])
+  let lastId = 0
+  const database: Partial<ClientDraftDatabase> = {
+    retainAsset(path) {
+      retained.push(path)
+      return () => void retained.splice(retained.indexOf(path), 1)
+    },
+    reclaimAssets: (paths) => reclaimed.push(...paths),
+    stageAsset(content, name, path = `quorvane-draft-asset:${++lastId}/${encodeURIComponent(name)}`) {
+      const save = async () => {
+        const blob = typeof content === 'function' ? await content() : content
+        await hold
+        assets.set(path, blob)
+      }
+      return { path, saved: save() }
+    },
+    async readAsset(path) {
+      const blob = assets.get(path)
+      if (!blob) throw new Error('Client draft transaction failed.')
+      return { path, name: '', mimeType: blob.type, blob }
+    },
+  }
+  fillStatePorts({ clientDrafts: database as ClientDraftDatabase })
+  return () => fillStatePorts({ clientDrafts: null })
+})
+
+it('names pasted pictures by the lowest free number', async () => {
+  const list = new AttachmentList()
+  for (const image of [png(), png(), png()]) await list.addClipboardImage(image)
+  list.removeAttachment(list.getSnapshot()[1]!.id)
+  await list.addClipboardImage(new Blob([], { type: 'image/svg+xml' }))
+  expect(list.getAttachments().map(({ name }) => name)).toEqual(['Image 1.png', 'Image 3.png', 'Image 2.svg'])
+})
+
+it('copies a picked file, and shows the file itself until then', async () => {
+  const list = new AttachmentList()
+  const onDraftChange = vi.fn()
+  list.setOptions({ onDraftChange })
+  list.addFiles(['/pics/a.png'])
+  expect(list.getSnapshot()).toMatchObject([
+    {
+      name: 'a.png',
+      uploading: true,
+      previewUrl: 'quorvane-local://local/pics/a.png',
+      source: { path: '/pics/a.png' },
+    },
+  ])
+  expect([list.hasPendingUploads(), list.toSegments()]).toEqual([true, []])
+  await settle()
+  const [attachment] = list.getSnapshot()
+  expect(attachment).not.toHaveProperty('uploading')
+  expect(attachment?.previewUrl).toMatch(/^blob:/)
+  expect(list.toSegments()).toEqual([{ kind: 'attachment', path: attachment?.path, mimeType: 'image/png' }])
+  expect(onDraftChange).toHaveBeenCalled()
+})
+
+it('leaves files where they are for a client on another machine', () => {
+  host.isRemote = true
+  const list = new AttachmentList()
+  list.addFiles(['/pics/a.png'])
+  expect(list.getSnapshot()).toMatchObject([{ path: '/pics/a.png', source: {} }])
+  expect(list.hasPendingUploads()).toBe(false)
+})
+
+it('ignores a copy that arrives after the list was cleared', async () => {
+  const list = new AttachmentList()
+  let release: (value?: unknown) => void = () => undefined
+  hold = new Promise((resolve) => (release = resolve))
+  list.addFiles(['/pics/a.png'])
+  const pasted = list.addClipboardImage(png())
+  list.clearAll()
+  const onChange = vi.fn()
+  list.subscribe(onChange)
+  release()
+  await pasted
+  await settle()
+  expect(list.getSnapshot()).toEqual([])
+  expect(onChange).not.toHaveBeenCalled()
+})
+
+it('keeps a picture in the list that could not be kept in the browser', async () => {
+  const list = new AttachmentList()
+  hold = Promise.reject(new Error('Full'))
+  await expect(list.addClipboardImage(png())).rejects.toMatchObject({ cause: new Error('Full') })
+  expect(list.getAttachments()).toHaveLength(1)
+})
+
+it('gives copies free when they are removed, but not when the composer closes', async () => {
+  const list = new AttachmentList()
+  const unmount = list.mount()
+  await list.addClipboardImage(png())
+  await list.addClipboardImage(png())
+  const [first, second] = list.getSnapshot()
+  list.removeAttachment(first!.id)
+  expect([retained, reclaimed]).toEqual([[second!.path], [first!.path]])
+  unmount()
+  expect([retained, reclaimed]).toEqual([[], [first!.path]])
+  list.mount()
+  await settle()
+  expect(retained).toEqual([second!.path])
+  expect(getAttachmentPreviewUrl(list.getSnapshot()[0]!)).toMatch(/^blob:/)
+})
+
+it('makes a lost copy again from the file', async () => {
+  const path = 'quorvane-draft-asset:1/a.png'
+  const attachment = { path, name: 'a.png', mimeType: 'image/png' }
+  const { blob } = await loadDraftAttachmentBlob({ ...attachment, source: { path: '/pics/a.png' } })
+  expect([await blob.text(), blob.type, [...assets.keys()]]).toEqual(['picture', 'image/png', [path]])
+  assets.clear()
+  const elsewhere = { remoteServerId: 'r', path: '/pics/a.png' }
+  await expect(loadDraftAttachmentBlob({ ...attachment, source: elsewhere })).rejects.toThrow(
+    'transaction failed',
+  )
+})
+
+it('has no preview for a copy that was not read yet', () => {
+  expect(getAttachmentPreviewUrl({ path: 'quorvane-draft-asset:1/a.png' })).toBe('')
+  expect(getAttachmentPreviewUrl({ path: '/a b.png' })).toBe('quorvane-local://local/a%20b.png')
+  expect(getAttachmentPreviewUrl({ path: '/a.png' }, (path) => `/files${path}`)).toBe('/files/a.png')
+})

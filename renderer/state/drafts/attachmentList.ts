@@ -1,0 +1,236 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isImageFile } from '../../runtime/values/fileTypes.ts'
+import { localFileUrl } from '../../runtime/values/fileUrls.ts'
+import { withFields } from '../app/recordKeys.ts'
+import { ports } from '../ports.ts'
+import { resolveLocalContentUrl } from './attachmentPreviews.ts'
+import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
+import {
+  attachmentSegments,
+  canReadPickedFiles,
+  draftAttachmentsFromPaths,
+  loadDraftAttachmentBlob,
+  nameClipboardImage,
+  readPickedFile,
+  requireClientDrafts,
+} from './draftAttachments.ts'
+import { type DraftAttachment, toPersistedAttachments } from './draftContent.ts'
+
+export type AttachmentListOptions = {
+  /** The machine that the draft belongs to, when that is a paired host's. */
+  source?: DraftAttachment['source'] | undefined
+  onDraftChange?: (() => void) | undefined
+}
+
+export type PickedElement = Pick<DraftAttachment, 'path' | 'name' | 'mimeType' | 'selector' | 'sourceUrl'>
+
+/**
+ * The attachments of one open composer. Files are copied into the browser's own database, so that a draft can be sent
+ * later and from elsewhere; while the composer is open, no copy that it needs is deleted.
+ */
+export class AttachmentList {
+  #options: AttachmentListOptions = {}
+  #attachments: DraftAttachment[] = []
+  readonly #listeners = new Set<() => void>()
+  readonly #retained = new Map<string, () => void>()
+  /** Addresses of previews made here. Each holds its picture in memory until it is revoked. */
+  readonly #previewUrls = new Set<string>()
+  /** Rises when the list starts anew: what was under way for the old one no longer matters. */
+  #generation = 0
+
+  readonly setOptions = (options: AttachmentListOptions): void => {
+    this.#options = options
+  }
+
+  readonly subscribe = (listener: () => void) => {
+    this.#listeners.add(listener)
+    return () => {
+      this.#listeners.delete(listener)
+    }
+  }
+
+  readonly getSnapshot = (): DraftAttachment[] => this.#attachments
+
+  readonly getAttachments = (): DraftAttachment[] => this.#attachments.filter(({ uploading }) => !uploading)
+
+  readonly getDraftAttachments = (): DraftAttachment[] => toPersistedAttachments(this.#attachments)
+
+  readonly hasPendingUploads = (): boolean => this.#attachments.some(({ uploading }) => uploading)
+
+  readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
+
+  readonly addFiles = (paths: readonly string[]): void => {
+    const { source } = this.#options
+    const staysInPlace = Boolean(
+      source?.remoteServerId ||
+      isRemoteHttpWebsocketTransport() ||
+      !canReadPickedFiles() ||
+      !ports.clientDrafts,
+    )
+    const added = draftAttachmentsFromPaths(paths).map((attachment) => {
+      if (isClientDraftAssetPath(attachment.path)) return attachment
+      return staysInPlace ? { ...attachment, source: source ?? {} } : this.#copyFile(attachment)
+    })
+    this.#set([...this.#attachments, ...added])
+    this.#loadPreviews(added)
+  }
+
+  /** Fails when the picture could not be kept. It then stays in the list, where the user can see it. */
+  readonly addClipboardImage = async (image: Blob): Promise<void> => {
+    const generation = this.#generation
+    const name = nameClipboardImage(this.#attachments, image.type)
+    try {
+      const { path, saved } = requireClientDrafts().stageAsset(image, name)
+      const attachment: DraftAttachment = {
+        id: crypto.randomUUID(),
+        path,
+        name,
+        mimeType: image.type,
+        isImage: true,
+        previewUrl: this.#createPreviewUrl(image),
+        uploading: true,
+      }
+      this.#set([...this.#attachments, attachment])
+      await saved.finally(() => this.#update(attachment.id, generation, { uploading: undefined }))
+    } catch (error) {
+      if (generation === this.#generation) throw clientDraftPersistenceError(error)
+    }
+  }
+
+  /** Adds an element picked in the embedded browser. */
+  readonly addPicked = ({ path, name, mimeType, selector, sourceUrl }: PickedElement): void => {
+    const { source } = this.#options
+    const attachment: DraftAttachment = {
+      id: crypto.randomUUID(),
+      path,
+      name,
+      isImage: isImageFile(name, mimeType),
+      ...(mimeType && { mimeType }),
+      ...(source && !isClientDraftAssetPath(path) && { source }),
+      ...(selector && { selector }),
+      ...(sourceUrl && { sourceUrl }),
+    }
+    this.#set([...this.#attachments, attachment])
+    this.#loadPreviews(this.#attachments)
+  }
+
+  readonly removeAttachment = (id: string): void => {
+    this.#revokePreviews(this.#attachments.filter((attachment) => attachment.id === id))
+    this.#set(this.#attachments.filter((attachment) => attachment.id !== id))
+  }
+
+  readonly clearAll = (): void => {
+    this.#startAnew()
+    if (this.#attachments.length > 0) this.#set([])
+  }
+
+  readonly restore = (attachments: readonly DraftAttachment[]): void => {
+    this.#startAnew()
+    this.#set(toPersistedAttachments(attachments))
+    this.#loadPreviews(this.#attachments)
+  }
+
+  readonly swap = (removed: readonly DraftAttachment[], added: readonly DraftAttachment[]): void => {
+    const removedIds = new Set(removed.map(({ id }) => id))
+    const replacements = toPersistedAttachments(added)
+    this.#revokePreviews(this.#attachments.filter(({ id }) => removedIds.has(id)))
+    this.#set([...this.#attachments.filter(({ id }) => !removedIds.has(id)), ...replacements])
+    this.#loadPreviews(replacements)
+  }
+
+  /** The composer is there: its files must stay. Answers what ends that; the draft itself may still need them. */
+  readonly mount = () => {
+    if (this.#attachments.length > 0) this.restore(this.#attachments)
+    return () => {
+      this.#startAnew()
+      for (const release of this.#retained.values()) release()
+      this.#retained.clear()
+    }
+  }
+
+  #set(attachments: DraftAttachment[]): void {
+    const needed = new Set(attachments.map(({ path }) => path))
+    const abandoned = [...this.#retained].filter(([path]) => !needed.has(path))
+    for (const [path, release] of abandoned) {
+      this.#retained.delete(path)
+      release()
+    }
+    if (abandoned.length > 0) ports.clientDrafts?.reclaimAssets(abandoned.map(([path]) => path))
+    for (const { path } of attachments) {
+      if (!isClientDraftAssetPath(path) || this.#retained.has(path) || !ports.clientDrafts) continue
+      this.#retained.set(path, ports.clientDrafts.retainAsset(path))
+    }
+    this.#attachments = attachments
+    for (const listener of this.#listeners) listener()
+    this.#options.onDraftChange?.()
+  }
+
+  /** Changes one attachment, unless the list started anew or the attachment is gone. Undefined removes a member. */
+  #update(
+    id: string,
+    generation: number,
+    fields: { [Key in 'uploading' | 'previewUrl']?: DraftAttachment[Key] | undefined },
+  ): void {
+    const isCurrent = generation === this.#generation && this.#attachments.some((each) => each.id === id)
+    if (!isCurrent) return
+    this.#set(this.#attachments.map((each) => (each.id === id ? withFields(each, fields) : each)))
+  }
+
+  /** The file itself is shown until its copy is there. A copy that fails is made again when it is needed. */
+  #copyFile(attachment: DraftAttachment): DraftAttachment {
+    const { id, path, name, mimeType, isImage } = attachment
+    const generation = this.#generation
+    const asset = requireClientDrafts().stageAsset(() => readPickedFile(path, mimeType), name)
+    asset.saved.then(
+      () => {
+        this.#update(id, generation, { uploading: undefined, previewUrl: undefined })
+        if (generation === this.#generation) this.#loadPreviews(this.#attachments)
+      },
+      () => this.#update(id, generation, { uploading: undefined }),
+    )
+    return {
+      ...attachment,
+      path: asset.path,
+      source: { ...this.#options.source, path },
+      uploading: true,
+      ...(isImage && { previewUrl: resolveLocalContentUrl(localFileUrl(path)) }),
+    }
+  }
+
+  #loadPreviews(attachments: readonly DraftAttachment[]): void {
+    for (const attachment of attachments) {
+      if (attachment.isImage && isClientDraftAssetPath(attachment.path) && !attachment.previewUrl) {
+        ignoreFailure(this.#loadPreview(attachment)) // The attachment is shown without a picture.
+      }
+    }
+  }
+
+  async #loadPreview(attachment: DraftAttachment): Promise<void> {
+    const generation = this.#generation
+    const { blob } = await loadDraftAttachmentBlob(attachment)
+    const current = this.#attachments.find(({ id }) => id === attachment.id)
+    if (generation !== this.#generation || !current || current.previewUrl) return
+    this.#update(attachment.id, generation, { previewUrl: this.#createPreviewUrl(blob) })
+  }
+
+  #createPreviewUrl(image: Blob): string {
+    const url = URL.createObjectURL(image)
+    this.#previewUrls.add(url)
+    return url
+  }
+
+  #revokePreviews(attachments: readonly DraftAttachment[]): void {
+    for (const { previewUrl } of attachments) {
+      if (previewUrl && this.#previewUrls.delete(previewUrl)) URL.revokeObjectURL(previewUrl)
+    }
+  }
+
+  #startAnew(): void {
+    this.#generation += 1
+    for (const url of this.#previewUrls) URL.revokeObjectURL(url)
+    this.#previewUrls.clear()
+  }
+}

@@ -1,0 +1,30 @@
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
+import { AttachmentList, type AttachmentListOptions } from './attachmentList.ts'
+
+/** The attachments of a composer, for as long as it is mounted. The functions stay the same all the while. */
+export function useDraftAttachments({ source, onDraftChange }: AttachmentListOptions = {}) {
+  const [list] = useState(() => new AttachmentList())
+  const attachments = useSyncExternalStore(list.subscribe, list.getSnapshot)
+  useLayoutEffect(() => {
+    list.setOptions({ source, onDraftChange })
+  }, [list, source, onDraftChange])
+  useEffect(() => list.mount(), [list])
+
+  const { getAttachments, getDraftAttachments, hasPendingUploads, toSegments } = list
+  const { addFiles, addClipboardImage, addPicked, removeAttachment, clearAll, restore, swap } = list
+  return {
+    attachments,
+    isUploading: attachments.some(({ uploading }) => uploading),
+    getAttachments,
+    getDraftAttachments,
+    hasPendingUploads,
+    toSegments,
+    addFiles,
+    addClipboardImage,
+    addPicked,
+    removeAttachment,
+    clearAll,
+    restore,
+    swap,
+  }
+}

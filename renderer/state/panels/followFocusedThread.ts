@@ -1,0 +1,102 @@
+import { useEffect, useRef } from 'react'
+import { isHomeProjectId } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../app/store.ts'
+import { makeFilesRootContext } from '../files/filesRoot.ts'
+import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
+import { useFileEditorStore } from '../files/useFileEditorStore.ts'
+import { ports, type TerminalPanel } from '../ports.ts'
+import { selectFocusedPaneId, useFocusedPaneId } from '../selectors/panes.ts'
+import { projectsById, threadsById, useThread } from '../selectors/records.ts'
+import type { RightPanelTab } from './panelState.ts'
+import { usePanelStore } from './usePanelStore.ts'
+
+/* Panels that are open on a project or worktree move along with the focused thread, unless the user pinned them. */
+
+/** Points the panel of a tab at the focused thread's folder. */
+export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
+  const panels = usePanelStore.getState()
+  const thread = focusedThread()
+  if (!panels.rightPanelFollowsThread || !thread) return
+  if (tab === 'devices') {
+    const shownId = panels.deviceWorkspaceThreadId
+    if (shownId !== null && shownId !== thread.id) panels.setDeviceWorkspaceThreadId(thread.id)
+    return
+  }
+  if (isHomeProjectId(thread.projectId)) return
+  if (tab === 'git' && panels.gitReviewContext && panels.gitReviewAsPanel) showGitReviewPanelFor(thread)
+  // Another folder would end the editor's session.
+  if (tab === 'files' && panels.filesPanelContext && !hasUnsavedFileEditorChanges()) showFilesPanelFor(thread)
+  if (tab === 'terminal') {
+    const terminal = ports.terminalPanel.getState()
+    if (terminal.isOpen && terminal.source === 'project') scopeTerminal(terminal, thread)
+  }
+}
+
+/** Keeps a terminal at the bottom on the folder of the focused thread, if it has one there. */
+export function useRightPanelThreadLock(): void {
+  const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
+  const paneId = useFocusedPaneId()
+  const thread = useThread(paneId)
+  const projectId = thread?.projectId
+  const worktreePath = thread?.worktreePath
+  const lastKey = useRef<string | null>(null)
+
+  useEffect(() => {
+    if (!followsThread || projectId === undefined || isHomeProjectId(projectId)) {
+      lastKey.current = null
+      return
+    }
+    const key = JSON.stringify([paneId, projectId, worktreePath])
+    if (key === lastKey.current) return
+    lastKey.current = key
+    const terminal = ports.terminalPanel.getState()
+    const folder = { projectId, worktreePath }
+    if (useSharedSettingsStore.getState().terminalPosition !== 'bottom' || !hasTerminalIn(terminal, folder))
+      return
+    const frame = requestAnimationFrame(() => scopeTerminal(terminal, folder))
+    return () => cancelAnimationFrame(frame)
+  }, [followsThread, paneId, projectId, worktreePath])
+}
+
+type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
+
+export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder): void {
+  const { setGitReviewContext, setGitReviewAsPanel } = usePanelStore.getState()
+  setGitReviewContext({ projectId, ...(worktreePath && { worktreePath }) })
+  setGitReviewAsPanel(true)
+}
+
+/** The editor works in the folder that the panel shows. */
+export function showFilesPanelFor(folder: ThreadFolder & Pick<Thread, 'worktreeBranch'>): void {
+  const { projectId, worktreePath, worktreeBranch } = folder
+  const project = projectsById(useAppStore.getState().projects).get(projectId)
+  if (!project) return
+  const root = makeFilesRootContext(project, worktreePath, worktreeBranch)
+  useFileEditorStore.getState().setRootContext(root)
+  usePanelStore.getState().setFilesPanelContext({
+    projectId,
+    projectName: root.projectName,
+    rootLabel: root.rootLabel,
+    ...(worktreePath && { worktreePath }),
+  })
+}
+
+function focusedThread(): Thread | undefined {
+  const state = useAppStore.getState()
+  return threadsById(state.threads).get(selectFocusedPaneId(state) ?? '')
+}
+
+function hasTerminalIn(
+  { isOpen, source, tabs }: TerminalPanel,
+  { projectId, worktreePath }: ThreadFolder,
+): boolean {
+  const isHere = (tab: TerminalPanel['tabs'][number]) =>
+    tab.projectId === projectId && (tab.worktreePath ?? '') === (worktreePath ?? '')
+  return isOpen && source !== 'global' && tabs.some(isHere)
+}
+
+function scopeTerminal(terminal: TerminalPanel, { projectId, worktreePath }: ThreadFolder): void {
+  terminal.setPanelScope(projectId, worktreePath ?? null)
+}

@@ -1,0 +1,128 @@
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../app/store.ts'
+import { useThreadHasDockContent } from '../docks/threadDocks.ts'
+import { useThreadFileOutputs } from '../docks/threadFileOutputs.ts'
+import { ports, type TerminalPanel } from '../ports.ts'
+import { useFocusedPaneId } from '../selectors/panes.ts'
+import { useThread } from '../selectors/records.ts'
+import { useBottomPanelDockSlots } from './bottomDocks.ts'
+import { isDocked } from './panelRules.ts'
+import type { BottomPanelDocks, PanelState, RightPanelTab } from './panelState.ts'
+import { usePanelStore } from './usePanelStore.ts'
+
+/* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
+
+export function useThreadDocksHaveContent(): boolean {
+  const paneId = useFocusedPaneId()
+  const hasContent = useThreadHasDockContent(paneId)
+  const isThread = useThread(paneId) !== undefined
+  return usePanelStore(({ threadDocksPanelOpen, threadDocksReturnThreadId: returnId }) => {
+    if (!threadDocksPanelOpen || paneId === null) return false
+    return returnId === paneId || (returnId === null && isThread) || hasContent
+  })
+}
+
+/** A terminal that follows the threads hides while the focused one has no terminal. */
+export function useTerminalPanelVisible(): boolean {
+  const paneId = useFocusedPaneId()
+  const thread = useThread(paneId)
+  const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
+  const folder = thread && { projectId: thread.projectId, worktreePath: thread.worktreePath }
+  return useStore(ports.terminalPanel, (state) => isTerminalVisible(state, followsThread, folder))
+}
+
+type Folder = { projectId: string; worktreePath: string | undefined }
+
+export function isTerminalVisible(
+  { isOpen, source, explicitlyOpened, activeProjectId, activeWorktreePath, tabs }: TerminalPanel,
+  followsThread: boolean,
+  focused: Folder | undefined,
+): boolean {
+  if (!isOpen) return false
+  if (source === 'global' || !followsThread || explicitlyOpened) return true
+  const worktreePath = activeWorktreePath ?? ''
+  return (
+    focused !== undefined &&
+    focused.projectId === activeProjectId &&
+    (focused.worktreePath ?? '') === worktreePath &&
+    tabs.some((tab) => tab.projectId === activeProjectId && (tab.worktreePath ?? '') === worktreePath)
+  )
+}
+
+export type PanelVisibility = {
+  /** With the terminal at the bottom, this is the area under the panes. */
+  rightPanelOpen: boolean
+  gitPanelOpen: boolean
+  sidePanelOpen: boolean
+}
+
+export function usePanelVisibility(): PanelVisibility {
+  const paneId = useFocusedPaneId()
+  const terminalPosition = useSharedSettingsStore((state) => state.terminalPosition)
+  const isTerminalOpen = useStore(ports.terminalPanel, (state) => state.isOpen)
+  const isTerminalVisible = useTerminalPanelVisible()
+  const docks = useBottomPanelDockSlots()
+  const docksHaveContent = useThreadDocksHaveContent()
+  const fileCount = useThreadFileOutputs(paneId).length
+  const hasMedia = ports.useThreadMediaCount(paneId) + fileCount > 0
+  const hasSideChat = useStore(
+    ports.sideChatPanel,
+    ({ entry }) => entry !== null && entry.source.id === paneId,
+  )
+  const subAgent = usePanelStore((state) => state.subAgentPanelContext)
+  const hasSubAgent = useAppStore(
+    ({ runtimeItemsByIdByThread: items }) =>
+      subAgent !== null &&
+      subAgent.threadId === paneId &&
+      items[paneId]?.[subAgent.parentItemId] !== undefined,
+  )
+  return usePanelStore(
+    useShallow((state) => {
+      const open = listOpenPanels(state, { docksHaveContent, hasMedia, hasSideChat, hasSubAgent })
+      return terminalPosition === 'right'
+        ? visibilityOnTheRight(isTerminalOpen || open.length > 0)
+        : visibilityAtTheBottom(open, docks, isTerminalVisible)
+    }),
+  )
+}
+
+/** The terminal shares the right panel with all others. */
+function visibilityOnTheRight(isOpen: boolean): PanelVisibility {
+  return { rightPanelOpen: isOpen, gitPanelOpen: false, sidePanelOpen: isOpen }
+}
+
+/** The terminal has the room under the panes, together with the tabs that were dragged there. */
+export function visibilityAtTheBottom(
+  open: readonly RightPanelTab[],
+  bottomPanelDocks: BottomPanelDocks,
+  isTerminalVisible: boolean,
+): PanelVisibility {
+  const isSideOpen = open.some((tab) => !isDocked({ bottomPanelDocks }, tab))
+  const hasDocks = bottomPanelDocks.left !== null || bottomPanelDocks.right !== null
+  return {
+    rightPanelOpen: isTerminalVisible || hasDocks,
+    gitPanelOpen: isSideOpen,
+    sidePanelOpen: isSideOpen,
+  }
+}
+
+type ShownContent = Record<'docksHaveContent' | 'hasMedia' | 'hasSideChat' | 'hasSubAgent', boolean>
+
+/** The tabs with something to show, apart from the terminal. */
+export function listOpenPanels(state: PanelState, shown: ShownContent): RightPanelTab[] {
+  const isOpen: Partial<Record<RightPanelTab, boolean>> = {
+    git: state.gitReviewAsPanel && state.gitReviewContext !== null,
+    files: state.filesPanelContext !== null,
+    docks: shown.docksHaveContent || (state.threadDocksPanelOpen && shown.hasMedia),
+    subagent: state.subAgentPanelOpen && shown.hasSubAgent,
+    sideChat: state.sideChatPanelOpen && shown.hasSideChat,
+    browser: state.browserPanelOpen,
+    usage: state.usagePanelOpen,
+    notes: state.notesPanelOpen,
+    devices: state.deviceWorkspaceThreadId !== null && !state.deviceWorkspaceDetached,
+    ports: state.portsPanelOpen,
+  }
+  return (Object.keys(isOpen) as RightPanelTab[]).filter((tab) => isOpen[tab])
+}

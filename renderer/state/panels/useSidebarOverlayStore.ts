@@ -1,0 +1,115 @@
+import { create } from 'zustand'
+import { readStoredFlag, writeStoredJson } from '../../contracts/settings/storedValues.ts'
+import { mirrorStoreToLocalStorage, readPersistedState } from '../../frame/util/persistedState.ts'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+import { quiet } from '../app/quiet.ts'
+
+type SidebarState = {
+  isCollapsed: boolean
+  /** What the user chose last; narrow windows collapse the sidebar without asking. */
+  userCollapsed: boolean
+  isAutoCollapsed: boolean
+  /** The window has no room for the sidebar beside the content: expanded, it covers it. */
+  isNarrow: boolean
+  closingOverlay: boolean
+  /** The shell's own copy of whether the overlay is open, for its entrance. */
+  overlayReady: boolean
+  /** Pixels. */
+  shellWidth: number
+  /** Keeps the width from being animated for a frame. */
+  skipTransition: boolean
+}
+
+type SidebarActions = {
+  setCollapsed: (isCollapsed: boolean) => void
+  setAutoCollapsed: (isCollapsed: boolean) => void
+  setNarrow: (isNarrow: boolean) => void
+  setClosingOverlay: (isClosing: boolean) => void
+  setOverlayReady: (isReady: boolean) => void
+  setShellWidth: (width: number) => void
+  setSkipTransition: (skip: boolean) => void
+}
+
+const STORAGE_KEY = 'quorvane-sidebar-overlay'
+const OLD_FLAG_KEY = 'quorvane-sidebar-collapsed'
+const VERSION = 2
+const CLOSING_MS = 200
+
+export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
+  quiet((set) => {
+    const isCollapsed = readCollapsed()
+    return {
+      isCollapsed,
+      userCollapsed: isCollapsed,
+      isAutoCollapsed: false,
+      isNarrow: false,
+      closingOverlay: false,
+      overlayReady: false,
+      shellWidth: 0,
+      skipTransition: false,
+
+      setCollapsed: (collapsed) =>
+        set({ isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false }),
+      setAutoCollapsed: (collapsed) =>
+        set((state) => {
+          if (collapsed) return state.isCollapsed ? {} : { isCollapsed: true, isAutoCollapsed: true }
+          return state.isAutoCollapsed ? { isCollapsed: state.userCollapsed, isAutoCollapsed: false } : {}
+        }),
+      setNarrow: (isNarrow) => set({ isNarrow }),
+      setClosingOverlay: (closingOverlay) => set({ closingOverlay }),
+      setOverlayReady: (overlayReady) => set({ overlayReady }),
+      setShellWidth: (width) =>
+        set(({ shellWidth }) => (Math.abs(width - shellWidth) < 0.5 ? {} : { shellWidth: width })),
+      setSkipTransition: (skipTransition) => set({ skipTransition }),
+    }
+  }),
+)
+
+mirrorStoreToLocalStorage(useSidebarOverlayStore, STORAGE_KEY, ({ userCollapsed }) =>
+  savedChoice(userCollapsed),
+)
+
+export function isSidebarOverlayOpen({ isCollapsed, isNarrow }: SidebarState): boolean {
+  return !isCollapsed && isNarrow
+}
+
+export function isSidebarOverlayShown(state: SidebarState): boolean {
+  return isSidebarOverlayOpen(state) || state.closingOverlay
+}
+
+export function expandSidebar(): void {
+  useSidebarOverlayStore.getState().setCollapsed(false)
+}
+
+/** An overlay fades out first, and then takes its collapsed width at once. */
+export function collapseSidebar(): void {
+  const sidebar = useSidebarOverlayStore.getState()
+  if (!isSidebarOverlayOpen(sidebar)) return sidebar.setCollapsed(true)
+  sidebar.setClosingOverlay(true)
+  setTimeout(() => {
+    sidebar.setSkipTransition(true)
+    sidebar.setClosingOverlay(false)
+    sidebar.setCollapsed(true)
+    requestAnimationFrame(() => sidebar.setSkipTransition(false))
+  }, CLOSING_MS)
+}
+
+export function toggleSidebar(): void {
+  if (useSidebarOverlayStore.getState().isCollapsed) expandSidebar()
+  else collapseSidebar()
+}
+
+function savedChoice(isCollapsed: boolean) {
+  return { version: VERSION, isCollapsed }
+}
+
+/** A browser starts with the sidebar open unless this version of it stored otherwise. */
+function readCollapsed(): boolean {
+  const record = readPersistedState(STORAGE_KEY)
+  if (record?.version === VERSION) return record.isCollapsed === true
+  const isCollapsed =
+    hasDesktopPreload() &&
+    (typeof record?.isCollapsed === 'boolean' ? record.isCollapsed : readStoredFlag(OLD_FLAG_KEY, false))
+  if (record) writeStoredJson(STORAGE_KEY, savedChoice(isCollapsed))
+  return isCollapsed
+}

@@ -1,0 +1,41 @@
+import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { Project } from '../../contracts/records/project.ts'
+import { type HostFileAccess, resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
+import { remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
+import { ports } from '../ports.ts'
+
+export type ProjectAgentStatuses = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> & {
+  agentStatuses: AgentStatus[]
+  isDetectingAgents: boolean
+}
+
+/** The agents on the project's own machine, and how a composer gets at files there. */
+export function useProjectAgentStatuses(project: Project): ProjectAgentStatuses {
+  const hostId = remoteOwnerOf(project)?.desktopId
+  const { location } = project
+  const options = hostId === undefined ? undefined : installedOnly
+  const { pickFiles, importFiles } = resolveHostFileAccess(project)
+  return {
+    agentStatuses: ports.useHostAgentStatuses(hostId, location, options),
+    isDetectingAgents: ports.useHostAgentDetecting(hostId, location),
+    ...(pickFiles && { pickFiles }),
+    ...(importFiles && { importFiles }),
+  }
+}
+
+const installedOnly = { installedOnly: true }
+
+export function useInstalledAgentStatuses({
+  remoteServerId,
+  projectLocation,
+}: {
+  remoteServerId?: string
+  projectLocation?: ProjectLocation
+}): AgentStatus[] {
+  return ports.useHostAgentStatuses(remoteServerId, projectLocation, installedOnly)
+}
+
+export function useLocationAgentStatuses(location: ProjectLocation | undefined): AgentStatus[] {
+  return ports.useHostAgentStatuses(undefined, location)
+}

@@ -1,0 +1,24 @@
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useAppStore } from '../app/store.ts'
+
+/** The threads of a list by id. Made once for each list. */
+export const threadsById = byId<Thread>()
+export const projectsById = byId<Project>()
+
+export function useThread(threadId: string | null | undefined): Thread | undefined {
+  return useAppStore(({ threads }) => (threadId ? threadsById(threads).get(threadId) : undefined))
+}
+
+export function useProject(projectId: string | null | undefined): Project | undefined {
+  return useAppStore(({ projects }) => (projectId ? projectsById(projects).get(projectId) : undefined))
+}
+
+function byId<T extends { id: string }>(): (records: readonly T[]) => ReadonlyMap<string, T> {
+  const maps = new WeakMap<readonly T[], ReadonlyMap<string, T>>()
+  return (records) => {
+    let map = maps.get(records)
+    if (!map) maps.set(records, (map = new Map(records.map((record) => [record.id, record]))))
+    return map
+  }
+}

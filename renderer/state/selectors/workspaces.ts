@@ -1,0 +1,51 @@
+import { useCallback, useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { isHomeProject, type Project, type Workspace } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { projectInWorkspace, threadInWorkspace } from '../../contracts/records/workspaceMembership.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../app/store.ts'
+import { ports } from '../ports.ts'
+
+const idsByList = new WeakMap<readonly Workspace[], ReadonlySet<string>>()
+
+function knownWorkspaceIds(workspaces: readonly Workspace[]): ReadonlySet<string> {
+  let ids = idsByList.get(workspaces)
+  if (!ids) idsByList.set(workspaces, (ids = new Set(workspaces.map(({ id }) => id))))
+  return ids
+}
+
+const useKnownWorkspaceIds = () => useSharedSettingsStore(({ workspaces }) => knownWorkspaceIds(workspaces))
+
+/** Whether a project belongs to what the window shows. */
+export function useActiveWorkspaceProjectFilter(): (project: Pick<Project, 'workspaceId'>) => boolean {
+  const workspaceId = ports.useShownWorkspaceId()
+  const known = useKnownWorkspaceIds()
+  return useCallback((project) => projectInWorkspace(project, workspaceId, known), [workspaceId, known])
+}
+
+export function useActiveWorkspaceThreadFilter(): (thread: Pick<Thread, 'workspaceId'>) => boolean {
+  const workspaceId = ports.useShownWorkspaceId()
+  const known = useKnownWorkspaceIds()
+  return useCallback((thread) => threadInWorkspace(thread, workspaceId, known), [workspaceId, known])
+}
+
+export function useVisibleWorkspaceProjectIds(): string[] {
+  const isVisible = useActiveWorkspaceProjectFilter()
+  return useProjectIds(isVisible)
+}
+
+export function useHiddenWorkspaceProjectIds(): ReadonlySet<string> {
+  const isVisible = useActiveWorkspaceProjectFilter()
+  const ids = useProjectIds((project) => !isVisible(project))
+  return useMemo(() => new Set(ids), [ids])
+}
+
+/** The home project belongs to no workspace, and is in no list of projects. */
+function useProjectIds(isIncluded: (project: Project) => boolean): string[] {
+  return useAppStore(
+    useShallow(({ projects }) =>
+      projects.flatMap((project) => (!isHomeProject(project) && isIncluded(project) ? project.id : [])),
+    ),
+  )
+}
