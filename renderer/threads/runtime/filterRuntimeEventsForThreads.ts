@@ -1,3 +1,4 @@
+import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { parseRuntimeEventMessage } from './parse.ts'
 import { isRecord } from './payload.ts'
 
@@ -29,5 +30,8 @@ export function filterRuntimeEventsForThreads(
     return typeof message.threadId === 'string' && threadIds.has(message.threadId) ? message : null
   }
   const batches = parseRuntimeEventMessage(message).filter(({ threadId }) => threadIds.has(threadId))
-  return batches.length > 0 ? { type: 'thread-runtime-events-multi', batches } : null
+  const omitted = omittedRuntimeThreadsOf(message)
+  // A message without events still tells that there were some.
+  if (batches.length === 0 && !omitted?.length) return null
+  return markOmittedRuntimeThreads({ type: 'thread-runtime-events-multi', batches }, omitted)
 }

@@ -1,0 +1,23 @@
+import type { HostCompletedTurn } from '../../contracts/records/runtimeEvent.ts'
+import type { CompletedTurn } from '../runtime/types.ts'
+
+/* Hosts write the times of turns as texts; the timeline counts with them. */
+
+/** Leaves out turns whose times can't be read. */
+export function readCompletedTurns(turns: readonly HostCompletedTurn[]): CompletedTurn[] {
+  return turns
+    .map(({ startedAt, endedAt, anchorItemId }) => ({
+      startedAt: Date.parse(startedAt),
+      endedAt: Date.parse(endedAt),
+      anchorItemId,
+    }))
+    .filter(({ startedAt, endedAt }) => !Number.isNaN(startedAt) && !Number.isNaN(endedAt))
+}
+
+export function writeCompletedTurns(turns: readonly CompletedTurn[]): HostCompletedTurn[] {
+  return turns.map(({ startedAt, endedAt, anchorItemId }) => ({
+    startedAt: new Date(startedAt).toISOString(),
+    endedAt: new Date(endedAt).toISOString(),
+    anchorItemId,
+  }))
+}

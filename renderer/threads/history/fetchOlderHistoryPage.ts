@@ -1,0 +1,100 @@
+import type { RuntimeItemsPage } from '../../runtime/history/readViewedThreadHistoryPage.ts'
+import {
+  getRuntimeHistoryState,
+  type RuntimeHistoryState,
+} from '../../runtime/history/runtimeHistoryState.ts'
+import { isTranscriptAnchorItem, runtimeItemKey } from '../../runtime/history/runtimeItems.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { MAX_PAGES_PER_WALK } from '../limits.ts'
+import type { OlderHistoryPage } from '../ports.ts'
+import type { RuntimeItem } from '../runtime/types.ts'
+import { historyIdentity, olderHistoryCursor } from './paging.ts'
+
+export type ReadHistoryPage = (beforePosition: number) => Promise<RuntimeItemsPage | undefined>
+
+export type OlderPageResult =
+  | { kind: 'page'; page: RuntimeItemsPage }
+  /** Nothing to show yet. The next call goes on where this one ended. */
+  | { kind: 'progress' }
+  | { kind: 'unavailable' }
+
+const unavailable: OlderPageResult = { kind: 'unavailable' }
+
+/**
+ * Finds the page that ends where the loaded items begin. After a rewrite of the history nobody knows at which position
+ * that is, so the pages are searched for the oldest loaded item first.
+ */
+export async function fetchOlderHistoryPage(
+  threadId: string,
+  readPage: ReadHistoryPage,
+  isWanted: () => boolean,
+  observePage?: (page: OlderHistoryPage) => void,
+): Promise<OlderPageResult> {
+  const history = getRuntimeHistoryState(threadId)
+  const boundary = oldestLoadedAnchor(threadId, history)
+  const boundaryItemId = boundary?.id ?? null
+  if (history.scan && history.scan.boundaryItemId !== boundaryItemId) history.scan = null
+  let position = olderHistoryCursor(threadId)
+  if (position == null) return unavailable
+
+  let findingBoundary = history.scan?.findingBoundary ?? (history.needsRebase && boundary !== undefined)
+  const isSameHistory = historyIdentity(threadId)
+  const isCurrent = () => isWanted() && isSameHistory() && (!boundary || isLoaded(threadId, boundary.id))
+
+  for (let pages = 0; pages < MAX_PAGES_PER_WALK; pages++) {
+    if (!isCurrent()) return unavailable
+    const page = await readPage(position)
+    if (!page || !isCurrent()) return unavailable
+    checkHistoryCursor(page.nextCursor, position)
+
+    let items = page.items
+    let foundBoundaryId: string | undefined
+    if (findingBoundary) {
+      const key = runtimeItemKey(boundary!)
+      const index = items.findIndex(({ id }) => id === key)
+      if (index >= 0) {
+        findingBoundary = false
+        foundBoundaryId = key
+        items = items.slice(0, index)
+      } else if (page.nextCursor === null) {
+        history.scan = null
+        return unavailable
+      }
+    }
+    if (!findingBoundary) {
+      observePage?.({
+        ...page,
+        beforePosition: position,
+        ...(foundBoundaryId && { boundaryItemId: foundBoundaryId }),
+      })
+      if (items.length > 0 || page.nextCursor === null) return { kind: 'page', page: { ...page, items } }
+    }
+    if (page.nextCursor === null) return unavailable
+    position = page.nextCursor
+    history.scan = { beforePosition: position, boundaryItemId, findingBoundary }
+  }
+  return { kind: 'progress' }
+}
+
+/** A host that repeats itself would keep a walk going for ever. */
+export function checkHistoryCursor(nextCursor: number | null, position: number): void {
+  const isValid =
+    nextCursor === null || (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < position)
+  if (!isValid) throw new Error('Runtime history page cursor did not advance.')
+}
+
+function oldestLoadedAnchor(
+  threadId: string,
+  { sparseControlIds }: RuntimeHistoryState,
+): RuntimeItem | undefined {
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  const items = runtimeItemsByIdByThread[threadId] ?? {}
+  const id = runtimeItemIdsByThread[threadId]?.find(
+    (each) => isTranscriptAnchorItem(items[each]) && !sparseControlIds.has(each),
+  )
+  return id === undefined ? undefined : items[id]
+}
+
+function isLoaded(threadId: string, itemId: string): boolean {
+  return useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
+}

@@ -1,0 +1,65 @@
+import { createHolders } from '../../state/app/holders.ts'
+import { appNotices } from '../../state/app/notices.ts'
+import { forgetCompactionState } from '../runtime/compactionStates.ts'
+
+/* Which threads have their newest history, and the reads that are under way. One of a kind runs for each thread. */
+
+export type ThreadLoad<Result = boolean> = { abort: AbortController; promise: Promise<Result> }
+
+/** Threads whose items must stay in memory, because a view shows them. */
+export const retainedHistories = createHolders()
+
+const hydratedThreads = new Set<string>()
+const newestLoads = new Map<string, ThreadLoad>()
+
+export function isHistoryHydrated(threadId: string): boolean {
+  return hydratedThreads.has(threadId)
+}
+
+export function markHistoryHydrated(threadId: string): void {
+  hydratedThreads.add(threadId)
+}
+
+/** The thread's items left memory: the next view reads them anew. */
+export function forgetHistoryHydrated(threadId: string): void {
+  hydratedThreads.delete(threadId)
+  cancelNewestLoad(threadId)
+}
+
+export function newestLoadOf(threadId: string): ThreadLoad | undefined {
+  const load = newestLoads.get(threadId)
+  return load?.abort.signal.aborted ? undefined : load
+}
+
+export function cancelNewestLoad(threadId: string, except?: AbortSignal): void {
+  const load = newestLoads.get(threadId)
+  if (load && load.abort.signal !== except) load.abort.abort()
+}
+
+/** Registers the load before it starts, and forgets it when it has ended. */
+export function startNewestLoad(
+  threadId: string,
+  run: (abort: AbortController) => Promise<boolean>,
+): Promise<boolean> {
+  cancelNewestLoad(threadId)
+  return startThreadLoad(newestLoads, threadId, run)
+}
+
+export function startThreadLoad<Result>(
+  loads: Map<string, ThreadLoad<Result>>,
+  threadId: string,
+  run: (abort: AbortController) => Promise<Result>,
+): Promise<Result> {
+  const abort = new AbortController()
+  const load = { abort, promise: Promise.resolve().then(() => run(abort)) }
+  load.promise = load.promise.finally(() => {
+    if (loads.get(threadId) === load) loads.delete(threadId)
+  })
+  loads.set(threadId, load)
+  return load.promise
+}
+
+appNotices.threadForgotten.listen((threadId) => {
+  forgetHistoryHydrated(threadId)
+  forgetCompactionState(threadId)
+})

@@ -1,0 +1,51 @@
+import { rememberRecentRuntimeWireInterest, retainRendererEventInterest } from '../../runtime/interests.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getRuntimeEventPipeline } from '../runtime/window.ts'
+import { isHistoryHydrated, retainedHistories } from './historyLoads.ts'
+import { ensureThreadHistoryHydrated } from './hydration.ts'
+
+export type ThreadHistoryLease = {
+  /** Resolves false when the history can't be had now: the thread's hydration status tells whether it failed. */
+  ready: Promise<boolean>
+  /** Only its first call counts. */
+  release: () => void
+}
+
+/** Keeps a thread's history loaded and up to date while a view shows it. */
+export function retainThreadHistory(threadId: string): ThreadHistoryLease {
+  const interest = retainRendererEventInterest('runtime', threadId)
+  const letGo = retainedHistories.hold(threadId)
+  let isReleased = false
+  return {
+    // Events must be on their way before the history is read, or those in between are lost.
+    ready: interest.ready.then(() => {
+      if (isReleased) return isHistoryHydrated(threadId)
+      if (isHistoryHydrated(threadId) && !interest.continuous) {
+        getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
+      }
+      return isHistoryHydrated(threadId) ? whenSettled(threadId) : ensureThreadHistoryHydrated(threadId)
+    }),
+    release() {
+      if (isReleased) return
+      isReleased = true
+      letGo()
+      // Users go back and forth between a few threads.
+      rememberRecentRuntimeWireInterest(threadId)
+      interest.release()
+    },
+  }
+}
+
+/** Waits for a read that is under way. */
+function whenSettled(threadId: string): Promise<boolean> {
+  const status = () => useAppStore.getState().runtimeHydrationStatus[threadId]
+  return new Promise((resolve) => {
+    const settle = () => {
+      if (status() === 'pending') return
+      stop()
+      resolve(status() !== 'failed')
+    }
+    const stop = useAppStore.subscribe((state) => state.runtimeHydrationStatus[threadId], settle)
+    settle()
+  })
+}

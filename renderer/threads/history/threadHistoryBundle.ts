@@ -1,0 +1,95 @@
+import type {
+  ContextUsage,
+  HostCompletedTurn,
+  HostRuntimeItem,
+} from '../../contracts/records/runtimeEvent.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import type { RuntimeItemsPage } from '../../runtime/history/readViewedThreadHistoryPage.ts'
+import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { FIRST_PAGE, MAX_HYDRATED_TURNS } from '../limits.ts'
+import { normalizeRuntimeItem } from '../runtime/normalizeRuntimeItem.ts'
+import { readCompletedTurns } from './completedTurnTimes.ts'
+import { mergeRuntimeHistoryPage } from './mergeRuntimeHistoryPage.ts'
+import { reportHistoryFailure } from './reportHistoryFailure.ts'
+
+/** The newest history of a thread as a window's own host gives it: four answers, each of which may fail alone. */
+export type ThreadHistoryBundle = [
+  page: PromiseSettledResult<RuntimeItemsPage>,
+  turns: PromiseSettledResult<HostCompletedTurn[]>,
+  usage: PromiseSettledResult<ContextUsage | null>,
+  goal: PromiseSettledResult<HostRuntimeItem | null>,
+]
+
+export function fetchThreadHistoryBundle(threadId: string): Promise<ThreadHistoryBundle> {
+  return Promise.allSettled([
+    callHost('dbGetThreadRuntimeItemsPage', { threadId, ...FIRST_PAGE }),
+    callHost('dbGetThreadCompletedTurns', threadId),
+    callHost('dbGetThreadContextUsage', threadId),
+    callHost('dbGetLatestThreadGoalItem', { threadId }),
+  ])
+}
+
+export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle {
+  const { runtimeItems: items, runtimeNextCursor: nextCursor, completedTurns, contextUsage } = snapshot
+  const goal = items.findLast(({ type }) => type === 'goal') ?? null
+  return [
+    fulfilled({ items, nextCursor }),
+    fulfilled(completedTurns),
+    fulfilled(contextUsage),
+    fulfilled(goal),
+  ]
+}
+
+/** `deferred`: the host doesn't have the thread yet, or no more. A later call reads it again. */
+export function installThreadHistoryBundle(
+  threadId: string,
+  bundle: ThreadHistoryBundle,
+  { provisional = false, beforeInstall }: { provisional?: boolean; beforeInstall?: () => boolean } = {},
+): boolean | 'deferred' {
+  const [page, turns, usage, goal] = bundle
+  const failures = bundle.flatMap((part) => (part.status === 'rejected' ? [part.reason as unknown] : []))
+  if (beforeInstall && (failures.length > 0 || !beforeInstall())) return false
+  if (failures.some(isNotFound) && isThreadWithoutHost(threadId)) return 'deferred'
+
+  if (page.status === 'fulfilled') {
+    const { items, nextCursor } = page.value
+    getRuntimeHistoryState(threadId).cursor = nextCursor
+    if (items.length > 0) mergeRuntimeHistoryPage(threadId, items, nextCursor, provisional)
+  }
+  if (goal.status === 'fulfilled' && goal.value) installLatestGoal(threadId, goal.value)
+  const { hydrateThreadCompletedTurns, hydrateThreadContextUsage } = useAppStore.getState()
+  if (turns.status === 'fulfilled') {
+    hydrateThreadCompletedTurns(threadId, readCompletedTurns(turns.value).slice(-MAX_HYDRATED_TURNS))
+  }
+  if (usage.status === 'fulfilled' && usage.value) hydrateThreadContextUsage(threadId, usage.value)
+  failures.forEach(reportHistoryFailure)
+  return failures.length === 0
+}
+
+/** Whether the thread is still on its way to its host, or was removed meanwhile. */
+export function isThreadWithoutHost(threadId: string): boolean {
+  const creation = pendingHostThreadCreation(threadId)
+  const isKnown = useAppStore.getState().threads.some(({ id }) => id === threadId)
+  return !isKnown || (creation !== undefined && !creation.metadataCreated)
+}
+
+function isNotFound(error: unknown): boolean {
+  return error instanceof RemoteRequestError && error.status === 404
+}
+
+/** The current goal is shown although the history around it isn't loaded. */
+function installLatestGoal(threadId: string, goal: HostRuntimeItem): void {
+  const { runtimeItemsByIdByThread, prependThreadRuntimeItems } = useAppStore.getState()
+  if (runtimeItemsByIdByThread[threadId]?.[goal.id]) return
+  const { sparseControlIds } = getRuntimeHistoryState(threadId)
+  sparseControlIds.add(goal.id)
+  prependThreadRuntimeItems(threadId, [normalizeRuntimeItem(goal)], sparseControlIds)
+}
+
+function fulfilled<T>(value: T): PromiseFulfilledResult<T> {
+  return { status: 'fulfilled', value }
+}

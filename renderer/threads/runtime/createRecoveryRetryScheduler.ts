@@ -1,0 +1,40 @@
+export type RecoveryRetryScheduler = {
+  /** False when the thread has used up its retries; the next failure starts over. */
+  schedule: (threadId: string) => boolean
+  /** Stops the armed retry and keeps count. */
+  cancel: (threadId: string) => void
+  reset: (threadId: string) => void
+  clear: () => void
+}
+
+type Timer = ReturnType<typeof setTimeout>
+
+/** Gives each thread one retry for each delay, until it is reset. */
+export function createRecoveryRetryScheduler(
+  delaysMs: readonly number[],
+  fire: (threadId: string) => void,
+): RecoveryRetryScheduler {
+  const retries = new Map<string, { used: number; timer?: Timer }>()
+
+  function reset(threadId: string) {
+    clearTimeout(retries.get(threadId)?.timer)
+    retries.delete(threadId)
+  }
+
+  return {
+    schedule(threadId) {
+      const used = retries.get(threadId)?.used ?? 0
+      reset(threadId)
+      const delay = delaysMs[used]
+      if (delay === undefined) return false
+      retries.set(threadId, { used: used + 1, timer: setTimeout(() => fire(threadId), delay) })
+      return true
+    },
+    cancel: (threadId) => clearTimeout(retries.get(threadId)?.timer),
+    reset,
+    clear: () => {
+      for (const { timer } of retries.values()) clearTimeout(timer)
+      retries.clear()
+    },
+  }
+}

@@ -1,0 +1,37 @@
+import type { HostEventOf } from '../../contracts/records/hostEvent.ts'
+import { isTurnActiveStatus } from '../../contracts/records/thread.ts'
+import type { RuntimeEventPipelineOptions } from './pipelineOptions.ts'
+
+/**
+ * Agent activity turns an idle thread back to working. A report that the thread has come to rest must not wait for its
+ * history, but the events before it may have to: they would then keep the thread working for good. So the report is
+ * repeated after them.
+ */
+export function createStateCatchUp(
+  store: RuntimeEventPipelineOptions['store'],
+  hasWaitingEvents: (threadId: string) => boolean,
+) {
+  const reports = new Map<string, HostEventOf<'thread-state'>>()
+  return {
+    note(report: HostEventOf<'thread-state'>) {
+      if (hasWaitingEvents(report.threadId)) reports.set(report.threadId, report)
+      else reports.delete(report.threadId)
+    },
+    /** After events of the thread were applied. */
+    repeat(threadId: string) {
+      const report = reports.get(threadId)
+      if (!report || hasWaitingEvents(threadId)) return
+      reports.delete(threadId)
+      const { threads, updateThreadRuntime } = store.getState()
+      const thread = threads.find(({ id }) => id === threadId)
+      if (!thread || isTurnActiveStatus(report.status) || !isTurnActiveStatus(thread.status)) return
+      const { status, attention, canResumeWithConfig } = report
+      updateThreadRuntime(threadId, { status, attention, canResumeWithConfig })
+    },
+    /** After events of the thread were dropped: its history has them. */
+    forgetSettled(threadId: string) {
+      if (!hasWaitingEvents(threadId)) reports.delete(threadId)
+    },
+    clear: () => reports.clear(),
+  }
+}

@@ -1,0 +1,30 @@
+import type { RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
+import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
+
+/**
+ * The user went back to an earlier point of a conversation: what was read of its history so far no longer goes on where
+ * it ended. Answers the batches without reports that `isKnown` already, and the threads that must be read anew because
+ * that point isn't loaded.
+ */
+export function takeTruncations(
+  batches: readonly RuntimeEventBatch[],
+  isKnown: (threadId: string) => boolean,
+  isLoaded: (threadId: string, itemId: string) => boolean,
+): { batches: readonly RuntimeEventBatch[]; unloaded: Set<string> } {
+  const unloaded = new Set<string>()
+  const hasTruncation = batches.some(({ events }) => events.some(({ type }) => type === 'runtime.truncated'))
+  if (!hasTruncation) return { batches, unloaded }
+  const taken = batches.map(({ threadId, events }) => ({
+    threadId,
+    events: events.filter((event) => {
+      if (event.type !== 'runtime.truncated') return true
+      if (isKnown(threadId)) return false
+      invalidateRuntimeHistoryState(threadId)
+      RemoteTurnsPaging.forget(threadId)
+      if (!isLoaded(threadId, event.itemId)) unloaded.add(threadId)
+      return true
+    }),
+  }))
+  return { batches: taken.filter(({ events }) => events.length > 0), unloaded }
+}
