@@ -56,7 +56,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: Parts): 
   }
 
   function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
-    const { sessionConfigOptions: _live, ...thread } = requireThread(threadId)
+    const thread = { ...requireThread(threadId), ...threads.offers(threadId) }
     const page = itemsPage(threadId, query)
     const goal = page.nextCursor === null ? undefined : histories.items.latestOf(threadId, 'goal')?.item
     const isGoalOlder = goal && !page.items.some(({ id }) => id === goal.id)

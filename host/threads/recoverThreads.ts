@@ -34,7 +34,7 @@ export function recoverThreads({ catalog, store }: HostContext, histories: Histo
   })
 }
 
-function atRest({ activeTurnStartedAt, sessionConfigOptions: _gone, ...thread }: Thread): Thread {
+function atRest({ activeTurnStartedAt, ...thread }: Thread): Thread {
   if (thread.status === 'error') return thread
   const rested: Thread = { ...thread, status: 'inactive', attention: 'none' }
   if (!isTurnActiveStatus(thread.status) || !activeTurnStartedAt) return rested

@@ -112,7 +112,11 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   }
 }
 
-function changedThread(thread: Thread, { interruptedTurn, ...change }: RuntimeChange): Thread {
+/** What the live session offers is told, not kept: with thousands of threads it would be most of the list. */
+function changedThread(
+  thread: Thread,
+  { interruptedTurn, slashCommands: _live, sessionConfigOptions: _too, ...change }: RuntimeChange,
+): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change, updatedAt: now }
   if (interruptedTurn) next.interruptedTurn = interruptedTurn

@@ -1,6 +1,6 @@
 import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
 import type { HostRuntimeItem, TurnState } from '../../renderer/contracts/records/runtimeEvent.ts'
-import type { SessionRef } from '../../renderer/contracts/records/thread.ts'
+import type { SessionRef, Thread } from '../../renderer/contracts/records/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
@@ -77,6 +77,12 @@ export class ThreadSession {
 
   get requestItems(): HostRuntimeItem[] {
     return this.#requests.items()
+  }
+
+  /** What the composer can offer while the agent runs. */
+  get offers(): Pick<Thread, 'sessionConfigOptions' | 'slashCommands'> {
+    const { choices = [], commands = [] } = this.#session ?? {}
+    return { sessionConfigOptions: toThreadOptions(choices), slashCommands: describeCommands(commands) }
   }
 
   /** Starts the agent, with its earlier session when there was one. */
@@ -231,8 +237,7 @@ export class ThreadSession {
     this.#config = configWithChoices(this.#config, session.choices)
     feed.update(threadId, {
       config: this.#config,
-      sessionConfigOptions: toThreadOptions(session.choices),
-      slashCommands: describeCommands(session.commands),
+      ...this.offers,
     })
     agents.noteSession(definition.kind, session)
   }

@@ -39,6 +39,8 @@ export type ThreadSupervisor = {
   close(threadId: string): Promise<void>
   answer(threadId: string, requestId: string, response: unknown): void
   requestItems(threadId: string): HostRuntimeItem[]
+  /** What a thread's row leaves out because only its running agent can tell. */
+  offers(threadId: string): Partial<Thread>
   closeAll(): Promise<void>
 }
 
@@ -212,6 +214,7 @@ export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
       if (sessions.get(threadId)?.answer(requestId, response)) return
       throw new HostError(404, 'request_not_found', 'The agent no longer waits for this answer.')
     },
+    offers: (threadId) => sessions.get(threadId)?.offers ?? {},
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     async closeAll() {
       await Promise.all([...sessions.values()].map((session) => session.close()))

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/project.ts'
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { HostSocketFrameOf } from '../../renderer/contracts/wire/frames.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import type { TestSocket } from '../testing/testClient.ts'
+
+let host: TestHost
+beforeAll(async () => {
+  host = await startTestHost()
+  await createThread('first')
+})
+afterAll(() => host.stop())
+
+async function createThread(title: string): Promise<string> {
+  const threadId = randomUUID()
+  const command = {
+    kind: 'create',
+    projectId: HOME_PROJECT_ID,
+    agentKind: 'none',
+    config: { model: 'm' },
+    title,
+  }
+  await host.client.post(`/api/threads/${threadId}/command`, command)
+  return threadId
+}
+
+const readTitles = async () => {
+  const snapshot = await host.client.get<{ threads: Thread[]; snapshotSeq: number; snapshotEpoch: string }>(
+    '/api/snapshot',
+  )
+  return { ...snapshot, titles: snapshot.threads.map(({ title }) => title) }
+}
+
+/** Keeps a host's titles as clients must: from a snapshot on, by events without a hole, anew when told so. */
+class Follower {
+  seq = 0
+  epoch = ''
+  titles: string[] = []
+  socket: TestSocket | undefined
+  #isStale = true
+
+  async connect(): Promise<void> {
+    if (this.epoch === '') await this.#readAgain()
+    this.socket = await host.client.connect({ seq: String(this.seq), epoch: this.epoch })
+  }
+
+  /** Reads on to the host's present, whatever happened meanwhile. */
+  async catchUp(): Promise<void> {
+    const { snapshotSeq } = await readTitles()
+    const frames = this.socket!.frames
+    const last = await this.socket!.next(
+      (frame) =>
+        (frame.type === 'event' && frame.seq >= snapshotSeq) ||
+        frame.type === 'resync-required' ||
+        (frame.type === 'ready' && frame.seq === this.seq && frame.epoch === this.epoch),
+    )
+    for (const frame of frames.slice(0, frames.indexOf(last) + 1)) {
+      if (frame.type === 'resync-required') {
+        this.seq = frame.seq
+        this.#isStale = true
+      } else if (frame.type === 'event' && frame.seq > this.seq) {
+        expect(frame.seq).toBe(this.seq + 1)
+        this.seq = frame.seq
+        this.#isStale = true
+      } else if (frame.type === 'ready') this.epoch = frame.epoch ?? ''
+    }
+    if (this.#isStale) await this.#readAgain()
+  }
+
+  async #readAgain(): Promise<void> {
+    const { titles, snapshotSeq, snapshotEpoch } = await readTitles()
+    Object.assign(this, { titles, seq: snapshotSeq, epoch: snapshotEpoch })
+    this.#isStale = false
+  }
+}
+
+it.each<[string, (follower: Follower) => void | Promise<void>]>([
+  ['stayed away for a while', () => undefined],
+  ['forgot where it was', (follower) => void Object.assign(follower, { seq: 0 })],
+  [
+    'believes to be further than the host',
+    (follower) => void Object.assign(follower, { seq: follower.seq + 1000 }),
+  ],
+  ['sends no number', (follower) => void Object.assign(follower, { seq: Number.NaN })],
+  ['comes back to a host that was restarted', () => host.restart()],
+  ['follows an epoch that never was', (follower) => void Object.assign(follower, { epoch: 'other' })],
+])('brings a client up to date that %s', async (_name, misbehave) => {
+  const follower = new Follower()
+  await follower.connect()
+  await follower.socket!.close()
+  await createThread(randomUUID())
+  await createThread(randomUUID())
+  await misbehave(follower)
+  await follower.connect()
+  await follower.catchUp()
+  expect(follower.titles).toEqual((await readTitles()).titles)
+  await follower.socket!.close()
+})
+
+it('replays just what a client missed, with no resync', async () => {
+  const { snapshotSeq, snapshotEpoch } = await readTitles()
+  await createThread('missed')
+  const socket = await host.client.connect({ seq: String(snapshotSeq), epoch: snapshotEpoch })
+  await socket.next((frame) => frame.type === 'event')
+  expect(socket.frames.map(({ type }) => type)).toEqual(['ready', 'event'])
+  await socket.close()
+})
+
+it('keeps numbers whole for a client that follows other threads', async () => {
+  const threadId = await createThread('unfollowed')
+  const socket = await host.client.connect({ threads: 'another' })
+  const start = {
+    kind: 'start',
+    projectId: HOME_PROJECT_ID,
+    agentKind: 'none',
+    config: { model: 'm' },
+    prompt: 'Hi',
+  }
+  await host.client.post(`/api/threads/${threadId}/command`, start)
+  const isAboutThread = (frame: { type: string }): frame is HostSocketFrameOf<'event'> =>
+    frame.type === 'event' && 'omittedRuntimeThreadIds' in frame
+  const withheld = await socket.next(isAboutThread)
+  expect(withheld).toMatchObject({ event: { batches: [] }, omittedRuntimeThreadIds: [threadId] })
+  const numbers = socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.seq] : []))
+  expect(numbers).toEqual(numbers.map((_number, index) => numbers[0]! + index))
+
+  socket.send({ type: 'thread-item-interests', threadIds: [threadId] })
+  socket.send({ type: 'ping', id: 'p' })
+  await socket.next((frame) => frame.type === 'pong')
+  await host.client.post(`/api/threads/${threadId}/command`, { ...start, kind: 'start', prompt: 'Again' })
+  await socket.next((frame) => frame.type === 'event' && JSON.stringify(frame).includes('Again'))
+  await socket.close()
+})
+
+it('admits a ticket once', async () => {
+  const { ticket } = await host.client.post<{ ticket: string }>('/api/auth/websocket-ticket')
+  const first = await host.client.connect({ ticket })
+  await expect(host.client.connect({ ticket })).rejects.toThrow('401')
+  await first.close()
+})

@@ -1,0 +1,24 @@
+import type { HostRuntimeItem } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threadSnapshot.ts'
+import type { TestClient } from './testClient.ts'
+
+/** What was said, a line for each item: `user: Hello`, `agent: Hi`, `command: ls`. */
+export async function readConversation(client: TestClient, threadId: string): Promise<string[]> {
+  const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  return runtimeItems.map(toLine)
+}
+
+function toLine({ type, payload, streams }: HostRuntimeItem): string {
+  switch (type) {
+    case 'user_message':
+      return `user: ${(payload.content as { text?: string }[]).map(({ text }) => text).join('')}`
+    case 'assistant_message':
+      return `agent: ${streams.assistant_text}`
+    case 'command_execution':
+      return `command ${payload.status}: ${payload.command} > ${streams.command_output ?? ''}`
+    case 'error':
+      return `error: ${payload.message}`
+    default:
+      return `${type} ${payload.status}: ${payload.title}`
+  }
+}

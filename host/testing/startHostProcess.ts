@@ -1,0 +1,39 @@
+import { spawn } from 'node:child_process'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
+
+export type HostProcess = {
+  address: string
+  /** Pairs one client. */
+  credential: string
+  /** Ends it without a chance to tidy up. */
+  kill(): Promise<void>
+}
+
+/** The host as a program of its own, for tests of what its end does. */
+export async function startHostProcess(dataDir: string): Promise<HostProcess> {
+  const main = fileURLToPath(new URL('../main.ts', import.meta.url))
+  const child = spawn(
+    process.execPath,
+    ['--import', 'tsx', main, '--no-open', '--port', '0', '--data', dataDir],
+    // Without PATH it finds no agents but its own.
+    { stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, PATH: '' } },
+  )
+  const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  for await (const line of createInterface({ input: child.stdout })) {
+    const link = /http:\S+#\S+/.exec(line)?.[0]
+    if (!link) continue
+    const { origin, hash } = new URL(link)
+    child.stdout.resume()
+    return {
+      address: origin,
+      credential: new URLSearchParams(hash.slice(1)).get(PAIRING_LINK_KEYS.token) ?? '',
+      async kill() {
+        child.kill('SIGKILL')
+        await exited
+      },
+    }
+  }
+  throw new Error('The host ended before it listened.')
+}
