@@ -4,6 +4,7 @@ import type { Thread } from '../contracts/records/thread.ts'
 import type { ThreadSnapshot } from '../contracts/records/threadSnapshot.ts'
 import type { CatalogKind } from '../runtime/catalogSync/owners.ts'
 import type { EventSequenceTracker } from '../runtime/connections/eventSequenceTracker.ts'
+import { absentActionPorts, type ActionPorts } from './actionPorts.ts'
 import type { SequenceArbitration } from './runtime/queue.ts'
 
 /*
@@ -11,7 +12,7 @@ import type { SequenceArbitration } from './runtime/queue.ts'
  * with `fillThreadPorts`. Each is read when it is needed, so the order does not matter.
  */
 
-export interface ThreadPorts {
+export interface ThreadPorts extends ActionPorts {
   /** Reads a thread's history from the host that owns it. None: the host functions of this window are asked. */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
@@ -33,6 +34,7 @@ export interface ThreadPorts {
 }
 
 export const ports: ThreadPorts = {
+  ...absentActionPorts,
   loadThreadHistoryFromHost: null,
   historyResumeProvider: null,
   loadOlderTurns: async () => undefined,

@@ -1,0 +1,142 @@
+import type { AgentStatus } from '../contracts/records/agentStatus.ts'
+import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { Project } from '../contracts/records/project.ts'
+import type { PromptSegment } from '../contracts/records/promptSegment.ts'
+import type { Thread } from '../contracts/records/thread.ts'
+import type { DraftSelection, PresentationMode, ThreadConfig } from '../contracts/records/threadConfig.ts'
+import type { ThreadSortMode } from '../state/panels/panelState.ts'
+import type { CatalogEdit, HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter.ts'
+import type { Terminals } from './terminals.ts'
+
+/*
+ * What the actions on threads need of higher folders. They are part of `ports.ts` and filled with it. An action does
+ * without what nobody has filled.
+ */
+
+export interface ActionPorts {
+  /* Hosts that own threads and projects. Rows without one belong to this window. */
+
+  owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
+  /** Writes after earlier edits of the same row, and takes back what the host refuses; then it rejects. */
+  commitOptimisticCatalogEdit: <Row extends Thread | Project>(edit: CatalogEdit<Row>) => Promise<unknown>
+  /** Hides the threads, writes once, and brings them back when the host refuses; then it rejects. */
+  archiveThreadsOptimistically: (
+    threadIds: readonly string[],
+    write: () => Promise<unknown>,
+  ) => Promise<unknown>
+  /** These two report their own failures. False when no host wants to know. */
+  setProjectDraftConfigOnHost: (projectId: string, config: DraftSelection) => boolean
+  setThreadWorkspaceOnHost: (threadId: string, workspaceId: string | undefined) => boolean
+  isProjectHostOffline: (project: Project) => boolean
+  /** Brings what is known of a project's machine up to date; for projects of other machines only. */
+  loadProjectEnvironment: (project: Project) => Promise<unknown>
+  /** The thread is gone for good, and with it how its visuals were left. */
+  forgetThreadVisuals: (thread: OwnedRecord) => void
+
+  /* Windows and panes. */
+
+  /** True when a window of its own takes the request. */
+  routeWindowNavigation: (request: WindowNavigation) => boolean
+  /** Nothing happens to threads without a window of their own. */
+  closeThreadWindow: (threadId: string) => void
+  /** Moves a saved crew of another machine to the front of the recent ones; unknown crews are left out. */
+  noteCrewUsed: (machineKey: string, crewId: string) => void
+
+  /* Drafts. */
+
+  settleClientSubmission: (
+    submissionId: string | undefined,
+    state: 'accepted' | 'uncertain' | 'failed',
+  ) => Promise<unknown>
+  /** Uploads what the browser keeps for the prompt, and answers the segments with the host's paths. */
+  stageSubmissionAttachments: (
+    thread: Thread,
+    segments: PromptSegment[],
+    hostThreadId: string,
+  ) => Promise<PromptSegment[]>
+
+  /* Agents. */
+
+  /** Those of a paired host, or of this window's own. */
+  getHostAgentStatusLists: (hostId: string | undefined) => AgentStatusLists
+  /** The controls that an agent adds to the composer; most add none. */
+  getProviderComposerControls: (
+    agentKind: string,
+  ) => ((input: ComposerControlInput) => ComposerControl[]) | undefined
+
+  /* Sidebar and workspaces. */
+
+  activeWorkspaceId: () => string | undefined
+  setActiveWorkspaceId: (workspaceId: string) => void
+  confirmsThreadDeletes: () => boolean
+  setWorktreeCollapsed: (worktreePath: string, isCollapsed: boolean) => void
+  /** The worktrees whose git state the sidebar follows. */
+  visibleWorktreePaths: (projectId: string) => readonly string[]
+  refreshProjectGitStatus: (project: Project, reason: 'manual', scope: 'full') => void
+  /** The threads as the sidebar lists them when everything is unfolded. */
+  sortForSidebar: (threads: readonly Thread[], sortMode: ThreadSortMode) => readonly Thread[]
+  /** Whether the filter above the list lets the project through. */
+  isProjectListed: (projectId: string) => boolean
+
+  /** None while there are no terminals. */
+  terminals: Terminals | null
+}
+
+export type WindowNavigation =
+  | { kind: 'thread'; threadId: string }
+  | { kind: 'review'; projectId: string; worktreePath?: string | undefined }
+
+/** `windows` holds those of the machine itself, whatever its system. */
+export type AgentStatusLists = { windows: readonly AgentStatus[]; wsl: readonly AgentStatus[] }
+
+export type ComposerControlInput = {
+  capabilities: ProviderCapabilities
+  config: ThreadConfig
+  presentationMode: PresentationMode
+  isDisabled: boolean
+  onConfigChange: (config: ThreadConfig) => void
+}
+export type ComposerControl = {
+  kind: string
+  label?: string
+  iconKind?: string
+  value?: string
+  options?: readonly (string | { id: string; label: string })[]
+}
+
+const noStatuses: AgentStatusLists = { windows: [], wsl: [] }
+
+export const absentActionPorts: ActionPorts = {
+  owningHostAdapter: () => undefined,
+  commitOptimisticCatalogEdit: async ({ row, apply, write, restore }) => {
+    apply()
+    try {
+      await write()
+    } catch (error) {
+      restore(row)
+      throw error
+    }
+  },
+  archiveThreadsOptimistically: (_threadIds, write) => write(),
+  setProjectDraftConfigOnHost: () => false,
+  setThreadWorkspaceOnHost: () => false,
+  isProjectHostOffline: () => false,
+  loadProjectEnvironment: async () => undefined,
+  forgetThreadVisuals: () => undefined,
+  routeWindowNavigation: () => false,
+  closeThreadWindow: () => undefined,
+  noteCrewUsed: () => undefined,
+  settleClientSubmission: async () => undefined,
+  stageSubmissionAttachments: async (_thread, segments) => segments,
+  getHostAgentStatusLists: () => noStatuses,
+  getProviderComposerControls: () => undefined,
+  activeWorkspaceId: () => undefined,
+  setActiveWorkspaceId: () => undefined,
+  confirmsThreadDeletes: () => true,
+  setWorktreeCollapsed: () => undefined,
+  visibleWorktreePaths: () => [],
+  refreshProjectGitStatus: () => undefined,
+  sortForSidebar: (threads) => threads,
+  isProjectListed: () => true,
+  terminals: null,
+}
