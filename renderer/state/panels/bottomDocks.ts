@@ -1,4 +1,4 @@
-import { useShallow } from 'zustand/react/shallow'
+import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
   type BottomPanelDocks,

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand'
-import { useShallow } from 'zustand/react/shallow'
+import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
 import { useThreadHasDockContent } from '../docks/threadDocks.ts'

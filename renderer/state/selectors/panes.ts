@@ -1,4 +1,4 @@
-import { useShallow } from 'zustand/react/shallow'
+import { useShallow } from 'zustand/shallow'
 import type { AppState } from '../app/types.ts'
 import { useAppStore } from '../app/store.ts'
 import { getDraftPaneProjectId } from '../drafts/draftPaneId.ts'

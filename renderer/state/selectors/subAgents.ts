@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
-import { useShallow } from 'zustand/react/shallow'
-import { shallow } from 'zustand/shallow'
+import { shallow, useShallow } from 'zustand/shallow'
 import type { Thread } from '../../contracts/records/thread.ts'
 import { isSameSeen, seenItems, type SeenItems } from '../../threads/projection/firstChangedIndex.ts'
 import { createProjectionCache } from '../../threads/projection/projectionCache.ts'

@@ -1,4 +1,4 @@
-import { useShallow } from 'zustand/react/shallow'
+import { useShallow } from 'zustand/shallow'
 import type { Thread } from '../../contracts/records/thread.ts'
 import type { PendingThreadLaunch } from '../app/launchSlice.ts'
 import { useAppStore } from '../app/store.ts'

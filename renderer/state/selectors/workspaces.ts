@@ -1,5 +1,5 @@
 import { useCallback, useMemo } from 'react'
-import { useShallow } from 'zustand/react/shallow'
+import { useShallow } from 'zustand/shallow'
 import { isHomeProject, type Project, type Workspace } from '../../contracts/records/project.ts'
 import type { Thread } from '../../contracts/records/thread.ts'
 import { projectInWorkspace, threadInWorkspace } from '../../contracts/records/workspaceMembership.ts'

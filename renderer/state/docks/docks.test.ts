@@ -1,0 +1,165 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import { createTestStore, testThread } from '../app/testStore.ts'
+import { fillStatePorts, type MessageLinks } from '../ports.ts'
+import { useGoalDockDismissStore, useSubAgentDockDismissStore } from './dismissedDocks.ts'
+import { resolveLinkTarget } from './resolveLinkTarget.ts'
+import { selectThreadFileOutputs } from './threadFileOutputs.ts'
+import { selectThreadGoalSummary, selectVisibleThreadGoal } from './threadGoal.ts'
+import { hasVisibleTasks, taskListKey } from './useBackgroundTasksDockStore.ts'
+import { migrateTodoDocks, useTodoDockStore } from './useTodoDockStore.ts'
+
+let version = 0
+
+function runtime(threadId: string, ...items: Partial<RuntimeItem>[]) {
+  const full = items.map(
+    (item, index) =>
+      ({
+        id: `i${index}`,
+        type: 'goal',
+        state: 'completed',
+        payload: {},
+        streams: {},
+        ...item,
+      }) as RuntimeItem,
+  )
+  return {
+    runtimeItemIdsByThread: { [threadId]: full.map(({ id }) => id) },
+    runtimeItemsByIdByThread: { [threadId]: Object.fromEntries(full.map((item) => [item.id, item])) },
+    runtimeStructuralVersionByThread: { [threadId]: (version += 10) },
+  } as Partial<ThreadRuntimeState> as ThreadRuntimeState
+}
+
+const goal = (objective: string, more = {}) => ({ payload: { objective, ...more } })
+
+it.each([
+  ['the latest goal', [goal('old'), goal(' new\n goal ')], 'new goal'],
+  ['none after it was cleared', [goal('old'), goal('old', { action: 'cleared' })], undefined],
+  ['none without an objective', [goal(' \n')], undefined],
+  ['none of an earlier agent', [goal('old'), { type: 'provider_handoff' as const }], undefined],
+])('shows %s', (name, items, objective) => {
+  expect(selectThreadGoalSummary(runtime(name, ...items), name)?.objective).toBe(objective)
+})
+
+it('keeps the goal that was put away hidden until there is news of it', () => {
+  const before = runtime('t', goal('ship', { iterations: 1 }))
+  const shown = selectThreadGoalSummary(before, 't')
+  const same = runtime('t', goal('ship', { iterations: 1 }))
+  expect(selectThreadGoalSummary(same, 't')).toBe(shown)
+  useGoalDockDismissStore.getState().dismiss('t', same.runtimeItemsByIdByThread.t!.i0!)
+  const dismissed = useGoalDockDismissStore.getState().dismissedByThread.t
+  expect(selectVisibleThreadGoal(same, 't', dismissed)).toBeNull()
+  const later = runtime('t', goal('ship', { iterations: 2 }))
+  expect(selectVisibleThreadGoal(later, 't', dismissed)).toMatchObject({ status: 'active', iterations: 2 })
+})
+
+it('shows a list of tasks again as soon as it changes', () => {
+  const task = { taskId: '1', kind: 'command' as const, category: 'command' as const, description: 'build' }
+  const dismissed = taskListKey([task])
+  expect(hasVisibleTasks([{ ...task, progress: '50%' }], dismissed)).toBe(false)
+  expect(hasVisibleTasks([task, { ...task, taskId: '2' }], dismissed)).toBe(true)
+  expect(hasVisibleTasks([], undefined)).toBe(false)
+})
+
+it('remembers collapsed docks and retired plans by thread', () => {
+  const docks = () => useTodoDockStore.getState()
+  docks().setCollapsed('t', true)
+  docks().retire('t', 'plan')
+  docks().retire('other')
+  expect(docks().byThreadId).toEqual({ t: { collapsed: true, retiredSourceItemId: 'plan' } })
+  docks().retire('t')
+  expect(docks().byThreadId).toEqual({ t: { collapsed: true } })
+  const agents = useSubAgentDockDismissStore.getState()
+  agents.dismissMany('t', ['a', 'b'])
+  const { dismissedByThread } = useSubAgentDockDismissStore.getState()
+  agents.dismiss('t', 'a')
+  expect(useSubAgentDockDismissStore.getState().dismissedByThread).toBe(dismissedByThread)
+})
+
+it('reads the docks that earlier versions stored', () => {
+  expect(migrateTodoDocks({ collapsed: true }, 1)).toEqual({ defaultCollapsed: true, byThreadId: {} })
+  const byThreadId = {
+    a: { collapsed: 'yes', retiredSourceItemId: 1 },
+    b: null,
+    c: { collapsed: true, retiredSourceItemId: 'p' },
+  }
+  expect(migrateTodoDocks({ byThreadId }, 2)).toEqual({
+    defaultCollapsed: false,
+    byThreadId: { a: { collapsed: false }, c: { collapsed: true, retiredSourceItemId: 'p' } },
+  })
+})
+
+const links: MessageLinks = {
+  listAddresses: (markdown) => [...markdown.matchAll(/\]\((.*?)\)/g)].map(([, address]) => address!),
+  formatterFor: () => undefined,
+  parseLocalLink: (address) => {
+    if (!address.startsWith('https://local/')) return undefined
+    const path = address.slice('https://local/'.length)
+    return path ? { kind: path.endsWith('/') ? 'folder' : 'file', path } : 'unreadable'
+  },
+  parseProjectPath: (text) => {
+    const [, path, line] = /^([^\s:]*\/[^\s:]+):(\d+)$/.exec(text) ?? []
+    return path ? { kind: 'file', path, line: Number(line) } : undefined
+  },
+}
+
+it.each([
+  [
+    'https://example.com/a%20b.pdf?x=1',
+    { target: 'https://example.com/a%20b.pdf?x=1', name: 'a b.pdf', external: true, category: 'file' },
+  ],
+  ['https://example.com/page', null],
+  ['mailto:a@example.com', null],
+  ['docs/notes.md:12', { target: 'docs/notes.md', category: 'artifact' }],
+  ['docs/report.pdf:3', { target: 'docs/report.pdf', category: 'artifact' }],
+  ['report%20one.pdf', { target: 'report one.pdf', category: 'file' }],
+  ['report.pdf:3', null],
+  ['file:///C:/out/a.csv', { target: 'C:/out/a.csv', name: 'a.csv', category: 'file' }],
+  ['file://share/out/a.csv', { target: '//share/out/a.csv' }],
+  ['https://local//C:/out/a.ts', { target: 'C:/out/a.ts', category: 'artifact' }],
+  ['https://local/src/', null],
+  ['https://local/', null],
+  ['shot.png', null],
+  ['clip.mp4', null],
+  ['100%.pdf', null],
+])('follows the link %s', (address, expected) => {
+  const output = resolveLinkTarget(address, links)
+  if (expected) expect(output).toMatchObject(expected)
+  else expect(output).toBeNull()
+})
+
+beforeEach(() => {
+  fillStatePorts({ messageLinks: links })
+  return () => fillStatePorts({ messageLinks: null })
+})
+
+it('lists the files of a thread once each, newest first', async () => {
+  const message = (
+    type: 'user_message' | 'assistant_message',
+    text: string,
+    files: object[] = [],
+    more = {},
+  ) => ({
+    type,
+    payload: { content: files.map((file) => ({ kind: 'file', ...file })) },
+    streams: { assistant_text: text },
+    ...more,
+  })
+  const state = runtime(
+    't',
+    message('user_message', '', [{ path: '/up/1.pdf', name: 'Offer.pdf' }, { path: '/up/a.png' }]),
+    message('assistant_message', '[a](src/b.ts) [b](src/a.ts)'),
+    message('assistant_message', '[again](/up/1.pdf:1) [again](/up/1.pdf)'),
+    message('assistant_message', '[soon](soon.pdf)', [], { state: 'started' }),
+  )
+  const store = await createTestStore({ ...state, threads: [testThread('t')] })
+  const outputs = selectThreadFileOutputs(store.getState(), 't')
+  expect(outputs.all.map(({ name, category }) => `${name} ${category}`)).toEqual([
+    'Offer.pdf file',
+    'b.ts artifact',
+    'a.ts artifact',
+  ])
+  expect(outputs.files).toHaveLength(1)
+  store.setState({ view: { kind: 'schedules' } })
+  expect(selectThreadFileOutputs(store.getState(), 't')).toBe(outputs)
+})

@@ -1,0 +1,161 @@
+import { beforeEach, expect, it } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import { createStore } from 'zustand'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { useAppStore } from '../app/store.ts'
+import { testProject, testThread } from '../app/testStore.ts'
+import { useThreadDockSummary, useVisibleThreadGoal, useVisibleThreadPlan } from '../docks/threadDocks.ts'
+import { useThreadFileOutputGroups } from '../docks/threadFileOutputs.ts'
+import { useVisibleBackgroundTasks } from '../docks/useBackgroundTasksDockStore.ts'
+import { useFileEditorStore } from '../files/useFileEditorStore.ts'
+import { fillStatePorts, type TerminalPanel } from '../ports.ts'
+import { useRunningRunActionIds } from '../selectors/panels.ts'
+import { useThreadPanes } from '../selectors/panes.ts'
+import { useLiveThreadIds, useThreadWorkingInBackground } from '../selectors/subAgents.ts'
+import { usePendingThreadLaunch, useProjectThreads } from '../selectors/threads.ts'
+import { useHiddenWorkspaceProjectIds, useVisibleWorkspaceProjectIds } from '../selectors/workspaces.ts'
+import { syncRightPanelToFocusedThread, useRightPanelThreadLock } from './followFocusedThread.ts'
+import { usePanelVisibility } from './panelVisibility.ts'
+import { usePanelStore } from './usePanelStore.ts'
+
+const initialPanels = usePanelStore.getState()
+const scopes: unknown[] = []
+const terminal = createStore<TerminalPanel>(() => ({
+  isOpen: false,
+  source: 'project',
+  explicitlyOpened: false,
+  activeProjectId: null,
+  tabs: [
+    { id: '1', projectId: 'p1' },
+    { id: '2', projectId: 'p2', worktreePath: '/trees/b' },
+  ],
+  streamingTabs: {},
+  runningTabs: {},
+  setPanelScope: (...scope) => void scopes.push(scope),
+}))
+
+beforeEach(() => {
+  scopes.length = 0
+  fillStatePorts({ terminalPanel: terminal })
+  terminal.setState(terminal.getInitialState())
+  usePanelStore.setState(initialPanels)
+  useSharedSettingsStore.setState({ terminalPosition: 'bottom' })
+  useAppStore.setState({
+    projects: [testProject('p1'), testProject('p2')],
+    threads: [
+      testThread('a'),
+      testThread('b', { projectId: 'p2', worktreePath: '/trees/b', worktreeBranch: 'fix' }),
+    ],
+    view: { kind: 'thread', panes: ['a', 'b'] },
+    focusedPaneId: 'a',
+  })
+})
+
+it('opens the areas that have something to show', async () => {
+  const { result, act } = await renderHook(() => usePanelVisibility())
+  const areas = () => {
+    const { rightPanelOpen, gitPanelOpen, sidePanelOpen } = result.current
+    return [rightPanelOpen && 'right', gitPanelOpen && 'git', sidePanelOpen && 'side']
+      .filter(Boolean)
+      .join(' ')
+  }
+  const panels = usePanelStore.getState()
+  expect(areas()).toBe('')
+
+  await act(() => {
+    panels.setGitReviewContext({ projectId: 'p1' })
+    panels.setGitReviewAsPanel(true)
+  })
+  expect(areas()).toBe('git side')
+  await act(() => panels.setBottomPanelDock('left', 'git'))
+  expect(areas()).toBe('right')
+  await act(() => panels.setGitReviewContext(null))
+  expect(areas()).toBe('')
+
+  const item = { id: 'i', type: 'tool_call', state: 'started', payload: {}, streams: {} } as RuntimeItem
+  await act(() => panels.setSubAgentPanelContext({ threadId: 'a', parentItemId: 'i', projectLocation: null }))
+  expect(areas()).toBe('')
+  await act(() => useAppStore.setState({ runtimeItemsByIdByThread: { a: { i: item } } }))
+  expect(areas()).toBe('git side')
+  await act(() => useAppStore.getState().setFocusedPane('b'))
+  expect(areas()).toBe('')
+
+  await act(() => panels.openThreadDocksPanel())
+  expect(areas()).toBe('git side')
+  await act(() => panels.returnToThreadDocksPanel('a'))
+  expect(areas()).toBe('')
+  await act(() => panels.setThreadDocksPanelOpen(false))
+
+  // A terminal of another folder hides, unless it is pinned.
+  await act(() => terminal.setState({ isOpen: true, activeProjectId: 'p1' }))
+  expect(areas()).toBe('')
+  await act(() => useAppStore.getState().setFocusedPane('a'))
+  expect(areas()).toBe('right')
+  await act(() => useSharedSettingsStore.setState({ terminalPosition: 'right' }))
+  expect(areas()).toBe('right side')
+})
+
+it('moves open panels along with the focused thread', async () => {
+  const panels = usePanelStore.getState()
+  const editor = useFileEditorStore.getState()
+  panels.setFilesPanelContext({ projectId: 'p1', projectName: 'p1', rootLabel: 'p1' })
+  useAppStore.getState().setFocusedPane('b')
+  panels.toggleRightPanelFollowsThread()
+  syncRightPanelToFocusedThread('files')
+  expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
+  panels.toggleRightPanelFollowsThread()
+
+  const unsaved = { path: 'a', status: 'ready', content: 'x', savedContent: '', isDirty: true } as never
+  useFileEditorStore.setState({ buffers: { a: unsaved } })
+  syncRightPanelToFocusedThread('files')
+  expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
+  editor.discardFileChanges('a')
+  syncRightPanelToFocusedThread('files')
+  expect(usePanelStore.getState().filesPanelContext).toEqual({
+    projectId: 'p2',
+    projectName: 'p2',
+    worktreePath: '/trees/b',
+    rootLabel: 'fix',
+  })
+  expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
+})
+
+it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
+  terminal.setState({ isOpen: true, activeProjectId: 'p1' })
+  const { act } = await renderHook(() => useRightPanelThreadLock())
+  await act(() => useAppStore.getState().setFocusedPane('b'))
+  await expect
+    .poll(() => scopes)
+    .toEqual([
+      ['p1', null],
+      ['p2', '/trees/b'],
+    ])
+})
+
+it('draws nobody anew who reads what has not changed', async () => {
+  let renders = 0
+  const { act } = await renderHook(() => {
+    renders += 1
+    useThreadPanes()
+    useProjectThreads('p1')
+    usePendingThreadLaunch('a')
+    useLiveThreadIds(useProjectThreads('p2'))
+    useThreadWorkingInBackground('a')
+    useRunningRunActionIds('p1')
+    useVisibleWorkspaceProjectIds()
+    useHiddenWorkspaceProjectIds()
+    useThreadDockSummary('a', useVisibleThreadGoal('a'), useVisibleThreadPlan('a'))
+    useVisibleBackgroundTasks('a')
+    useThreadFileOutputGroups('a')
+    usePanelVisibility()
+  })
+  const before = renders
+  await act(() => {
+    const { threads, projects } = useAppStore.getState()
+    useAppStore.setState({ threads: [...threads], projects: [...projects], draftVisit: 7 })
+    usePanelStore.getState().openCreateProjectModal()
+    terminal.setState({ tabs: [...terminal.getState().tabs] })
+  })
+  expect(renders).toBe(before)
+})

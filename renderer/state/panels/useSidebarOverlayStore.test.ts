@@ -1,0 +1,57 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createTestWebStorage } from '../testWebStorage.ts'
+
+let texts: Map<string, string>
+const KEY = 'quorvane-sidebar-overlay'
+
+beforeEach(() => {
+  texts = new Map()
+  vi.stubGlobal('localStorage', createTestWebStorage(texts))
+  return () => vi.unstubAllGlobals()
+})
+
+async function openSidebar({ isDesktop = true } = {}) {
+  vi.stubGlobal('quorvaneHost', isDesktop ? {} : undefined)
+  vi.resetModules()
+  return import('./useSidebarOverlayStore.ts')
+}
+
+it.each([
+  ['the desktop', true, true],
+  ['a browser', false, false],
+])('reads the choice of an earlier version on %s', async (_name, isDesktop, expected) => {
+  texts.set(KEY, '{"isCollapsed":true,"version":1}')
+  const { useSidebarOverlayStore } = await openSidebar({ isDesktop })
+  expect(useSidebarOverlayStore.getState().isCollapsed).toBe(expected)
+  expect(JSON.parse(texts.get(KEY)!)).toEqual({ version: 2, isCollapsed: expected })
+})
+
+it('collapses in a narrow window without taking it for the choice of the user', async () => {
+  texts.set('quorvane-sidebar-collapsed', 'false')
+  const { useSidebarOverlayStore } = await openSidebar()
+  const sidebar = () => useSidebarOverlayStore.getState()
+  sidebar().setAutoCollapsed(true)
+  expect([sidebar().isCollapsed, texts.has(KEY)]).toEqual([true, false])
+  sidebar().setAutoCollapsed(false)
+  expect(sidebar().isCollapsed).toBe(false)
+  sidebar().setCollapsed(true)
+  expect(JSON.parse(texts.get(KEY)!)).toMatchObject({ isCollapsed: true })
+  sidebar().setAutoCollapsed(false)
+  expect(sidebar().isCollapsed).toBe(true)
+})
+
+it('lets an overlay fade before it collapses', async () => {
+  vi.useFakeTimers()
+  const frames: (() => void)[] = []
+  vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame))
+  const { toggleSidebar, isSidebarOverlayShown, useSidebarOverlayStore } = await openSidebar()
+  const sidebar = () => useSidebarOverlayStore.getState()
+  sidebar().setNarrow(true)
+  toggleSidebar()
+  expect(sidebar()).toMatchObject({ isCollapsed: false, closingOverlay: true })
+  vi.advanceTimersByTime(200)
+  expect(sidebar()).toMatchObject({ isCollapsed: true, closingOverlay: false, skipTransition: true })
+  frames.forEach((frame) => frame())
+  expect([sidebar().skipTransition, isSidebarOverlayShown(sidebar())]).toEqual([false, false])
+  vi.useRealTimers()
+})
