@@ -1,0 +1,203 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Project } from '../../renderer/contracts/records/project.ts'
+import type { FollowUpQueue } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threadSnapshot.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import type { ScriptStep } from '../agents/practice/script.ts'
+import { readConversation } from '../testing/readHistory.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+let host: TestHost
+let folder: string
+let projectId: string
+beforeAll(async () => {
+  host = await startTestHost()
+  folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
+  await writeFile(join(folder, 'README.md'), '# A small project\n')
+  const command = { kind: 'add-existing', path: folder }
+  const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
+  projectId = project.id
+})
+afterAll(async () => {
+  await host.stop()
+  await rm(folder, { recursive: true })
+})
+
+const config = { model: 'quick' }
+const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
+
+/** A thread as a user drives it. */
+async function startThread(prompt: string) {
+  const threadId = randomUUID()
+  const path = `/api/threads/${threadId}`
+  const { client } = host
+  await client.post(`${path}/command`, {
+    kind: 'start',
+    projectId,
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    prompt,
+  })
+  const history = () => client.get<ThreadSnapshot>(`${path}/history`)
+  return {
+    threadId,
+    history,
+    lines: () => readConversation(client, threadId),
+    post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
+    send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
+    async until(status: Thread['status']) {
+      await expect.poll(async () => (await history()).thread.status, { timeout: 15_000 }).toBe(status)
+    },
+    async answer(optionId: string) {
+      const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
+      const { requestId } = open!.payload
+      await client.post(`${path}/requests/resolve`, {
+        requestId,
+        method: 'requestPermission',
+        response: { optionId },
+      })
+    },
+  }
+}
+
+describe('a turn', () => {
+  it('edits a file once the user has seen the change and agreed', async () => {
+    const thread = await startThread('edit notes.md')
+    await thread.until('needs_approval')
+    await expect(readFile(join(folder, 'notes.md'))).rejects.toThrow()
+    const [change] = (await thread.history()).runtimeItems.filter(({ type }) => type === 'file_change')
+    expect(change).toMatchObject({ payload: { path: join(folder, 'notes.md'), changeKind: 'create' } })
+    await thread.answer('allow')
+    await thread.until('finished')
+    expect(await readFile(join(folder, 'notes.md'), 'utf8')).toContain('practice agent')
+    expect((await thread.history()).completedTurns).toHaveLength(1)
+  })
+
+  it('leaves things alone when the user refuses', async () => {
+    const thread = await startThread('run touch refused')
+    await thread.until('needs_approval')
+    await thread.answer('reject')
+    await thread.until('finished')
+    expect(await thread.lines()).toContain('agent: All right, I did not run it.')
+    await expect(readFile(join(folder, 'refused'))).rejects.toThrow()
+  })
+
+  it('shows the output of a command that the host runs for the agent', async () => {
+    const thread = await startThread('run echo one && echo two')
+    await thread.until('needs_approval')
+    await thread.answer('allow')
+    await thread.until('finished')
+    expect(await thread.lines()).toContain('command success: echo one && echo two > one\ntwo\n')
+  })
+
+  it.each<[string, ScriptStep, string, Thread['status']]>([
+    ['fails', { fail: 'The model is on holiday.' }, 'error: The model is on holiday.', 'error'],
+    [
+      'wants a login',
+      { signIn: true },
+      'error: Practice agent needs you to sign in. Then send your message again.',
+      'error',
+    ],
+    ['dies', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
+    ['refuses', { stop: 'refusal' }, 'error: The agent refused to go on.', 'finished'],
+  ])('tells what happened when the agent %s, and goes on afterwards', async (_name, step, line, status) => {
+    const thread = await startThread(script({ say: 'Half a' }, step))
+    await thread.until(status)
+    expect((await thread.lines()).slice(1)).toEqual(['agent: Half a', line])
+    const next = { kind: 'start', projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt: 'files' }
+    await thread.post('command', next)
+    await thread.until('finished')
+    expect((await thread.lines()).at(-1)).toContain('README.md')
+  })
+
+  it('stops when the user says so, open questions included', async () => {
+    const thread = await startThread(script({ say: 'Working' }, { ask: 'May I?' }, { say: 'Never said' }))
+    await thread.until('needs_approval')
+    await thread.post('interrupt')
+    await thread.until('finished')
+    const { runtimeItems } = await thread.history()
+    expect(runtimeItems.map(({ type, payload }) => [type, payload.status])).toEqual([
+      ['user_message', undefined],
+      ['assistant_message', undefined],
+      ['tool_call', 'error'],
+    ])
+    await expect(thread.answer('allow')).rejects.toThrow()
+  })
+})
+
+describe('input while the agent works', () => {
+  it('sends queued messages one by one, in the order the user gave them', async () => {
+    const thread = await startThread(script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+    const { threadId } = thread
+    for (const text of ['first', 'second', 'third']) {
+      await host.client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+    }
+    const queue = await host.client.call<FollowUpQueue>('getThreadFollowUpQueue', { threadId })
+    const [first, second, third] = queue.items.map(({ id }) => id)
+    await host.client.call('reorderQueuedThreadFollowUp', { threadId, id: third, beforeId: first })
+    await host.client.call('removeQueuedThreadFollowUp', { threadId, id: second })
+    const edit = { threadId, id: first, expectedStagedAt: 1, prompt: 'x' }
+    await expect(host.client.call('editQueuedThreadFollowUp', edit)).rejects.toMatchObject({ status: 409 })
+    await thread.answer('allow')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: first')
+    expect((await thread.lines()).filter((line) => line.startsWith('agent: '))).toEqual([
+      'agent: third',
+      'agent: first',
+    ])
+    expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toBeNull()
+  })
+
+  it('keeps the queue back when the user stops the agent', async () => {
+    const thread = await startThread(script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+    const { threadId } = thread
+    await host.client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'later' }), config })
+    await thread.post('interrupt')
+    await thread.until('finished')
+    expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toMatchObject({ paused: true })
+    await host.client.call('resumeThreadFollowUps', { threadId })
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
+  })
+
+  it('hands a steering message over as soon as the agent can take it', async () => {
+    const thread = await startThread(script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+    await thread.post('steer/set', { prompt: script({ say: 'steered' }), config })
+    await thread.answer('allow')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: steered')
+  })
+})
+
+describe('a session', () => {
+  it('refuses input once it has ended, with the code by which clients take it up again', async () => {
+    const thread = await startThread('files')
+    await thread.until('finished')
+    const { sessionRef } = (await thread.history()).thread
+    await thread.post('close')
+    await expect(thread.send('more')).rejects.toMatchObject({ status: 409, code: 'thread_session_not_live' })
+    const projectLocation = { kind: 'posix', path: folder }
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation,
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt: script({ say: 'back' }),
+      sessionRef,
+    })
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: back')
+    expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
+  })
+
+  it('ends with its thread', async () => {
+    const thread = await startThread(script({ silence: true }))
+    await thread.until('working')
+    await thread.post('command', { kind: 'delete' })
+    await expect(thread.history()).rejects.toMatchObject({ status: 404 })
+  })
+})
