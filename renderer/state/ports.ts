@@ -18,8 +18,10 @@ export interface StatePorts {
   sideChatPanel: ReadableStore<SideChatPanel>
   /** How many pictures and videos a thread shows, those still on another machine included. */
   useThreadMediaCount: (threadId: string | null) => number
-  /** The workspace to which lists are narrowed; in a client bound to one by its host, that one. None shows all. */
-  useShownWorkspaceId: () => string | undefined
+  /** A host may bind a client to one of its workspaces; all others show the one that the user has chosen. */
+  isWorkspaceBoundClient: () => boolean
+  useBoundWorkspaceId: () => string | undefined
+  useActiveWorkspaceId: () => string | undefined
   useHostAgentStatuses: (
     hostId: string | undefined,
     location: ProjectLocation | undefined,
@@ -87,7 +89,9 @@ export const ports: StatePorts = {
   terminalPanel: createStore(() => closedTerminalPanel),
   sideChatPanel: createStore((): SideChatPanel => ({ entry: null })),
   useThreadMediaCount: () => 0,
-  useShownWorkspaceId: () => undefined,
+  isWorkspaceBoundClient: () => false,
+  useBoundWorkspaceId: () => undefined,
+  useActiveWorkspaceId: () => undefined,
   useHostAgentStatuses: () => noAgentStatuses,
   useHostAgentDetecting: () => false,
   messageLinks: null,

@@ -19,7 +19,12 @@ import {
   isSameDraft,
   parseDraftRecord,
 } from './draftRecord.ts'
-import { createDraftStorage, type DraftStorage, type JournalEntry, withStorageSpace } from './draftStorage.ts'
+import {
+  createDraftStorage,
+  type DraftStorage,
+  type ComposerDraftJournalEntry,
+  withStorageSpace,
+} from './draftStorage.ts'
 import { DraftConflictError } from './reconcileDraft.ts'
 
 const FLUSH_DELAY_MS = 250
@@ -202,7 +207,7 @@ export class ComposerDraftStore implements ComposerDrafts {
 
   /** Carries out what windows noted before they ended. Composers must load their drafts again afterwards. */
   async recoverJournals(): Promise<void> {
-    const done: JournalEntry[] = []
+    const done: ComposerDraftJournalEntry[] = []
     await this.#withLock((putSubmission) => {
       for (const entry of this.#storage.readJournal()) {
         const outcome = this.#ledger.replay(entry)

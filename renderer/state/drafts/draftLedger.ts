@@ -10,7 +10,7 @@ import {
   parseDraftRecord,
   RECORD_PREFIX,
 } from './draftRecord.ts'
-import type { DraftStorage, JournalEntry } from './draftStorage.ts'
+import type { DraftStorage, ComposerDraftJournalEntry } from './draftStorage.ts'
 import { reconcileDraft } from './reconcileDraft.ts'
 
 /** What this window's composer shows of a draft, with the stored text that stands for it. */
@@ -206,7 +206,7 @@ export class DraftLedger {
    * Carries out what a window noted before it ended. The answer says what to do with the entry: `keep` one that this
    * version can't read or this window is about to write, `recover` a text for which the draft has moved on.
    */
-  replay({ name, base, record }: JournalEntry): 'done' | 'keep' | 'recover' {
+  replay({ name, base, record }: ComposerDraftJournalEntry): 'done' | 'keep' | 'recover' {
     const pending = this.#pending.get(name)
     if (record === undefined || (pending && isSameRecord(record, pending.record))) return 'keep'
     const storedText = this.#storage.read(name)
@@ -248,7 +248,11 @@ export class DraftLedger {
   }
 
   /** What a window noted before it ended, if nobody has changed the draft since. */
-  #findInJournal(name: string, base: string | null, journal: readonly JournalEntry[]): Origin | null {
+  #findInJournal(
+    name: string,
+    base: string | null,
+    journal: readonly ComposerDraftJournalEntry[],
+  ): Origin | null {
     for (const entry of journal) {
       if (entry.name !== name || entry.base !== base || entry.record === undefined) continue
       return {
@@ -283,7 +287,7 @@ export class DraftLedger {
     return record
   }
 
-  #listOwnerIds(kind: DraftOwnerKind, journal: readonly JournalEntry[]): Set<string> {
+  #listOwnerIds(kind: DraftOwnerKind, journal: readonly ComposerDraftJournalEntry[]): Set<string> {
     const names = [...this.#pending.keys(), ...journal.map(({ name }) => name)]
     const noted = names.flatMap((name) => {
       const owner = parseDraftOwner(name.slice(RECORD_PREFIX.length))
@@ -292,7 +296,7 @@ export class DraftLedger {
     return new Set([...this.#storage.listOwnerIds(kind), ...noted])
   }
 
-  #dropJournalEntries(name: string, isDone: (entry: JournalEntry) => boolean): void {
+  #dropJournalEntries(name: string, isDone: (entry: ComposerDraftJournalEntry) => boolean): void {
     for (const entry of this.#storage.readJournal()) {
       if (entry.name === name && isDone(entry)) this.#storage.dropJournalEntry(entry)
     }

@@ -16,7 +16,7 @@ const MIGRATED_PREFIX = 'quorvane-composer-draft-migration-v2:'
 export const JOURNAL_PREFIX = 'quorvane-composer-draft-journal-v1:'
 
 /** What a window was about to write, in case it ends before it has. */
-export type JournalEntry = {
+export type ComposerDraftJournalEntry = {
   key: string
   text: string
   name: string
@@ -63,7 +63,7 @@ export function createDraftStorage(storage: Storage) {
       storage.setItem(MIGRATED_PREFIX + suffix(name), fingerprint)
     },
 
-    readJournal: (): JournalEntry[] =>
+    readJournal: (): ComposerDraftJournalEntry[] =>
       listStorageKeys(storage, JOURNAL_PREFIX).flatMap(
         (key) => parseJournalEntry(key, storage.getItem(key)) ?? [],
       ),
@@ -87,11 +87,11 @@ export function createDraftStorage(storage: Storage) {
     dropJournal: (windowId: string, name: string): void => storage.removeItem(journalKey(windowId, name)),
 
     /** Leaves an entry that its window has renewed meanwhile. */
-    dropJournalEntry({ key, text }: JournalEntry): void {
+    dropJournalEntry({ key, text }: ComposerDraftJournalEntry): void {
       if (storage.getItem(key) === text) storage.removeItem(key)
     },
 
-    hasJournalEntry: ({ key, text }: JournalEntry): boolean => storage.getItem(key) === text,
+    hasJournalEntry: ({ key, text }: ComposerDraftJournalEntry): boolean => storage.getItem(key) === text,
   }
 }
 
@@ -112,9 +112,9 @@ function journalKey(windowId: string, name: string): string {
   return `${JOURNAL_PREFIX}${windowId}:${name}`
 }
 
-function parseJournalEntry(key: string, text: string | null): JournalEntry | null {
+function parseJournalEntry(key: string, text: string | null): ComposerDraftJournalEntry | null {
   const entry = (text === null ? null : parseJson(text)) as Partial<
-    JournalEntry & { formatVersion: 1 }
+    ComposerDraftJournalEntry & { formatVersion: 1 }
   > | null
   if (!entry || entry.formatVersion !== 1 || text === null) return null
   const { name, base, record } = entry

@@ -1,6 +1,6 @@
 import { readStoredJson, readStoredText, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 import { readPersistedState } from '../../frame/util/persistedState.ts'
-import type { GitReviewContext, PanelLayout, ThreadListLayout, ThreadSortMode } from './panelState.ts'
+import type { GitReviewContext, PanelLayoutRecord, ThreadListLayout, ThreadSortMode } from './panelState.ts'
 
 export const PANEL_LAYOUT_KEY = 'quorvane-panel'
 const OLD_GIT_CONTEXT_KEY = 'quorvane-git-panel-context'
@@ -20,7 +20,7 @@ export function normalizeToolRailOffset(offset: unknown): number {
 }
 
 /** Reads what this browser kept, also in the forms that earlier versions wrote. */
-export function readPanelLayout(): PanelLayout {
+export function readPanelLayout(): PanelLayoutRecord {
   const record = readPersistedState(PANEL_LAYOUT_KEY)
   const isCurrent = typeof record?.version === 'number' && record.version >= VERSION
   // Records without a version are older than following: what they say of it was never the user's choice.
@@ -39,7 +39,7 @@ export function readPanelLayout(): PanelLayout {
 }
 
 /** Makes the record to store. Its git context stays the same object while it names the same folder. */
-export function createPanelLayoutSelector(): (layout: PanelLayout) => Record<string, unknown> {
+export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Record<string, unknown> {
   let gitReviewContext: GitReviewContext | null = null
   return (layout) => {
     const { gitReviewContext: shown } = layout

@@ -70,7 +70,7 @@ export type ThreadListLayout = 'grouped' | 'flat'
 export type MobileUtilityPage = 'settings' | 'projectSettings' | 'githubActions' | 'subagent' | (string & {})
 
 /** What survives a reload. */
-export type PanelLayout = {
+export type PanelLayoutRecord = {
   gitReviewContext: GitReviewContext | null
   /** Pixels. */
   browserOverlayDrawerWidth: number
@@ -83,7 +83,7 @@ export type PanelLayout = {
 }
 
 /** Everything that opens around the thread panes. A context that is set means that its panel is open. */
-export type PanelState = PanelLayout & {
+export type PanelState = PanelLayoutRecord & {
   /** Git review shows as a tab of the right panel instead of an overlay. */
   gitReviewAsPanel: boolean
   gitOverlayOpen: boolean
@@ -127,7 +127,7 @@ export type PanelState = PanelLayout & {
   mobileUtilityPage: MobileUtilityPage | null
 }
 
-export function initialPanelState(layout: PanelLayout): PanelState {
+export function initialPanelState(layout: PanelLayoutRecord): PanelState {
   return {
     ...layout,
     gitReviewAsPanel: false,

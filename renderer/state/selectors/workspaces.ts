@@ -17,15 +17,22 @@ function knownWorkspaceIds(workspaces: readonly Workspace[]): ReadonlySet<string
 
 const useKnownWorkspaceIds = () => useSharedSettingsStore(({ workspaces }) => knownWorkspaceIds(workspaces))
 
+/** None shows everything. */
+function useShownWorkspaceId(): string | undefined {
+  const boundId = ports.useBoundWorkspaceId()
+  const activeId = ports.useActiveWorkspaceId()
+  return ports.isWorkspaceBoundClient() ? boundId : activeId
+}
+
 /** Whether a project belongs to what the window shows. */
 export function useActiveWorkspaceProjectFilter(): (project: Pick<Project, 'workspaceId'>) => boolean {
-  const workspaceId = ports.useShownWorkspaceId()
+  const workspaceId = useShownWorkspaceId()
   const known = useKnownWorkspaceIds()
   return useCallback((project) => projectInWorkspace(project, workspaceId, known), [workspaceId, known])
 }
 
 export function useActiveWorkspaceThreadFilter(): (thread: Pick<Thread, 'workspaceId'>) => boolean {
-  const workspaceId = ports.useShownWorkspaceId()
+  const workspaceId = useShownWorkspaceId()
   const known = useKnownWorkspaceIds()
   return useCallback((thread) => threadInWorkspace(thread, workspaceId, known), [workspaceId, known])
 }
