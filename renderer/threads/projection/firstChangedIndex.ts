@@ -20,24 +20,19 @@ export function isSameSeen(a: SeenItems | undefined, b: SeenItems): boolean {
   return a?.ids === b.ids && a.version === b.version
 }
 
-/** Agents work at the end of a thread. Changes further up than this are treated as if anything may have changed. */
-const TAIL_WINDOW = 2048
-
 /** The position from which on a projection must be made anew; 0 when nothing is known about the change. */
 export function firstChangedIndex(threadId: string, before: SeenItems | undefined, now: SeenItems): number {
   if (!before) return 0
   if (isSameSeen(before, now)) return now.ids.length
   const touchedIds = readStructuralChange(threadId, now.version)?.touchedIds
-  if (before.version !== now.version - 1 || !touchedIds || touchedIds.size > TAIL_WINDOW) return 0
+  if (before.version !== now.version - 1 || !touchedIds) return 0
 
+  // Agents work at the end of a thread.
   let first = now.ids.length
-  let missing = touchedIds.size
-  const end = Math.max(0, now.ids.length - TAIL_WINDOW)
-  for (let index = now.ids.length - 1; index >= end && missing > 0; index--) {
-    if (!touchedIds.has(now.ids[index]!)) continue
-    first = index
-    missing--
+  for (let missing = touchedIds.size; missing > 0; first--) {
+    if (first === 0) return 0
+    if (touchedIds.has(now.ids[first - 1]!)) missing--
   }
   const isSamePrefix = first === 0 || before.ids[first - 1] === now.ids[first - 1]
-  return missing === 0 && isSamePrefix ? first : 0
+  return isSamePrefix ? first : 0
 }

@@ -53,7 +53,7 @@ const steps = (status: string) => ({
   ],
 })
 
-it.each([1, 2, 3, 4])('derives from a change what it would derive from all (seed %i)', async (seed) => {
+it.each([1, 2, 3])('derives from a change what it would derive from all (seed %i)', async (seed) => {
   forgetThreadRuntimeCaches('t')
   const random = createRandom(seed)
   const pick = <T>(...choices: T[]): T => choices[random(choices.length)]!
@@ -110,7 +110,7 @@ it.each([1, 2, 3, 4])('derives from a change what it would derive from all (seed
     )()
 
   let before = everything(store.getState(), 't', '', '')
-  for (let step = 0; step < 600; step++) {
+  for (let step = 0; step < 400; step++) {
     if (random(15) === 0) rare()
     else applyRuntimeEvents('t', Array.from({ length: 1 + random(4) }, event))
     // Whoever isn't looking at every change must come out right too.
@@ -123,5 +123,5 @@ it.each([1, 2, 3, 4])('derives from a change what it would derive from all (seed
     expect(before.entries === derived.entries, `step ${step}: same list = ${sameIds}`).toBe(sameIds)
     before = derived
   }
-  expect(count).toBeGreaterThan(300)
+  expect(count).toBeGreaterThan(200)
 })

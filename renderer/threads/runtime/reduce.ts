@@ -29,6 +29,9 @@ export type ReduceEnv = { now: () => number; newId: () => string }
 
 const windowEnv: ReduceEnv = { now: () => Date.now(), newId: () => crypto.randomUUID() }
 
+/** So many items are looked at to tell whether a parent is new. A wrong guess only costs time. */
+const NEAR_SIBLINGS = 32
+
 /** What changed in one thread: the ids of items, or null once that can't be told any more. */
 type Touched = Set<string> | null
 
@@ -164,7 +167,7 @@ function applyItemEvents(
     const item = draft.items[event.itemId]
     // Text that comes after its item has ended can make a row appear.
     const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
-    if (isStructural) touched = touch(touched, event, item)
+    if (isStructural) touched = touch(touched, event, draft)
     if (wasAtRest) activity ??= markTurnActivity(state, threadId, event, item, env.now)
   }
   if (!hasChanged) return null
@@ -178,11 +181,15 @@ function applyItemEvents(
   return { patch, touched }
 }
 
-function touch(touched: Touched, event: ItemEvent, item: RuntimeItem | undefined): Touched {
+function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft): Touched {
   // An item that is gone left a gap that no id can name.
-  if (!touched || !item) return null
+  if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
-  if (event.type === 'item.started' && event.parentItemId) touched.add(event.parentItemId)
+  if (event.type !== 'item.started' || !event.parentItemId) return touched
+  // An item with children gets a row of its own. It has one already when it had children before.
+  const siblings = ids.slice(-NEAR_SIBLINGS - 1, -1)
+  const hadChildren = siblings.some((id) => items[id]?.parentItemId === event.parentItemId)
+  if (!hadChildren) touched.add(event.parentItemId)
   return touched
 }
 

@@ -1,0 +1,112 @@
+import { describe, expect, it } from 'vitest'
+import { commandTitleLabels } from './commandTitleLabels.ts'
+import { summarizeParsedCommandActions, type ParsedCommandAction } from './parsedCommandActions.ts'
+import { renderCommandTitle } from './renderCommandTitle.ts'
+import type { CommandSummary } from './commandSummary.ts'
+import { summarizeShellCommand } from './summarizeShellCommand.ts'
+import { commandDisplayText } from './unwrapCommand.ts'
+
+const describeSummary = (summary: CommandSummary | undefined) =>
+  summary && `${summary.kind} | ${renderCommandTitle(summary.title, commandTitleLabels)}`
+
+describe('what a command line does, in a few words', () => {
+  it.each([
+    [`sed -n '5,10p' src/app.ts`, 'view | Read 5-10: src/app.ts'],
+    [`bash -lc "sed -n '7p' app.ts"`, 'view | Read 7: app.ts'],
+    [`/bin/zsh -lc 'nl -ba src/a.ts | sed -n 5,9p'`, 'view | Read 5-9: src/a.ts'],
+    ['head -20 a.ts', 'view | Read 1-20: a.ts'],
+    ['head -n 1 a.ts', 'view | Read 1: a.ts'],
+    ['tail -n +20 a.ts | head -30', 'view | Read 20-49: a.ts'],
+    ['cat docs/a.md 2>/dev/null || true', 'view | Read: a.md'],
+    ['cat a.ts lib/b.ts', 'view | Read: a.ts, b.ts'],
+    ['type src\\app.ts', 'view | Read: app.ts'],
+    ['grep -rn "two words" src | head -20', 'search | Search for "two words" in src'],
+    ['grep -e first -e second .', 'search | Search: "first" +1'],
+    [`rg -n -g '*.ts' -A 3 needle /home/me/project/src/ui`, 'search | Search for "needle" in src/ui'],
+    ['git grep -n needle', 'search | Search: "needle"'],
+    [`find . -name '*.ts' -type f -not -path './dist/*'`, 'search | Search: "*.ts"'],
+    ['find src -maxdepth 2', 'search | Search: src'],
+    ['rg --files src', 'list | List: src'],
+    ['ls -la', 'list | List: .'],
+    ['npm run lint', 'check | Check: npm run lint'],
+    ['CI=1 pnpm run test:unit 2>&1 | tail -5', 'check | Check: pnpm run test:unit'],
+    ['npm run lint:fix', 'command | Run: npm run lint:fix'],
+    ['pnpm exec oxfmt src', 'command | Format files'],
+    ['yarn add react', 'install | Install packages: yarn add'],
+    ['npm config get registry', 'package | Package settings: npm config get'],
+    ['git add . && git commit -m "x"', 'git | Run: git add . && git commit -m "x"'],
+    [`git log ${'a'.repeat(80)}`, `git | Run: git log ${'a'.repeat(63)}…`],
+  ])('%s', (line, title) => {
+    expect(describeSummary(summarizeShellCommand(line))).toBe(title)
+  })
+
+  it.each([
+    'grep needle a.txt; rm -rf build',
+    'cat $(find . -name x)',
+    'cat "`which node`"',
+    `cat > app.ts <<'EOF'\nhello\nEOF`,
+    'cat a.ts | tee b.ts',
+    `cat a.ts | sed -i 's/a/b/' b.ts`,
+    'find . -name x -delete',
+    'npm run build && npm publish',
+    'sed -n 5,10p -',
+    'head -c 100 a.bin | xxd',
+    'type node',
+    'Get-Content a.ts; Remove-Item b.ts',
+  ])('never hides what else happens: %s', (line) => {
+    expect(summarizeShellCommand(line)).toBe(undefined)
+  })
+
+  it('links files by where the command runs, but none with a variable in its path', () => {
+    expect(summarizeShellCommand('cd /code/app && cat src/a.ts')?.path).toEqual({
+      path: '/code/app/src/a.ts',
+      filePath: true,
+    })
+    expect(summarizeShellCommand('cat "$HOME/a.ts"')?.path).toEqual({ path: '$HOME/a.ts', filePath: false })
+  })
+})
+
+describe('files that PowerShell shows', () => {
+  it.each([
+    ['Get-Content src/a.ts | Select-Object -Skip 9 -First 20', 'view | Read 10-29: src/a.ts'],
+    [
+      `pwsh -NoProfile -Command "Get-Content -Path 'my file.txt' -TotalCount 5"`,
+      'view | Read 1-5: my file.txt',
+    ],
+    [`$dir = 'src'; $file = Join-Path $dir 'a.ts'\nGet-Content $file # all of it`, 'view | Read: a.ts'],
+    ['$lines = Get-Content a.ts; $lines[9..19]', 'view | Read 10-20: a.ts'],
+    ['(gc a.ts)[0..4]', 'view | Read 1-5: a.ts'],
+    ['Get-Content a.ts; Get-Content lib/b.ts', 'view | Read: a.ts, b.ts'],
+    [`Get-Content (Join-Path $unknown 'a.ts')`, undefined],
+    ['Get-Content a.ts | ForEach-Object { Remove-Item $_ }', undefined],
+  ])('%s', (script, title) => {
+    expect(describeSummary(summarizeShellCommand(script))).toBe(title)
+  })
+})
+
+it.each<[string, ParsedCommandAction[], string | undefined]>([
+  ['one file', [{ kind: 'read', path: 'src/a.ts' }], 'view | Read: a.ts'],
+  [
+    'files',
+    [
+      { kind: 'read', name: 'a.ts' },
+      { kind: 'read', path: 'b.ts' },
+    ],
+    'view | Read: a.ts, b.ts',
+  ],
+  ['a list and a search', [{ kind: 'list' }, { kind: 'search', query: 'x' }], 'search | List: .'],
+  ['a search without words', [{ kind: 'search', query: ' ', path: 'src' }], 'search | Search: src'],
+  ['anything else', [{ kind: 'read', path: 'a' }, { kind: 'deploy' }], undefined],
+])('takes the word of an agent for %s', (_name, actions, title) => {
+  expect(describeSummary(summarizeParsedCommandActions(actions))).toBe(title)
+})
+
+it.each([
+  ['bash -lc "cd /code && FOO=1 npm test 2>&1"', 'npm test'],
+  [`sh -c 'echo "a b"'`, 'echo "a b"'],
+  ['cmd /c "dir /b"', 'dir /b'],
+  ['cd src', 'cd src'],
+  ['  ', '(command)'],
+])('shows %s as what matters of it', (line, text) => {
+  expect(commandDisplayText(line)).toBe(text)
+})
