@@ -97,6 +97,18 @@ it('keeps the selection of a cleared draft unless it is discarded', async () => 
   expect([...texts.keys()]).toEqual([])
 })
 
+it('removes the draft of a deleted thread, also when another window began it', async () => {
+  const [a, b] = [openWindow(), openWindow()]
+  a.store.save('thread', 't', text('a'))
+  await a.store.flushRequired()
+  b.store.remove('thread', 't')
+  await b.store.flushRequired()
+  expect(storedWords()).toEqual(['a'])
+  b.store.remove('thread', 't', true)
+  await b.store.flushRequired()
+  expect(stored()).toBeNull()
+})
+
 it('removes a sent draft, but not what was typed since', async () => {
   const { store } = openWindow()
   const sent = await store.checkpoint('thread', 't', text('a'))

@@ -98,7 +98,8 @@ export class ComposerDraftStore implements ComposerDrafts {
 
   remove(kind: DraftOwnerKind, ownerId: string, force = false): void {
     const name = draftRecordName(kind, ownerId)
-    const before = this.#ledger.current(kind, ownerId)
+    // A draft may have been begun in another window; with its owner gone, it goes too.
+    const before = this.#ledger.current(kind, ownerId) ?? (force ? this.#ledger.open(name) : null)
     if (before?.selection && !force) return this.save(kind, ownerId, emptyDraft)
     this.#transfers.delete(name)
     if (before) this.#ledger.put(name, null)
