@@ -1,7 +1,8 @@
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { BranchList } from '../../renderer/contracts/records/gitStatus.ts'
-import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
-import { git, gitSucceeds, runGit } from './git.ts'
+import { git, gitSucceeds } from './git.ts'
+import { currentBranch, readTracking } from './readHead.ts'
 import { readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import { requireOwner } from './worktreeOwner.ts'
@@ -30,8 +31,8 @@ export async function listBranches(folder: string, options: { includeRemote: boo
       if (path === undefined || remote === undefined) return []
       // `origin/HEAD` is no branch: it says which one the remote shows first.
       if (target !== '') {
-        if (remote === 'origin' || defaultBranch === '')
-          defaultBranch = withoutStart(target, `refs/remotes/${remote}/`) ?? ''
+        const shown = withoutStart(target, `refs/remotes/${remote}/`) ?? ''
+        if (remote === 'origin' || defaultBranch === '') defaultBranch = shown
         return []
       }
       return [{ name: path.slice(remote.length + 1), current: false, commit, isRemote: true, remote }]
@@ -40,43 +41,16 @@ export async function listBranches(folder: string, options: { includeRemote: boo
   return { current, defaultBranch: defaultBranch || (['main', 'master'].find(has) ?? current), branches }
 }
 
-/** Empty while no branch is checked out. */
-export async function currentBranch(folder: string): Promise<string> {
-  return (await runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])).output.toString('utf8').trim()
-}
-
-export async function requireCurrentBranch(folder: string): Promise<string> {
-  const branch = await currentBranch(folder)
-  if (branch !== '') return branch
-  throw new HostError(409, 'detached_head', 'No branch is checked out. Switch to a branch first.')
-}
-
 export const hasBranch = (folder: string, branch: string) =>
   gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
-
-export type TrackingState = { branch: string; tracking: string; ahead: number; behind: number }
 
 export async function switchBranch(
   folder: string,
   { branch, createNew }: { branch: string; createNew: boolean },
-): Promise<TrackingState> {
+): Promise<ProcedureResult<'gitSwitchBranch'>> {
   await git(folder, ['switch', '--quiet', ...(createNew ? ['--create'] : []), checkRef(branch)])
-  return readTracking(folder, branch)
-}
-
-/** Where a branch stands to the one it tracks. */
-export async function readTracking(folder: string, branch: string): Promise<TrackingState> {
-  const format = '--format=%(upstream:short)%00%(upstream:track,nobracket)'
-  const [tracking = '', track = ''] = (await git(folder, ['for-each-ref', format, `refs/heads/${branch}`]))
-    .trim()
-    .split('\0')
-  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
-  return {
-    branch,
-    tracking: track === 'gone' ? '' : tracking,
-    ahead: count('ahead'),
-    behind: count('behind'),
-  }
+  const { tracking, ahead, behind } = await readTracking(folder, branch)
+  return { branch, tracking, ahead, behind }
 }
 
 export async function deleteBranch(

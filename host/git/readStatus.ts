@@ -1,17 +1,18 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/gitStatus.ts'
-import { git } from './git.ts'
-import { countChangedLines, countLinesOfFiles, type LineCounts } from './lineCounts.ts'
-import { parseStatus } from './parseStatus.ts'
+import { readChanges } from './readChanges.ts'
+import { readHead } from './readHead.ts'
+import { readUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
 
 type Options = { detail?: 'summary' | 'full' | undefined; signal?: AbortSignal | undefined }
 
-const STATUS = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all', '--find-renames']
-
-/** The state of a folder's files. All of git's own work runs side by side, so it takes as long as the longest part. */
+/**
+ * The state of a folder's files. `git status` looks at the index, the files and the new ones in turn and then says
+ * nothing of lines; asked for side by side, all of it takes no longer.
+ */
 export async function readStatus(
   folder: string,
   { detail = 'full', signal }: Options = {},
@@ -19,38 +20,32 @@ export async function readStatus(
   const repository = await findRepository(folder)
   if (!repository) return NOT_A_REPOSITORY
 
-  const { prefix } = repository
-  const isFull = detail === 'full'
-  const noCounts: LineCounts = new Map()
-  const [status, remotes, stagedCounts, unstagedCounts] = await Promise.all([
-    git(folder, prefix ? [...STATUS, '--', '.'] : STATUS, { signal }).then((output) =>
-      parseStatus(output, prefix),
-    ),
+  const options = { withCounts: detail === 'full', signal }
+  const [changed, untracked, staged, head, remotes] = await Promise.all([
+    readChanges(folder, { ...options, staged: false }),
+    readUntracked(folder, options),
+    readChanges(folder, { ...options, staged: true }),
+    readHead(folder),
     readRemotes(repository),
-    isFull ? countChangedLines(folder, { staged: true, signal }) : noCounts,
-    isFull ? countChangedLines(folder, { staged: false, signal }) : noCounts,
   ])
-  const { branch, headSha, tracking, ahead, behind, conflicts } = status
-  const untracked = status.unstaged.filter((file) => file.status === '?').map(({ path }) => path)
-  const untrackedCounts = isFull ? await countLinesOfFiles(folder, untracked) : noCounts
-  const staged = withCounts(status.staged, stagedCounts)
-  const unstaged = withCounts(status.unstaged, new Map([...unstagedCounts, ...untrackedCounts]))
+  const { branch, commit, tracking, ahead, behind } = head
+  const unstaged = [...changed.files, ...untracked]
   const remote = mainRemote(remotes, tracking)
   return {
     detail,
     isRepo: true,
     branch,
-    ...(headSha !== undefined && { headSha }),
+    ...(commit !== undefined && { headSha: commit }),
     tracking,
     hasRemote: remotes.length > 0,
     remoteInfo: remote ? describeRemote(remote) : null,
     ahead,
     behind,
-    totalInsertions: sum(staged, 'insertions') + sum(unstaged, 'insertions'),
-    totalDeletions: sum(staged, 'deletions') + sum(unstaged, 'deletions'),
-    ...mergeState(repository, conflicts.length > 0),
-    conflictFiles: withCounts(conflicts, unstagedCounts),
-    staged,
+    totalInsertions: sum([...staged.files, ...unstaged], 'insertions'),
+    totalDeletions: sum([...staged.files, ...unstaged], 'deletions'),
+    ...mergeState(repository, changed.conflicts.length > 0),
+    conflictFiles: changed.conflicts,
+    staged: staged.files,
     unstaged,
   }
 }
@@ -81,10 +76,6 @@ function mergeState({ gitDir }: Repository, hasConflicts: boolean): Partial<GitS
   // Git appends the list of conflicts as comments, which belong to an editor.
   const mergeMessage = message.replace(/^#.*\n?/gm, '').trim()
   return { mergeInProgress: true, ...(mergeMessage && { mergeMessage }) }
-}
-
-function withCounts(files: readonly GitFileChange[], counts: LineCounts): GitFileChange[] {
-  return files.map((file) => ({ ...file, ...counts.get(file.path) }))
 }
 
 function sum(files: readonly GitFileChange[], count: 'insertions' | 'deletions'): number {

@@ -1,0 +1,69 @@
+import type { GitFileChange } from '../../renderer/contracts/records/gitStatus.ts'
+import { git } from './git.ts'
+
+export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }
+
+type Options = {
+  /** What is staged, or what is not. */
+  staged: boolean
+  /** Counting lines means comparing the contents of every changed file. */
+  withCounts: boolean
+  signal?: AbortSignal | undefined
+}
+
+const DIFF = [
+  'diff',
+  '--raw',
+  '--relative',
+  '--find-renames',
+  '--no-ext-diff',
+  '--no-textconv',
+  '-z',
+] as const
+
+/** The changed files below a folder, by their paths in it. Files that git doesn't follow are not among them. */
+export async function readChanges(folder: string, { staged, withCounts, signal }: Options): Promise<Changes> {
+  // Conflicting files are compared with our side.
+  const args = [...DIFF, ...(withCounts ? ['--numstat'] : []), staged ? '--cached' : '--ours']
+  return parseChanges(await git(folder, args, { signal }), staged)
+}
+
+/** Reads the output of `git diff --raw --numstat -z`: first the list of changes, then the lines of each file. */
+export function parseChanges(output: string, staged: boolean): Changes {
+  const files = new Map<string, GitFileChange>()
+  const conflicts = new Map<string, GitFileChange>()
+  const records = output.split('\0')
+  for (let index = 0; index < records.length; index += 1) {
+    const record = records[index]!
+    if (record.startsWith(':')) {
+      const letter = record.slice(record.lastIndexOf(' ') + 1)[0]!
+      // Renamed files have their old path first.
+      const oldPath = letter === 'R' ? records[(index += 1)] : undefined
+      const path = records[(index += 1)]!
+      // A file that became a link, or the other way round, counts as modified.
+      const status = letter === 'T' ? 'M' : letter
+      const change = {
+        path,
+        ...(oldPath !== undefined && { oldPath }),
+        status,
+        staged,
+        insertions: 0,
+        deletions: 0,
+      }
+      if (letter === 'U') conflicts.set(path, change)
+      // A conflict is listed once more with what differs from our side.
+      else if (!conflicts.has(path)) files.set(path, change)
+      continue
+    }
+    const [, insertions, deletions, ownPath] = /^(\d+|-)\t(\d+|-)\t(.*)$/s.exec(record) ?? []
+    if (ownPath === undefined) continue
+    // A rename leaves the path empty and puts the old and the new one behind it.
+    const path = ownPath === '' ? records[(index += 2)]! : ownPath
+    const change = conflicts.get(path) ?? files.get(path)
+    if (!change) continue
+    // Binary files have hyphens in place of numbers.
+    change.insertions += Number(insertions) || 0
+    change.deletions += Number(deletions) || 0
+  }
+  return { files: [...files.values()], conflicts: [...conflicts.values()] }
+}

@@ -1,0 +1,56 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { HostError } from '../http/hostError.ts'
+import { git, runGit } from './git.ts'
+import { requireRepository } from './repository.ts'
+
+export type Head = {
+  /** Empty while no branch is checked out. */
+  branch: string
+  /** Absent before the first commit. */
+  commit?: string
+  /** The remote's branch that the branch follows; empty when there is none, or it is gone. */
+  tracking: string
+  ahead: number
+  behind: number
+}
+
+/** What is checked out, and how far it is from the branch it tracks. */
+export async function readHead(folder: string): Promise<Head> {
+  const branch = await currentBranch(folder)
+  if (branch !== '') return readTracking(folder, branch)
+  const commit = (await git(folder, ['rev-parse', '--verify', 'HEAD'])).trim()
+  return { branch, commit, tracking: '', ahead: 0, behind: 0 }
+}
+
+export async function readTracking(folder: string, branch: string): Promise<Head> {
+  const fields = ['objectname', 'upstream:short', 'upstream:track,nobracket'].map((field) => `%(${field})`)
+  const format = `--format=${fields.join('%00')}`
+  const line = (await git(folder, ['for-each-ref', format, `refs/heads/${branch}`])).trimEnd()
+  const [commit, tracking = '', track = ''] = line.split('\0')
+  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
+  return {
+    branch,
+    ...(commit && { commit }),
+    tracking: track === 'gone' ? '' : tracking,
+    ahead: count('ahead'),
+    behind: count('behind'),
+  }
+}
+
+/** Empty while no branch is checked out. */
+export async function currentBranch(folder: string): Promise<string> {
+  const { gitDir } = await requireRepository(folder)
+  const head = await readFile(join(gitDir, 'HEAD'), 'utf8')
+  const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
+  if (branch !== '.invalid') return branch
+  // Repositories that keep their references in a table have this placeholder there, and git must be asked.
+  const { output } = await runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
+  return output.toString('utf8').trim()
+}
+
+export async function requireCurrentBranch(folder: string): Promise<string> {
+  const branch = await currentBranch(folder)
+  if (branch !== '') return branch
+  throw new HostError(409, 'detached_head', 'No branch is checked out. Switch to a branch first.')
+}

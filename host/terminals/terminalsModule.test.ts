@@ -1,0 +1,74 @@
+import { tmpdir } from 'node:os'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { createTestClient, type TestSocket } from '../testing/testClient.ts'
+
+let host: TestHost
+let socket: TestSocket
+beforeAll(async () => {
+  host = await startTestHost()
+  socket = await host.client.connect()
+})
+afterAll(() => host.stop())
+
+const start = (shellId: string, path = tmpdir()) =>
+  host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path } })
+const write = (shellId: string, data: string) =>
+  host.client.post(`/api/threads/${shellId}/terminal/write`, { data })
+
+/** What a window that takes every frame in order has on its screen. */
+function screen(id: string): string {
+  const texts = socket.frames.map((frame) => {
+    if (frame.type === 'terminal-output' && frame.id === id) return frame.data
+    if (frame.type !== 'terminal-watch-result' || frame.id !== id) return ''
+    return frame.cursorSync.result.status === 'ready' ? frame.cursorSync.result.data : ''
+  })
+  return texts.join('')
+}
+const events = (type: string) =>
+  socket.frames.flatMap((frame) => {
+    const event = frame.type === 'event' ? (frame.event as { type: string; threadId?: string }) : undefined
+    return event?.type === type ? [event] : []
+  })
+
+it('runs a shell that windows share, from before its start until after its end', async () => {
+  socket.send({ type: 'terminal-watch', id: 's1', cursorSync: { version: 1, watchId: 'w1' } })
+  await start('s1')
+  await write('s1', 'echo "$((6 * 7)) $0"\r')
+  await socket.next(() => screen('s1').includes('42 '))
+  await host.client.post('/api/threads/s1/terminal/resize', { cols: 50, rows: 12 })
+  expect(await host.client.call('readTerminalSize', { threadId: 's1' })).toEqual({ cols: 50, rows: 12 })
+  await write('s1', 'stty size\r')
+  await socket.next(() => screen('s1').includes('12 50'))
+
+  // Another window asks for the same shell and gets the running one.
+  await start('s1')
+  expect(events('thread-reset')).toEqual([])
+  await write('s1', 'exit 3\r')
+  await socket.next(() => events('thread-exited').length > 0)
+  expect(events('thread-exited')).toEqual([{ type: 'thread-exited', threadId: 's1', exitCode: 3 }])
+  const snapshot = await host.client.call<{ data: string }>('readTerminalSnapshot', { threadId: 's1' })
+  expect(snapshot).toMatchObject({ processState: 'exited', data: expect.stringContaining('42 ') as string })
+  await expect(write('s1', 'x')).rejects.toMatchObject({ status: 404 })
+
+  await start('s1')
+  expect(events('thread-reset')).toEqual([{ type: 'thread-reset', threadId: 's1' }])
+  await host.client.post('/api/threads/s1/terminal/close')
+  await socket.next(() => events('thread-exited').length > 1)
+  expect(await host.client.call('readTerminalSnapshot', { threadId: 's1' })).toBeNull()
+})
+
+it('refuses what cannot be served', async () => {
+  await expect(start('s2', '/no/such/folder')).rejects.toMatchObject({ status: 404 })
+  const cursorSync = { version: 2, watchId: 'w2', maxChunkBytes: 4096, maxWindowBytes: 8192 }
+  socket.send({ type: 'terminal-watch', id: 's2', cursorSync })
+  const refusal = await socket.next((frame) => frame.type === 'terminal-watch-result' && frame.id === 's2')
+  expect(refusal).toMatchObject({
+    cursorSync: { result: { status: 'error', reason: 'unsupported-version' } },
+  })
+
+  const token = new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get('token')!
+  const viewer = await createTestClient(host.address, token, ['session:read', 'terminal:read'])
+  const body = { shellId: 's3', projectLocation: { kind: 'posix', path: tmpdir() } }
+  await expect(viewer.post('/api/terminal/start', body)).rejects.toMatchObject({ code: 'scope_missing' })
+})
