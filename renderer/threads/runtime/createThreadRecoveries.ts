@@ -100,8 +100,9 @@ export function createThreadRecoveries(options: {
       retries.reset(threadId)
       setHydrationStatus(threadId, null)
       options.onRecovered(threadId)
-    } else if (!retries.schedule(threadId)) {
-      setHydrationStatus(threadId, 'failed')
+    } else {
+      // The read that failed has said so; as long as there is another try, that would only alarm people.
+      setHydrationStatus(threadId, retries.schedule(threadId) ? 'pending' : 'failed')
     }
   }
 

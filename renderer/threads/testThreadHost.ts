@@ -1,0 +1,188 @@
+import type { RuntimeEvent, RuntimeItemType } from '../contracts/records/runtimeEvent.ts'
+import type { Thread } from '../contracts/records/thread.ts'
+import type { ThreadSnapshot } from '../contracts/records/threadSnapshot.ts'
+import { EventSequenceTracker } from '../runtime/connections/eventSequenceTracker.ts'
+import {
+  advanceRuntimeHistoryScan,
+  beginRuntimeHistoryScan,
+  usableRuntimeHistoryScan,
+} from '../runtime/history/historyScans.ts'
+import { testThread } from '../state/app/testStore.ts'
+import { useAppStore } from '../state/app/store.ts'
+import { beginThreadHistoryInstall } from './history/beginThreadHistoryInstall.ts'
+import { writeCompletedTurns } from './history/completedTurnTimes.ts'
+import { installThreadSnapshot } from './history/installThreadSnapshot.ts'
+import type { HistoryResumeProvider, LoadThreadHistoryFromHost, ThreadPorts } from './ports.ts'
+import { intakeSupervisorEvent } from './runtime/intake.ts'
+import { reduceRuntimeEventBatches, type ReducedState } from './runtime/reduce.ts'
+import { emptyRuntimeState } from './runtime/runtimeSlice.ts'
+import type { RuntimeItem } from './runtime/types.ts'
+
+/*
+ * For tests: a host of one thread. It folds its own events, numbers them, and answers history reads late, as a real one
+ * does. What a window shows in the end must equal what the host has.
+ */
+
+const AUTHORITY = 'test-host'
+
+type EventFields<Event = RuntimeEvent> = Event extends RuntimeEvent ? Omit<Event, 'threadId'> : never
+
+export class TestThreadHost {
+  thread: Thread
+  readonly session = new EventSequenceTracker()
+  seq = 0
+  reads = 0
+  answerDelayMs = 50
+  /** Items of one answer; older ones come in pages. */
+  pageSize = Infinity
+  /** Whether it can tell what changed since a read. */
+  tellsChanges = false
+  #state: ReducedState
+  readonly #log: { seq: number; events: RuntimeEvent[] }[] = []
+
+  constructor(threadId = 't1', fields: Partial<Thread> = {}) {
+    this.thread = testThread(threadId, fields)
+    this.#state = { ...emptyRuntimeState(), threads: [] }
+  }
+
+  get items(): RuntimeItem[] {
+    const { id } = this.thread
+    return (this.#state.runtimeItemIdsByThread[id] ?? []).map(
+      (itemId) => this.#state.runtimeItemsByIdByThread[id]![itemId]!,
+    )
+  }
+
+  /** What happened becomes one numbered message. `deliver` hands it to the window. */
+  record(...fields: EventFields[]): () => void {
+    const { id: threadId } = this.thread
+    const events = fields.map((each) => ({ ...each, threadId }) as RuntimeEvent)
+    Object.assign(this.#state, reduceRuntimeEventBatches(this.#state, [{ threadId, events }]))
+    const seq = ++this.seq
+    this.#log.push({ seq, events })
+    return () => {
+      intakeSupervisorEvent(
+        { type: 'thread-runtime-events-multi', batches: [{ threadId, events }] },
+        { runtimeSequence: seq },
+      )
+    }
+  }
+
+  emit(...fields: EventFields[]): void {
+    this.record(...fields)()
+  }
+
+  /** The thread's own state changed. */
+  report(status: Thread['status']): void {
+    this.thread = { ...this.thread, status }
+    this.#send({ type: 'thread-state', status, attention: 'none', canResumeWithConfig: true })
+  }
+
+  /** The host began the thread's runtime anew; its history stays. */
+  reset(): void {
+    this.#send({ type: 'thread-reset' })
+  }
+
+  #send(event: object): void {
+    const { id: threadId } = this.thread
+    this.session.recordApplied(++this.seq, [threadId])
+    intakeSupervisorEvent({ ...event, threadId }, { runtimeSequence: this.seq })
+  }
+
+  async read(): Promise<ThreadSnapshot> {
+    this.reads++
+    const delay = () => new Promise((resolve) => setTimeout(resolve, this.answerDelayMs / 2))
+    await delay()
+    const snapshot = this.snapshot()
+    await delay()
+    return snapshot
+  }
+
+  snapshot(fields: Partial<ThreadSnapshot> = {}): ThreadSnapshot {
+    const first = Math.max(0, this.items.length - this.pageSize)
+    return {
+      thread: this.thread,
+      runtimeItems: this.items.slice(first) as ThreadSnapshot['runtimeItems'],
+      runtimeNextCursor: first || null,
+      completedTurns: writeCompletedTurns(this.#state.runtimeCompletedTurnsByThread[this.thread.id] ?? []),
+      completedTurnsNextCursor: null,
+      contextUsage: null,
+      snapshotSeq: this.seq,
+      ...fields,
+    }
+  }
+
+  /** What a connection to this host fills in. */
+  ports(): Partial<ThreadPorts> {
+    return {
+      loadThreadHistoryFromHost: this.#load,
+      historyResumeProvider: { resume: this.#resume, resumeAuthority: () => AUTHORITY },
+      hostSessionOf: () => ({ hostId: this.thread.id, session: this.session }),
+    }
+  }
+
+  #load: LoadThreadHistoryFromHost = async (threadId, { signal, page, beforeInstall }) => {
+    const scan = beginRuntimeHistoryScan(threadId, AUTHORITY)
+    const install = beginThreadHistoryInstall(threadId, signal)
+    const requests = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
+    try {
+      const snapshot = page ?? (await this.read())
+      if (signal.aborted || beforeInstall?.() === false) return { kind: 'stale' }
+      const { installedAuthoritativeHistory: authoritative, declinedForNewerLiveTail = false } =
+        installThreadSnapshot(snapshot, {
+          fromServer: true,
+          lastSeenEventSeq: this.session.threadSequence(threadId),
+          runtimeFramesHeld: true,
+          installingSignal: signal,
+          openRequestIdsAtReadStart: new Set(requests.map(({ requestId }) => requestId)),
+        })
+      if (authoritative) {
+        scan.finish('cursor', snapshot.snapshotSeq)
+        this.session.recordApplied(snapshot.snapshotSeq, [threadId])
+        install.complete(snapshot.snapshotSeq)
+      }
+      return { kind: 'installed', authoritative, declinedForNewerLiveTail }
+    } finally {
+      scan.cancel()
+      install.cancel()
+    }
+  }
+
+  #resume: HistoryResumeProvider['resume'] = ({ id }, { arbitration, isCurrent }) => {
+    const scan = usableRuntimeHistoryScan(id, AUTHORITY)
+    if (!this.tellsChanges || !scan || arbitration.hasUnsequenced(id)) return undefined
+    return this.read().then(({ snapshotSeq }) => {
+      if (!isCurrent()) return { kind: 'stale' }
+      for (const { seq, events } of this.#log) {
+        const isNews = seq > scan.appliedSeq && seq <= snapshotSeq
+        if (isNews) useAppStore.getState().applyRuntimeEvents(id, events)
+      }
+      arbitration.discardThroughSequence(id, snapshotSeq, 'loopback')
+      this.session.recordApplied(snapshotSeq, [id])
+      return {
+        kind: 'applied',
+        applied: advanceRuntimeHistoryScan(id, scan, 'cursor', snapshotSeq),
+        snapshotSeq,
+      }
+    })
+  }
+}
+
+/** The items of the window's store, in order. */
+export function shownItems(threadId = 't1'): RuntimeItem[] {
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  return (runtimeItemIdsByThread[threadId] ?? []).map((id) => runtimeItemsByIdByThread[threadId]![id]!)
+}
+
+/** What users see of items, for comparisons. */
+export function transcript(items: readonly RuntimeItem[]): string[] {
+  return items.map(
+    ({ id, state, streams }) =>
+      `${id} ${state === 'completed' ? 'done' : 'open'} ${streams.assistant_text ?? ''}`,
+  )
+}
+
+export const started = (itemId: string, itemType: RuntimeItemType = 'assistant_message') =>
+  ({ type: 'item.started', itemId, itemType, payload: {} }) as const
+export const said = (itemId: string, delta: string) =>
+  ({ type: 'content.delta', itemId, stream: 'assistant_text', delta }) as const
+export const completed = (itemId: string) => ({ type: 'item.completed', itemId }) as const
