@@ -5,6 +5,7 @@ import { currentPlatform } from '../../runtime/values/platform.ts'
 import { forgetImageProjection } from '../../threads/projection/imageProjectionCache.ts'
 import { forgetThreadRuntimeCaches } from '../../threads/projection/projectionCache.ts'
 import { forgetRowMeasurements } from '../../threads/projection/rowMeasurements.ts'
+import { forgetLiveCrossagentMarks } from '../../threads/runtime/crossagentMarks.ts'
 import { settleStaleSubAgents } from '../../threads/runtime/settleStaleSubAgents.ts'
 import { getComposerDraftStore } from '../drafts/getComposerDraftStore.ts'
 import { reportPersistenceFailure } from '../persistence/reportPersistenceFailure.ts'
@@ -37,6 +38,7 @@ appNotices.threadForgotten.listen(forgetClientThreadState)
 appNotices.threadForgotten.listen(forgetThreadRuntimeCaches)
 appNotices.threadForgotten.listen(forgetImageProjection)
 appNotices.threadForgotten.listen(forgetRowMeasurements)
+appNotices.threadForgotten.listen((threadId) => forgetLiveCrossagentMarks((id) => id === threadId))
 appNotices.threadForgotten.listen(clearPendingHostThreadCreation)
 appNotices.transcriptCleared.listen(noteClearedTranscript)
 appNotices.threadCreated.listen(({ id, worktreeProvisioning, suppressHostCreateIntent }) => {

@@ -13,7 +13,6 @@ type Items = Readonly<Record<string, RuntimeItem>>
 type CachedPlan = { seen: SeenItems; plans: readonly RuntimeItem[]; dock: PlanDockState | null }
 
 const cache = createProjectionCache<CachedPlan>(200)
-export const forgetPlanDock = cache.forget
 
 /** Null without a plan, and once all of it is done. A plan that the user put away doesn't count either. */
 export function selectThreadPlanDock(

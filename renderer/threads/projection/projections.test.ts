@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
 import { createTestStore, testThread } from '../../state/app/testStore.ts'
 import { done, say, start, think, turnEnded, turnStarted, update } from '../runtime/testEvents.ts'
 import type { ThreadRuntimeState } from '../runtime/types.ts'
@@ -67,7 +67,7 @@ it.each([1, 2, 3])('derives from a change what it would derive from all (seed %i
     const parent = random(6) === 0 ? some() : undefined
     const type = pick('tool_call', 'tool_call', 'command_execution', 'file_change', 'reasoning', 'web_search')
     const message = pick('user_message', 'assistant_message', 'plan', 'error', 'provider_handoff')
-    const payload = pick(
+    const payload = pick<RuntimePayload>(
       { name: 'Read' },
       { name: 'Task', isSubAgent: true },
       { name: 'shot', ...image },

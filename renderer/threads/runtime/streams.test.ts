@@ -47,7 +47,7 @@ describe('very long output', () => {
   })
 
   it('never cuts through a character', () => {
-    const isWhole = (text: string) => text.isWellFormed()
+    const isWhole = (text: string) => !/\p{Surrogate}/u.test(text)
     const emoji = '😀'.repeat(2_200_000)
     const first = retainStreamText('', `x${emoji}`, undefined)
     expect(isWhole(first.text)).toBe(true)

@@ -62,7 +62,7 @@ describe('a run that somebody watches', () => {
   })
 
   it('ignores the answer for a manifest that nobody watches any more', async () => {
-    let answer = (_: { run: WorkflowRun }) => {}
+    let answer: (result: { run: WorkflowRun }) => void = () => undefined
     host.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
     const leaveOld = subscribe('i3', '/old.json', location)
     await vi.advanceTimersByTimeAsync(0)

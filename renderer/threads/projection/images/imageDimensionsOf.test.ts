@@ -8,13 +8,16 @@ const big = (value: number, bytes: number) =>
 const little = (value: number, bytes: number) => big(value, bytes).reverse()
 const zeros = (count: number) => Array.from<number>({ length: count }).fill(0)
 
+const hex = (text: string) => [...Buffer.from(text.replaceAll(' ', ''), 'hex')]
+
 const exif = (orientation: number) => [
   ...ascii('MM'),
-  ...[0, 42, 0, 0, 0, 8, 0, 1],
-  ...[1, 18, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0],
+  ...hex('002a 00000008 0001 0112 0003 00000001'),
+  ...big(orientation, 2),
+  ...zeros(2),
 ]
 const png = (...chunks: [string, number[]][]) => [
-  ...[0x89, ...ascii('PNG\r\n\x1a\n')],
+  ...ascii('\x89PNG\r\n\x1a\n'),
   ...[
     ['IHDR', [...big(400, 4), ...big(300, 4), 8, 6, 0, 0, 0]] as const,
     ...chunks,
@@ -22,18 +25,24 @@ const png = (...chunks: [string, number[]][]) => [
   ].flatMap(([type, data]) => [...big(data.length, 4), ...ascii(type), ...data, ...zeros(4)]),
 ]
 const jpeg = (orientation: number) => [
-  ...[0xff, 0xd8, 0xff, 0xe1],
+  ...hex('ffd8 ffe1'),
   ...big(exif(0).length + 8, 2),
   ...ascii('Exif\0\0'),
   ...exif(orientation),
-  ...[0xff, 0xc0, 0, 11, 8, ...big(3000, 2), ...big(4000, 2), 3, 0, 0],
+  ...hex('ffc0 000b 08'),
+  ...big(3000, 2),
+  ...big(4000, 2),
+  ...zeros(4),
 ]
 const webp = (flags: number, ...more: number[]) => [
   ...ascii('RIFF'),
   ...zeros(4),
   ...ascii('WEBPVP8X'),
   ...little(10, 4),
-  ...[flags, 0, 0, 0, ...little(639, 3), ...little(479, 3)],
+  flags,
+  ...zeros(3),
+  ...little(639, 3),
+  ...little(479, 3),
   ...more,
 ]
 

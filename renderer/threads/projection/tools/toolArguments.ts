@@ -1,12 +1,5 @@
 import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
-import { argumentsOf, firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
-
-/** The file that a call is about, by its arguments, by where it says it works, or by its title. */
-export function toolPath(payload: RuntimePayload): string | undefined {
-  return (
-    locationPaths(payload)[0] ?? argumentPath(argumentsOf(payload)) ?? pathInText(trimmedText(payload.title))
-  )
-}
+import { firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
 
 export function argumentPath(args: Fields): string | undefined {
   return firstText(
