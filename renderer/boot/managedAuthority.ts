@@ -1,5 +1,6 @@
 import { t } from '../frame/text/t.ts'
-import type { RemoteServer, RemoteServersState } from '../remote/servers/store.ts'
+import { remoteServerConnectionKey } from '../remote/servers/remoteServerConnectionKey.ts'
+import type { RemoteServer, RemoteServersState } from '../remote/servers/types.ts'
 import type { EnvironmentParentRef } from '../runtime/managed/authority.ts'
 
 type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
@@ -44,16 +45,16 @@ export async function syncManagedEnvironmentServers(): Promise<void> {
   }
   if (!parent || parent.hostDesktopId === formerParent?.hostDesktopId) return
   const { servers, reconnectServer } = useRemoteServersStore.getState()
-  for (const { connectionKey } of serversBelow(servers, parent)) {
+  for (const server of serversBelow(servers, parent)) {
     // The store goes on trying by itself.
-    reconnectServer(connectionKey).catch(() => undefined)
+    reconnectServer(remoteServerConnectionKey(server)).catch(() => undefined)
   }
 }
 
 const serversBelow = (servers: readonly RemoteServer[], { hostDesktopId }: ManagedParent) =>
   servers.filter(
     ({ transport }) =>
-      transport.kind === 'environment' &&
+      transport?.kind === 'environment' &&
       transport.parent?.kind === 'managed' &&
       transport.parent.hostDesktopId === hostDesktopId,
   )
@@ -64,7 +65,8 @@ function markOffline(
   servers: readonly RemoteServer[],
 ): RemoteServersState['runtime'] {
   const message = t('2wnTjb') // The host that this environment belongs to is not available.
-  const changed = servers.flatMap(({ connectionKey }) => {
+  const changed = servers.flatMap((server) => {
+    const connectionKey = remoteServerConnectionKey(server)
     const entry = runtime[connectionKey]
     const isConnected = entry?.status === 'online' || entry?.status === 'connecting'
     return isConnected ? [[connectionKey, { ...entry, status: 'offline' as const, message }] as const] : []

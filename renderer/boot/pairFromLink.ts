@@ -7,7 +7,7 @@ import {
   parsePairingLink,
   type PairingLink,
 } from '../remote/pairing/pairingLink.ts'
-import type { RemoteServer } from '../remote/servers/store.ts'
+import type { RemoteServer } from '../remote/servers/types.ts'
 
 /** Links that this page has paired with, or is pairing with. A failed attempt frees its link again. */
 const consumedPairingFingerprints = new Set<string>()

@@ -85,8 +85,8 @@ it('follows the back end that environments are reached through', async () => {
     status: 'ready',
     authority: { ref: { kind: 'managed', hostDesktopId } },
   })
-  const environment = (connectionKey: string, hostDesktopId: string) => ({
-    connectionKey,
+  const environment = (connectionId: string, hostDesktopId: string) => ({
+    connectionId,
     transport: { kind: 'environment', parent: { kind: 'managed', hostDesktopId } },
   })
   servers.servers = [environment('a1', 'a'), environment('a2', 'a'), environment('b1', 'b')]

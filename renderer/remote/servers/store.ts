@@ -1,32 +1,61 @@
-import { create } from 'zustand'
 import { notBuilt } from '../../contracts/notBuilt.ts'
-import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { imageReadinessFor, imageRefUrl, localImageUrl } from '../clients/hostImages.ts'
+import { withClient } from '../clients/withClient.ts'
+import {
+  browseHostDirectory,
+  clearProjectNameOverride,
+  listEnvironmentDependents,
+  renameServer,
+  runProjectCommand,
+  sendThreadCommand,
+  setClientFactory,
+  setRemoteProjectSynced,
+  setSocketFactory,
+} from './serverActions.ts'
+import { rehydrateRemoteServers, remoteServers } from './state.ts'
+import type { RemoteServersActions } from './types.ts'
 
-export interface RemoteServer {
-  connectionKey: string
-  transport: { kind: 'direct' | 'ssh' } | { kind: 'environment'; parent?: EnvironmentParentRef }
-}
+const actions: RemoteServersActions = {
+  rehydrate: rehydrateRemoteServers,
 
-export interface RemoteServerRuntime {
-  status: 'connecting' | 'online' | 'offline' | 'error'
-  message?: string
-}
-
-export interface RemoteServersState {
-  servers: readonly RemoteServer[]
-  /** By connection key. */
-  runtime: Readonly<Record<string, RemoteServerRuntime>>
-  rehydrate: () => Promise<void>
-  pairServer: (request: { endpoint: string; token: string }) => Promise<RemoteServer>
-  reconnectServer: (connectionKey: string) => Promise<void>
-  ensureStandaloneOwner: (attach: unknown) => Promise<RemoteServer>
-}
-
-export const useRemoteServersStore = create<RemoteServersState>()(() => ({
-  servers: [],
-  runtime: {},
-  rehydrate: () => notBuilt('paired hosts'),
   pairServer: () => notBuilt('pairing'),
-  reconnectServer: () => notBuilt('reconnecting to a host'),
+  pairSshServer: () => notBuilt('pairing over SSH'),
   ensureStandaloneOwner: () => notBuilt('windows of a standalone server'),
-}))
+  renameServer,
+  removeServer: () => notBuilt('removing a host'),
+  listEnvironmentDependents,
+
+  connectAll: () => notBuilt('connecting to hosts'),
+  verifyConnections: () => notBuilt('connecting to hosts'),
+  reconnectServer: () => notBuilt('connecting to hosts'),
+  refreshServer: () => notBuilt('reading the rows of hosts'),
+  scheduleServerRefresh: () => undefined, // notBuilt: reading the rows of hosts
+
+  getHostUpdateState: () => notBuilt('updates of hosts'),
+  checkHostUpdate: () => notBuilt('updates of hosts'),
+  installHostUpdate: () => notBuilt('updates of hosts'),
+
+  openRemoteThread: () => notBuilt('opening a thread of a host'),
+  closeRemoteThread: () => undefined, // notBuilt: opening a thread of a host
+  loadAgentSlashCommands: () => notBuilt('slash commands of hosts'),
+
+  withClient,
+  sendThreadCommand,
+  runProjectCommand,
+  setRemoteProjectSynced,
+  clearProjectNameOverride,
+  browseHostDirectory,
+
+  saveClipboardImage: () => notBuilt('files for hosts'),
+  pickAndUploadFiles: () => notBuilt('files for hosts'),
+  localImageUrl,
+  imageRefUrl,
+  imageReadinessFor,
+
+  setClientFactory,
+  setSocketFactory,
+}
+remoteServers.setState(actions)
+
+/** Every host that this client is paired with, its live state, and what can be done with it. */
+export const useRemoteServersStore = remoteServers

@@ -1,0 +1,41 @@
+import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projectCommand.ts'
+import { isCatalogProjectCommand } from '../../contracts/records/projectCommand.ts'
+import { isCatalogThreadCommand, type ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import type { CommandOptions } from '../../runtime/client/threads.ts'
+import { runKeyedAction } from '../keyedActions.ts'
+
+export type ProjectCommandSendOptions = CommandOptions & {
+  /** The host answers with the one project instead of all: only for hosts that declare it. */
+  result?: 'bounded'
+}
+
+const removals: ReadonlySet<ThreadCommand['kind']> = new Set([
+  'delete-worktree-group',
+  'remove-threads',
+  'delete',
+  'archive',
+])
+
+/** Sends a command to a thread's host, with an id so that one sent twice acts once. */
+export function sendHostThreadCommand(
+  client: RemoteHostClient,
+  command: ThreadCommand,
+  { commandId = isCatalogThreadCommand(command) ? crypto.randomUUID() : undefined }: CommandOptions = {},
+): Promise<void> {
+  const send = () => client.sendThreadCommand(command, commandId === undefined ? {} : { commandId })
+  if (!removals.has(command.kind)) return send()
+  // Removals may share a worktree, so a host gets them one by one.
+  return runKeyedAction(`thread:remove-host:${new URL(client.endpoint).origin}`, send, { queue: true })
+}
+
+export function sendProjectCommand(
+  client: RemoteHostClient,
+  command: ProjectCommand,
+  { commandId, result }: ProjectCommandSendOptions = {},
+): Promise<ProjectCommandResult> {
+  const needsId = result === 'bounded' || isCatalogProjectCommand(command)
+  const id = commandId ?? (needsId ? crypto.randomUUID() : undefined)
+  if (id === undefined) return client.projectCommand(command)
+  return client.projectCommand(command, { commandId: id, ...(result && { result }) })
+}

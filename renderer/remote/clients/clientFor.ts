@@ -1,0 +1,121 @@
+import { t } from '../../frame/text/t.ts'
+import { isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
+import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
+import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { ClientFactory, RemoteServer } from '../servers/types.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { connectionRefreshToken, forgetRefreshToken } from '../vault/refreshTokens.ts'
+import {
+  dropRefusedRefreshToken,
+  persistRefreshedTokens,
+  runTokenRefreshExclusive,
+} from '../vault/tokenOwner.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
+import { connectionTokenOwner } from './connectionTokenOwner.ts'
+import { environmentSessions } from './environmentClients.ts'
+import { setRemoteServerFailure } from './serverStatus.ts'
+
+interface CachedClient {
+  endpoint: string
+  accessToken: string
+  certFingerprint: string | undefined
+  incarnation: number
+  factory: ClientFactory
+  client: RemoteHostClient
+}
+
+const clients = new Map<string, CachedClient>()
+const renewals = new Map<string, TokenRenewalTimer>()
+
+/** The client of a paired host. Throws for an environment whose parent is not connected. */
+export function clientForServer(server: RemoteServer): RemoteHostClient {
+  if (server.transport?.kind === 'environment') {
+    const session = environmentSessions.sessionFor(server)
+    if (!session) throw new Error(t('ZCWgzk')) // The parent host is not available.
+    return session.client
+  }
+  const key = remoteServerConnectionKey(server)
+  const stored = findRemoteServer(remoteServers.getState(), key)
+  const isStored = stored?.endpoint === server.endpoint
+  const wanted = {
+    endpoint: server.endpoint,
+    accessToken: isStored ? stored.accessToken : server.accessToken,
+    certFingerprint: (stored ?? server).certFingerprint,
+    incarnation: connectionIncarnation.current(key),
+    factory: remoteServers.getState().clientFactory,
+  }
+  const cached = isStored ? clients.get(key) : undefined
+  if (cached && isSameClient(cached, wanted)) return cached.client
+
+  const client = wanted.factory(wanted.endpoint, wanted.accessToken || undefined)
+  client.setTokenLifecycle(createTokenLifecycle(key, wanted.endpoint, wanted.incarnation))
+  if (wanted.certFingerprint) client.setCertFingerprintPin(wanted.certFingerprint)
+  if (isStored) clients.set(key, { ...wanted, client })
+  return client
+}
+
+export function requireClient(connectionKey: string): RemoteHostClient {
+  const server = findRemoteServer(remoteServers.getState(), connectionKey)
+  if (!server) throw new Error(t('kcB_qR')) // The host … is not connected.
+  return clientForServer(server)
+}
+
+/** Renews the host's access token in time. A new pairing calls it with the expiry of its first token. */
+export function scheduleTokenRenewal(connectionKey: string, expiresAt: string): void {
+  let renewal = renewals.get(connectionKey)
+  if (!renewal) {
+    renewal = new TokenRenewalTimer(() => renewTokens(connectionKey))
+    renewals.set(connectionKey, renewal)
+  }
+  renewal.schedule(expiresAt)
+}
+
+export function disposeSessionRenewal(connectionKey: string): void {
+  clients.delete(connectionKey)
+  renewals.get(connectionKey)?.dispose()
+  renewals.delete(connectionKey)
+}
+
+async function renewTokens(connectionKey: string): Promise<void> {
+  if (!findRemoteServer(remoteServers.getState(), connectionKey)) return disposeSessionRenewal(connectionKey)
+  try {
+    await requireClient(connectionKey).refreshTokens()
+  } catch (error) {
+    // Asking again would not help; the next request tells the user.
+    if (!isRefusedRefreshGrant(error)) throw error
+  }
+}
+
+function createTokenLifecycle(key: string, endpoint: string, incarnation: number): TokenLifecycle {
+  const owner = connectionTokenOwner(key, endpoint, incarnation)
+  const { subject } = owner
+  return {
+    accessToken: () => (owner.isCurrent() ? owner.current().accessToken : undefined),
+    refreshToken: () => (owner.isCurrent() ? connectionRefreshToken(key) : undefined),
+    async onTokensRefreshed(tokens) {
+      if (!owner.isCurrent()) return
+      scheduleTokenRenewal(key, tokens.accessTokenExpiresAt)
+      await persistRefreshedTokens(owner, tokens)
+    },
+    runExclusive: (refresh) => runTokenRefreshExclusive(owner, refresh),
+    onUnauthorized(refreshFailure) {
+      if (!owner.isCurrent() || !isRefusedRefreshGrant(refreshFailure)) return
+      forgetRefreshToken(connectionSubject(key))
+      dropRefusedRefreshToken(subject)
+      setRemoteServerFailure(key, 'error', t('remote.session.expired'))
+    },
+  }
+}
+
+function isSameClient(cached: CachedClient, wanted: Omit<CachedClient, 'client'>): boolean {
+  return (
+    cached.endpoint === wanted.endpoint &&
+    cached.accessToken === wanted.accessToken &&
+    cached.certFingerprint === wanted.certFingerprint &&
+    cached.incarnation === wanted.incarnation &&
+    cached.factory === wanted.factory
+  )
+}

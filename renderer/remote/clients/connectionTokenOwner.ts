@@ -1,0 +1,51 @@
+import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers, serversDocument } from '../servers/state.ts'
+import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import {
+  connectionRefreshToken,
+  forgetRefreshToken,
+  rememberConnectionRefreshToken,
+} from '../vault/refreshTokens.ts'
+import type { TokenOwner } from '../vault/tokenOwner.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
+
+/** The tokens of one pairing of a host, kept in its record and in memory. */
+export function connectionTokenOwner(key: string, endpoint: string, incarnation: number): TokenOwner {
+  const subject = connectionSubject(key)
+  const storedServer = () => {
+    const server = findRemoteServer(remoteServers.getState(), key)
+    return server?.endpoint === endpoint ? server : undefined
+  }
+  return {
+    subject,
+    bearerConnectionKey: key,
+    isCurrent: () => connectionIncarnation.isCurrent(key, incarnation) && storedServer() !== undefined,
+    canAdopt: () => serversDocument.durableServer(key)?.endpoint === endpoint,
+    current: () => ({
+      accessToken: storedServer()?.accessToken || undefined,
+      refreshToken: connectionRefreshToken(key),
+    }),
+    apply({ accessToken, refreshToken }, isDurable) {
+      if (refreshToken) rememberConnectionRefreshToken(key, refreshToken)
+      else forgetRefreshToken(subject)
+      if (!accessToken) return
+      if (isDurable) rememberVaultAccessToken(key, accessToken)
+      serversDocument.acknowledgeBearer(key, accessToken)
+      persistAccessToken(key, accessToken)
+    },
+  }
+}
+
+/** Into the record in memory only: what is stored of it has no token. */
+export function persistAccessToken(connectionKey: string, accessToken: string): void {
+  remoteServers.setState(({ servers }) => {
+    const server = findRemoteServer({ servers }, connectionKey)
+    if (!server || server.accessToken === accessToken) return {}
+    return {
+      servers: servers.map((held) =>
+        remoteServerConnectionKey(held) === connectionKey ? { ...held, accessToken } : held,
+      ),
+    }
+  })
+}

@@ -1,0 +1,69 @@
+import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
+import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
+import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import { environmentSessions } from './environmentClients.ts'
+import { requireClient } from './clientFor.ts'
+
+interface HostImages {
+  /** Changes with whatever the images are fetched with. */
+  source: string
+  cache: ImageResolutionCache
+  readiness: ImageReadiness
+}
+
+const imagesByHost = new Map<string, HostImages>()
+
+/** Empty while there is nothing to show. Ask again when the image is ready: see `imageReadinessFor`. */
+export function localImageUrl(key: string, hostPath: string): string {
+  return urlOrNothing(() => {
+    const images = directImages(key)
+    return images ? images.cache.localImageUrl(hostPath) : requireClient(key).localImageUrl(hostPath)
+  })
+}
+
+export function imageRefUrl(key: string, ref: ToolImageRef): string {
+  return urlOrNothing(() => {
+    const images = directImages(key)
+    return images ? images.cache.imageRefUrl(ref) : requireClient(key).imageRefUrl(ref)
+  })
+}
+
+export function imageReadinessFor(key: string): ImageReadiness | undefined {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (server?.transport?.kind === 'environment') return environmentSessions.sessionFor(server)?.images
+  return directImages(key)?.readiness
+}
+
+/** When the host is removed. */
+export function disposeHostImages(key: string): void {
+  imagesByHost.get(key)?.cache.dispose()
+  imagesByHost.delete(key)
+}
+
+/** Images of environments come from their own sessions. */
+function directImages(key: string): HostImages | undefined {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!server?.accessToken || server.transport?.kind === 'environment') return undefined
+  const source = [server.endpoint, server.accessToken, server.certFingerprint ?? ''].join('\0')
+  const known = imagesByHost.get(key)
+  if (known?.source === source) return known
+  disposeHostImages(key)
+  const cache = new ImageResolutionCache({
+    fetchBytes: (requestPath, signal) => requireClient(key).fetchTicketedImageBytes(requestPath, signal),
+    createObjectUrl: (blob) => URL.createObjectURL(blob),
+    revokeObjectUrl: (url) => URL.revokeObjectURL(url),
+  })
+  const images = { source, cache, readiness: createImageReadiness(cache) }
+  imagesByHost.set(key, images)
+  return images
+}
+
+function urlOrNothing(find: () => string): string {
+  try {
+    return find()
+  } catch {
+    return ''
+  }
+}

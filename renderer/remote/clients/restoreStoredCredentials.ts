@@ -1,0 +1,49 @@
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers, serversDocument } from '../servers/state.ts'
+import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { rememberConnectionRefreshToken } from '../vault/refreshTokens.ts'
+import { runSubjectRestore, TokenVaultError } from '../vault/tokenOwner.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
+import {
+  awaitSubjectWrites,
+  noteRefreshSlot,
+  readVaultTokens,
+  subjectNeedsRestore,
+} from '../vault/vaultTokens.ts'
+import { persistAccessToken } from './connectionTokenOwner.ts'
+
+/** Takes a host's tokens out of the vault after a reload. Nothing when it has them already. */
+export function restoreStoredCredentials(key: string): Promise<void> | undefined {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  const subject = connectionSubject(key)
+  if (!server || server.transport?.kind === 'environment') return undefined
+  if (server.accessToken && !subjectNeedsRestore(subject)) return undefined
+
+  return runSubjectRestore(subject, async () => {
+    const { endpoint, accessToken: tokenBefore } = server
+    const incarnation = connectionIncarnation.current(key)
+    const isUnchanged = () => {
+      const current = findRemoteServer(remoteServers.getState(), key)
+      return (
+        connectionIncarnation.isCurrent(key, incarnation) &&
+        current?.endpoint === endpoint &&
+        current.accessToken === tokenBefore
+      )
+    }
+    await awaitSubjectWrites(subject)
+    const stored = await readVaultTokens(subject, key)
+    if (!isUnchanged() || stored.status === 'unavailable') return
+    if (stored.status === 'failed') throw new TokenVaultError()
+    // Another window paired the host at another address: its tokens must not go to this one.
+    const durable = serversDocument.durableServer(key)
+    if (durable && durable.endpoint !== endpoint) throw new TokenVaultError()
+    const { accessToken, refreshToken, refreshSlot } = stored
+    noteRefreshSlot(subject, refreshSlot)
+    if (refreshToken) rememberConnectionRefreshToken(key, refreshToken)
+    if (!accessToken) return
+    rememberVaultAccessToken(key, accessToken)
+    serversDocument.acknowledgeBearer(key, accessToken)
+    persistAccessToken(key, accessToken)
+  })
+}

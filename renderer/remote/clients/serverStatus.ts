@@ -1,0 +1,28 @@
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServerStatus } from '../servers/types.ts'
+
+/** Changes what is shown of a host; its rows stay. Without a message, an earlier one goes. */
+export function setRemoteServerStatus(key: string, status: RemoteServerStatus, message?: string): void {
+  remoteServers.setState(({ runtime }) => {
+    const entry = runtime[key]
+    if (!entry || (entry.status === status && entry.message === message)) return {}
+    const { message: _old, ...rest } = entry
+    return { runtime: { ...runtime, [key]: { ...rest, status, ...(message !== undefined && { message }) } } }
+  })
+}
+
+export function setRemoteServerFailure(key: string, status: 'offline' | 'error', message: string): void {
+  setRemoteServerStatus(key, status, message)
+}
+
+/*
+ * A host whose address itself is gone stays shown as unreachable, whatever else still answers there, until it is
+ * connected anew.
+ */
+
+const unreachable = new Set<string>()
+
+export const isLatchedUnreachable = (key: string): boolean => unreachable.has(key)
+export const latchUnreachable = (key: string): void => void unreachable.add(key)
+/** When the host is being connected anew, at the latest when that worked. */
+export const clearUnreachableLatch = (key: string): void => void unreachable.delete(key)

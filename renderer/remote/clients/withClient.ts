@@ -1,0 +1,34 @@
+import { t } from '../../frame/text/t.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { remoteServers } from '../servers/state.ts'
+import { requireClient } from './clientFor.ts'
+import { isReconnectPending } from './reportServerError.ts'
+import { restoreStoredCredentials } from './restoreStoredCredentials.ts'
+import { isLatchedUnreachable, setRemoteServerFailure, setRemoteServerStatus } from './serverStatus.ts'
+
+/** Runs work with a host's client. The outcome tells whether the host can be reached, and its status follows. */
+export async function withClient<Result>(
+  key: string,
+  work: (client: RemoteHostClient) => Promise<Result>,
+): Promise<Result> {
+  await restoreStoredCredentials(key)
+  const client = requireClient(key)
+  const statusNow = () => remoteServers.getState().runtime[key]?.status
+  let result: Result
+  try {
+    result = await work(client)
+  } catch (error) {
+    if (!isHostConnectionError(error)) throw error
+    const message = t('remote.server.unreachable')
+    if (statusNow() !== 'connecting' && !isReconnectPending(key))
+      setRemoteServerFailure(key, 'offline', message)
+    throw new Error(message, { cause: error })
+  }
+  const status = statusNow()
+  if (status === 'error' || (status === 'offline' && !isLatchedUnreachable(key))) {
+    setRemoteServerStatus(key, 'online')
+    remoteServers.getState().scheduleServerRefresh(key)
+  }
+  return result
+}

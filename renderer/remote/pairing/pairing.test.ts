@@ -1,0 +1,88 @@
+import { describe, expect, it } from 'vitest'
+import { PairingDuplicateTracker } from './PairingDuplicateTracker.ts'
+import {
+  beginPairingIntent,
+  isLoopbackPairingUrl,
+  pairingIntentContext,
+  pairingIntentTransition,
+  resetPairingIntent,
+  type PairingIntentContext,
+  type PairingIntentState,
+} from './pairingIntent.ts'
+import {
+  movePairingLink,
+  normalizePairingEndpoint,
+  pairingFingerprint,
+  parsePairingLink,
+  splitPairingToken,
+} from './pairingLink.ts'
+
+describe('a pairing link', () => {
+  it('carries a token, and may name another host and its certificate', () => {
+    expect(parsePairingLink(' http://127.0.0.1:4100/#token=a%2Fb ')).toMatchObject({ token: 'a/b' })
+    const link = 'https://page/#token=x&host=https%3A%2F%2Fdesk%3A1&cert=AB'
+    expect(parsePairingLink(link)).toMatchObject({ token: 'x', host: 'https://desk:1' })
+    expect(splitPairingToken(link)).toEqual({ credential: 'x', certFingerprint: 'AB' })
+    expect(splitPairingToken(' x ')).toEqual({ credential: 'x' })
+    expect(movePairingLink(link, '10.0.0.2:99')).toBe(`http://10.0.0.2:99/${new URL(link).hash}`)
+  })
+
+  it.each(['https://page/#tab=1', 'https://page/?token=a', 'javascript:alert(1)#token=a', 'token=a', ''])(
+    'is not %s',
+    (text) => expect(parsePairingLink(text)).toBeUndefined(),
+  )
+})
+
+it.each([
+  ['http://Desk:4100/thread/1#token=a', 'http://desk:4100'],
+  ['192.168.1.5:4100', 'http://192.168.1.5:4100'],
+  ['desk.local:4100', 'http://desk.local:4100'],
+  ['[::1]:4100', 'http://[::1]:4100'],
+  ['quorvane.example.com', 'https://quorvane.example.com'],
+])('takes %s for %s', (typed, endpoint) => expect(normalizePairingEndpoint(typed)).toBe(endpoint))
+
+it.each(['', 'a b', 'ftp://desk', 'javascript:alert(1)'])('refuses "%s" as an address', (typed) =>
+  expect(() => normalizePairingEndpoint(typed)).toThrow(),
+)
+
+it.each([
+  ['http://localhost:1', true],
+  ['http://a.localhost', true],
+  ['http://[::1]:1', true],
+  ['http://127.0.0.2', false],
+  ['http://127.0.0.1.example.com', false],
+  ['localhost', false],
+])('counts %s as this machine: %s', (url, isLoopback) => expect(isLoopbackPairingUrl(url)).toBe(isLoopback))
+
+describe('a candidate for pairing', () => {
+  const seen = (context: Partial<PairingIntentContext>, external = true, endpoint = 'http://localhost:1') =>
+    pairingIntentTransition(
+      'idle',
+      { type: 'candidateSeen', external },
+      { ...pairingIntentContext(endpoint, 'secret'), ...context },
+    )
+  const fingerprint = pairingFingerprint('http://localhost:1', 'secret')
+  const inFlight = new PairingDuplicateTracker()
+  inFlight.markInFlight(fingerprint)
+  const succeeded = new PairingDuplicateTracker()
+  succeeded.markSucceeded(fingerprint)
+
+  it.each([
+    ['from this machine', seen({}), 'beginPair'],
+    ['from outside, while another host is paired', seen({ hasExistingPair: true }), 'storePending'],
+    ['of another machine', seen({}, true, 'http://10.0.0.2'), 'storePending'],
+    ['of another machine, typed by the user', seen({}, false, 'http://10.0.0.2'), 'beginPair'],
+    ['in flight', seen({ tracker: inFlight }), 'ignore'],
+    ['paired just now', seen({ tracker: succeeded }), 'ignore'],
+    ['consumed before', seen({ consumedFingerprints: new Set([fingerprint]) }), 'ignore'],
+    ['without an address', seen({}, true, ''), 'ignore'],
+  ])('%s', (_name, { effect }, expected) => expect(effect).toBe(expected))
+
+  it('waits for the one that is being paired', () => {
+    const begin = (state: PairingIntentState) => beginPairingIntent(state, 'http://desk', 'secret')
+    expect(begin('idle')).toEqual({ state: 'pairInFlight', began: true })
+    expect(begin('pairInFlight')).toEqual({ state: 'pairInFlight', began: false })
+    expect(resetPairingIntent('pairInFlight', 'http://desk', 'secret')).toBe('pairInFlight')
+    expect(resetPairingIntent('paired', 'http://desk', 'secret')).toBe('idle')
+  })
+})

@@ -1,0 +1,69 @@
+import { normalizeScopes } from '../../contracts/wire/scopes.ts'
+import { RemoteTransportSchema } from './storedServers.ts'
+import type { RemoteServer } from './types.ts'
+
+/** Where the former product kept its pairings. */
+const DATABASE = 'embervale-remote-pairings'
+const STORE = 'pairings'
+
+/** The pairings of the former product, for the first start after it. Whatever goes wrong, there are none. */
+export async function readLegacyPairings(): Promise<RemoteServer[]> {
+  if (typeof indexedDB === 'undefined') return []
+  let database: IDBDatabase | undefined
+  try {
+    const known = await indexedDB.databases?.()
+    if (known && !known.some(({ name }) => name === DATABASE)) return []
+    database = await openExisting()
+    if (!database?.objectStoreNames.contains(STORE)) return []
+    const request = database.transaction(STORE).objectStore(STORE).getAll()
+    return (await answerOf<unknown[]>(request)).flatMap(readPairing)
+  } catch {
+    return []
+  } finally {
+    database?.close()
+  }
+}
+
+/** Opening creates a database that isn't there: then that is undone. */
+function openExisting(): Promise<IDBDatabase | undefined> {
+  const request = indexedDB.open(DATABASE)
+  let isNew = false
+  request.onupgradeneeded = () => {
+    isNew = true
+    request.transaction?.abort()
+  }
+  return answerOf(request).catch((error: unknown) => {
+    if (!isNew) throw error
+    indexedDB.deleteDatabase(DATABASE)
+    return undefined
+  })
+}
+
+function answerOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error ?? new Error('Unable to read legacy pairings.'))
+  })
+}
+
+function readPairing(stored: unknown): RemoteServer[] {
+  if (typeof stored !== 'object' || stored === null) return []
+  const { desktopId, label, endpoint, accessToken, scopes, appVersion, platform, transport } =
+    stored as Record<string, unknown>
+  if (!isText(desktopId) || !isText(label) || !isText(endpoint)) return []
+  const { data: knownTransport } = RemoteTransportSchema.safeParse(transport)
+  return [
+    {
+      desktopId,
+      label,
+      endpoint,
+      accessToken: isText(accessToken) ? accessToken : '',
+      scopes: normalizeScopes(scopes),
+      ...(isText(appVersion) && { appVersion }),
+      ...((platform === 'win32' || platform === 'darwin' || platform === 'linux') && { platform }),
+      ...(knownTransport && { transport: knownTransport }),
+    },
+  ]
+}
+
+const isText = (value: unknown) => typeof value === 'string'

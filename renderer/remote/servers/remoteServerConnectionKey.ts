@@ -1,0 +1,13 @@
+import type { RemoteServer } from './types.ts'
+
+/** Names a pairing everywhere: in stores, sockets, tokens and the ids of the host's rows. */
+export function remoteServerConnectionKey(server: Pick<RemoteServer, 'connectionId' | 'desktopId'>): string {
+  return server.connectionId ?? server.desktopId
+}
+
+export function findRemoteServer(
+  { servers }: { servers: readonly RemoteServer[] },
+  connectionKey: string,
+): RemoteServer | undefined {
+  return servers.find((server) => remoteServerConnectionKey(server) === connectionKey)
+}

@@ -1,0 +1,119 @@
+import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projectCommand.ts'
+import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { CommandOptions } from '../../runtime/client/threads.ts'
+import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { sendHostThreadCommand, sendProjectCommand } from '../catalog/commands.ts'
+import { hasProjectCommandResults } from '../catalog/projectCommandResults.ts'
+import { disposeSessionRenewal } from '../clients/clientFor.ts'
+import { withClient } from '../clients/withClient.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { remoteServers } from './state.ts'
+import type { ClientFactory, RemoteServer, RemoteServersActions, SocketFactory } from './types.ts'
+
+export function renameServer(key: string, label: string): void {
+  remoteServers.setState(({ servers }) => ({
+    servers: replaceOne(servers, key, (server) =>
+      server.label === label ? server : { ...server, label, remoteLabel: server.remoteLabel ?? server.label },
+    ),
+  }))
+}
+
+export function listEnvironmentDependents(key: string): RemoteServer[] {
+  return remoteServers.getState().servers.filter(({ transport }) => {
+    if (transport?.kind !== 'environment') return false
+    return transport.parent?.kind === 'connection' && transport.parent.connectionId === key
+  })
+}
+
+export function clearProjectNameOverride(key: string, hostProjectId: string): void {
+  remoteServers.setState(({ projectNameOverrides }) => {
+    const names = projectNameOverrides[key]
+    if (!names) return {}
+    return { projectNameOverrides: setKey(projectNameOverrides, key, dropKey(names, hostProjectId)) }
+  })
+}
+
+/** The project and its threads leave or join this client's lists at once. */
+export function setRemoteProjectSynced(key: string, hostProjectId: string, isSynced: boolean): void {
+  const { excludedProjectIds, runtime } = remoteServers.getState()
+  const excluded = excludedProjectIds[key] ?? []
+  if (excluded.includes(hostProjectId) !== isSynced) return
+  const next = isSynced ? excluded.filter((id) => id !== hostProjectId) : [...excluded, hostProjectId]
+  remoteServers.setState({ excludedProjectIds: { ...excludedProjectIds, [key]: next } })
+  const host = runtime[key]
+  if (host) applyRemoteRows(key, host.projects, host.threads)
+}
+
+/** Whatever comes of it, the host's rows are read again: they tell what it did. */
+export async function sendThreadCommand(
+  key: string,
+  command: ThreadCommand,
+  options?: CommandOptions,
+): Promise<void> {
+  try {
+    await withClient(key, (client) => sendHostThreadCommand(client, command, options))
+  } finally {
+    remoteServers.getState().scheduleServerRefresh(key)
+  }
+}
+
+export async function runProjectCommand(
+  key: string,
+  command: ProjectCommand,
+  options?: CommandOptions,
+): Promise<ProjectCommandResult> {
+  const { refreshServer, scheduleServerRefresh } = remoteServers.getState()
+  let result: ProjectCommandResult
+  try {
+    result = await withClient(key, (client) =>
+      sendProjectCommand(client, command, {
+        ...options,
+        ...(hasProjectCommandResults(key) && { result: 'bounded' }),
+      }),
+    )
+  } catch (error) {
+    scheduleServerRefresh(key)
+    throw error
+  }
+  // Callers go on with the new row.
+  if (command.kind === 'update') scheduleServerRefresh(key)
+  else await refreshServer(key)
+  return result
+}
+
+export const browseHostDirectory: RemoteServersActions['browseHostDirectory'] = (key, path) =>
+  withClient(key, (client) => client.callRemoteProcedure('browseHostDirectory', { path }))
+
+export function setClientFactory(clientFactory: ClientFactory): void {
+  tearDownConnections()
+  remoteServers.setState({ clientFactory })
+}
+
+export function setSocketFactory(socketFactory: SocketFactory): void {
+  tearDownConnections()
+  remoteServers.setState({ socketFactory })
+}
+
+/** The next connect makes everything anew. */
+function tearDownConnections(): void {
+  for (const server of remoteServers.getState().servers) {
+    const key = remoteServerConnectionKey(server)
+    hostEventSocketRegistry.get(key)?.dispose()
+    hostEventSocketRegistry.forget(key)
+    disposeSessionRenewal(key)
+  }
+}
+
+/** The same list when the server stays the same or is not there. */
+function replaceOne(
+  servers: readonly RemoteServer[],
+  key: string,
+  change: (server: RemoteServer) => RemoteServer,
+): readonly RemoteServer[] {
+  const index = servers.findIndex((server) => remoteServerConnectionKey(server) === key)
+  const server = servers[index]
+  const changed = server && change(server)
+  return !changed || changed === server ? servers : servers.with(index, changed)
+}

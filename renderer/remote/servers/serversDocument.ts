@@ -1,0 +1,305 @@
+import type { PersistStorage, StorageValue } from 'zustand/middleware'
+import {
+  deleteVaultAccessToken,
+  readVaultAccessToken,
+  rememberVaultAccessToken,
+  storeVaultAccessToken,
+} from '../vault/accessTokens.ts'
+import { withNamedLock } from '../vault/withNamedLock.ts'
+import { readLegacyPairings } from './legacyPairings.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import {
+  applyFieldChanges,
+  changeMarkers,
+  diffFields,
+  diffServerFields,
+  diffStoredServers,
+  fieldMarker,
+  serverMarker,
+  serversByKey,
+  type FieldChange,
+  type ServerChange,
+  type ServersChanges,
+} from './serversChanges.ts'
+import { emptyStoredServers, migrateRemoteServersPersistedState } from './storedServers.ts'
+import type { RemoteServer, StoredServersState } from './types.ts'
+
+/** The text in web storage. What we don't know of it stays as it is. */
+type Envelope = { state: Record<string, unknown>; version?: number }
+type StoredServer = Record<string, unknown> & {
+  connectionId?: string
+  desktopId: string
+  accessToken?: unknown
+}
+
+/** What another window changed. A field that is gone is undefined. */
+export interface ForeignChanges {
+  added: RemoteServer[]
+  changed: { key: string; fields: Partial<RemoteServer> }[]
+  removed: string[]
+  fields: FieldChange[]
+}
+
+/**
+ * The list of paired hosts in web storage, which all windows of the origin share. A window writes only what it changed,
+ * into what is stored by then, so that two windows never undo each other's changes. Access tokens go into the vault:
+ * the document keeps one only until the vault has taken it.
+ */
+export class SharedServersDocument implements PersistStorage<StoredServersState, void> {
+  #name: string | undefined
+  #version: number | undefined
+  /** The document as this window last read or wrote it, with the tokens in use. None before the first read. */
+  #known: StoredServersState | undefined
+  /** Changes on their way into the document, by what they touch. */
+  readonly #pending = new Map<string, number>()
+
+  getItem(name: string): Promise<StorageValue<StoredServersState> | null> {
+    this.#name = name
+    return this.#exclusively(async () => {
+      const stored = readDocument(name)
+      const legacy = stored ? [] : await readLegacyPairings()
+      if (!stored && legacy.length === 0) {
+        this.#known = emptyStoredServers
+        return null
+      }
+      const state = stored
+        ? migrateRemoteServersPersistedState(stored.state)
+        : { ...emptyStoredServers, servers: legacy }
+      const moved = await Promise.all(state.servers.map(moveTokenIntoVault))
+      const hasMoved = moved.some(({ outcome }) => outcome === 'moved')
+      const isPending = moved.some(({ outcome }) => outcome === 'refused')
+      if (stored ? hasMoved : !isPending) {
+        const tokens = new Map(moved.map(({ live, token }) => [remoteServerConnectionKey(live), token]))
+        writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
+      }
+      this.#known = { ...state, servers: moved.map(({ live }) => live) }
+      return {
+        state: this.#known,
+        ...(stored ? stored.version !== undefined && { version: stored.version } : { version: 0 }),
+      }
+    }).catch(() => null)
+  }
+
+  /** Never fails: the next change writes what is still missing. */
+  setItem(_name: string, { state, version }: StorageValue<StoredServersState>): void {
+    // Before the first read, the store's empty maps would wipe out what the user chose.
+    if (!this.#known || !this.#name) return
+    if (version !== undefined) this.#version = version
+    const changes = diffStoredServers(this.#known, state)
+    this.#known = state
+    if (changes.servers.length > 0 || changes.fields.length > 0) {
+      this.#write(changes).catch(() => undefined)
+    }
+  }
+
+  removeItem(name: string): void {
+    this.#known = undefined
+    this.#exclusively(async () => {
+      const stored = readDocument(name)
+      localStorage.removeItem(name)
+      const servers = stored ? storedServers(stored) : []
+      const keys = new Set(servers.flatMap((server) => [remoteServerConnectionKey(server), server.desktopId]))
+      await Promise.all([...keys].map(deleteVaultAccessToken))
+    }).catch(() => undefined)
+  }
+
+  /** Stores a new pairing. Rejects when it could not be stored. */
+  async commitPairing(server: RemoteServer): Promise<void> {
+    if (!this.#name) throw new Error('Remote server storage is not initialized.')
+    const key = remoteServerConnectionKey(server)
+    await this.#write({ servers: [{ kind: 'pair', key, server }], fields: [] })
+  }
+
+  /** The token was stored already, so it is no change to be written. */
+  acknowledgeBearer(key: string, accessToken: string): void {
+    if (!this.#known) return
+    const servers = this.#known.servers.map((server) =>
+      remoteServerConnectionKey(server) === key ? { ...server, accessToken } : server,
+    )
+    this.#known = { ...this.#known, servers }
+  }
+
+  /** The record as it is stored right now, perhaps by another window. */
+  durableServer(key: string): RemoteServer | undefined {
+    const stored = this.#name ? readDocument(this.#name) : undefined
+    return stored && serversByKey(migrateRemoteServersPersistedState(stored.state).servers).get(key)
+  }
+
+  /** Tells what other windows changed since this one looked last, if anything. */
+  reconcile(name: string, apply: (changes: ForeignChanges) => void): Promise<void> {
+    return this.#exclusively(async () => {
+      const stored = readDocument(name)
+      const known = this.#known
+      if (!stored || !known) return
+      const state = migrateRemoteServersPersistedState(stored.state)
+      const changes = await this.#foreignChanges(known, state)
+      const isPendingNow = (marker: string) => this.#pending.has(marker)
+      changes.fields = changes.fields.filter((change) => !isPendingNow(fieldMarker(change)))
+      if (Object.values(changes).every((list: unknown[]) => list.length === 0)) return
+      // The window may have changed something meanwhile.
+      this.#known = applyForeignChanges(this.#known ?? known, changes)
+      apply(changes)
+    })
+  }
+
+  async #foreignChanges(known: StoredServersState, stored: StoredServersState): Promise<ForeignChanges> {
+    const mine = serversByKey(known.servers)
+    const theirs = serversByKey(stored.servers)
+    const isPending = (key: string) => this.#pending.has(serverMarker(key))
+    const changes: ForeignChanges = {
+      added: [],
+      changed: [],
+      removed: [...mine.keys()].filter((key) => !theirs.has(key) && !isPending(key)),
+      fields: diffFields(known, stored),
+    }
+    for (const [key, server] of theirs) {
+      if (isPending(key)) continue
+      const before = mine.get(key)
+      const fields = before ? diffServerFields(before, server) : {}
+      if (before && Object.keys(fields).length === 0) continue
+      if (before && fields.endpoint === undefined) {
+        changes.changed.push({ key, fields })
+        continue
+      }
+      // Paired anew over there: the token that this window knows is no longer the stored one.
+      rememberVaultAccessToken(key, null)
+      const accessToken = (await readVaultAccessToken(key)) ?? server.accessToken
+      if (before) changes.changed.push({ key, fields: { ...fields, ...(accessToken && { accessToken }) } })
+      else changes.added.push({ ...server, accessToken })
+    }
+    return changes
+  }
+
+  async #write(changes: ServersChanges): Promise<void> {
+    const name = this.#name ?? ''
+    const markers = changeMarkers(changes)
+    for (const marker of markers) this.#pending.set(marker, (this.#pending.get(marker) ?? 0) + 1)
+    try {
+      await this.#exclusively(() => applyToDocument(name, this.#version, changes))
+    } finally {
+      for (const marker of markers) {
+        const count = (this.#pending.get(marker) ?? 1) - 1
+        if (count > 0) this.#pending.set(marker, count)
+        else this.#pending.delete(marker)
+      }
+    }
+  }
+
+  #exclusively<Result>(task: () => Promise<Result>): Promise<Result> {
+    return withNamedLock(`quorvane-store:${this.#name ?? ''}`, task)
+  }
+}
+
+export function applyForeignChanges<State extends StoredServersState>(
+  state: State,
+  { added, changed, removed, fields }: ForeignChanges,
+): State {
+  const changedFields = new Map(changed.map((change) => [change.key, change.fields]))
+  const kept = state.servers.flatMap((server) => {
+    const key = remoteServerConnectionKey(server)
+    if (removed.includes(key)) return []
+    return changedFields.has(key) ? { ...server, ...changedFields.get(key) } : server
+  })
+  const keys = new Set(kept.map(remoteServerConnectionKey))
+  const servers = [...kept, ...added.filter((server) => !keys.has(remoteServerConnectionKey(server)))]
+  return { ...applyFieldChanges(state, fields), servers }
+}
+
+type MovedToken = {
+  live: RemoteServer
+  /** What the document keeps. */
+  token: string
+  outcome: 'moved' | 'refused' | 'none'
+}
+
+async function moveTokenIntoVault(server: RemoteServer): Promise<MovedToken> {
+  const key = remoteServerConnectionKey(server)
+  const { accessToken: token } = server
+  if (token) {
+    const isTaken = await storeVaultAccessToken(key, token)
+    return { live: server, token: isTaken ? '' : token, outcome: isTaken ? 'moved' : 'refused' }
+  }
+  const stored =
+    (await readVaultAccessToken(key)) ??
+    (key === server.desktopId ? undefined : await readVaultAccessToken(server.desktopId))
+  return { live: stored ? { ...server, accessToken: stored } : server, token: '', outcome: 'none' }
+}
+
+function withStoredTokens(document: Envelope, tokens: ReadonlyMap<string, string>): Envelope {
+  const servers = storedServers(document).map((server) => ({
+    ...server,
+    accessToken: tokens.get(remoteServerConnectionKey(server)) ?? server.accessToken ?? '',
+  }))
+  return { ...document, state: { ...document.state, servers } }
+}
+
+async function applyToDocument(
+  name: string,
+  version: number | undefined,
+  changes: ServersChanges,
+): Promise<void> {
+  const bearersInVault = new Set<string>()
+  for (const change of changes.servers) {
+    if (change.kind !== 'upsert' || !change.bearer) continue
+    if (await storeVaultAccessToken(change.key, change.bearer)) bearersInVault.add(change.key)
+  }
+  const stored = readDocument(name) ?? { state: {} }
+  let servers = storedServers(stored)
+  for (const change of changes.servers) servers = applyServerChange(servers, change, bearersInVault)
+  writeDocument(name, {
+    ...stored,
+    state: { ...applyFieldChanges(stored.state, changes.fields), servers },
+    ...(version !== undefined && { version }),
+  })
+  for (const change of changes.servers) {
+    if (change.kind !== 'remove') continue
+    await deleteVaultAccessToken(change.key)
+    const isUsed = servers.some(({ desktopId }) => desktopId === change.desktopId)
+    if (change.desktopId !== change.key && !isUsed) await deleteVaultAccessToken(change.desktopId)
+  }
+}
+
+function applyServerChange(
+  servers: StoredServer[],
+  change: ServerChange,
+  bearersInVault: ReadonlySet<string>,
+): StoredServer[] {
+  const { key } = change
+  const index = servers.findIndex((server) => remoteServerConnectionKey(server) === key)
+  if (change.kind === 'remove') return servers.filter((_server, at) => at !== index)
+  const before = servers[index]
+  let next: StoredServer
+  if (change.kind === 'pair') next = { ...change.server, accessToken: '' }
+  else {
+    // Removed by another window meanwhile.
+    if (!before && !change.isWhole) return servers
+    const storedToken = before?.accessToken ?? ''
+    const { bearer } = change
+    const keepsToken = !bearer || (!bearersInVault.has(key) && storedToken === bearer)
+    next = { ...before, ...change.fields, accessToken: keepsToken ? storedToken : '' } as StoredServer
+    for (const field of change.unset) delete next[field]
+  }
+  return before ? servers.with(index, next) : [...servers, next]
+}
+
+function storedServers({ state }: Envelope): StoredServer[] {
+  return Array.isArray(state.servers) ? state.servers.filter(isStoredServer) : []
+}
+
+function isStoredServer(value: unknown): value is StoredServer {
+  return typeof value === 'object' && value !== null && typeof (value as StoredServer).desktopId === 'string'
+}
+
+function readDocument(name: string): Envelope | undefined {
+  try {
+    const envelope = JSON.parse(localStorage.getItem(name) ?? 'null') as Partial<Envelope> | null
+    return typeof envelope?.state === 'object' && envelope.state !== null ? (envelope as Envelope) : undefined
+  } catch {
+    return undefined // Forbidden or damaged: as good as none.
+  }
+}
+
+function writeDocument(name: string, document: Envelope): void {
+  const text = JSON.stringify(document)
+  if (text !== localStorage.getItem(name)) localStorage.setItem(name, text)
+}

@@ -1,0 +1,63 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { ports as runtimePorts } from '../../runtime/ports.ts'
+import { quiet } from '../../state/app/quiet.ts'
+import { SharedServersDocument } from './serversDocument.ts'
+import {
+  emptyStoredServers,
+  migrateRemoteServersPersistedState,
+  pickStoredServers,
+  REMOTE_SERVERS_STORE,
+  REMOTE_SERVERS_VERSION,
+} from './storedServers.ts'
+import type { ClientFactory, LiveServersState, RemoteServersState, SocketFactory } from './types.ts'
+
+/** The stored list of hosts, as this window shares it with others. */
+export const serversDocument = new SharedServersDocument()
+
+/** Where a policy limits the page to certain hosts, it makes every client and socket. */
+const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
+  runtimePorts.transportPolicy?.client(endpoint, accessToken) ?? new RemoteHostClient(endpoint, accessToken)
+
+export const createRemoteSocket: SocketFactory = async (url) =>
+  runtimePorts.transportPolicy?.socket(url) ?? new WebSocket(url)
+
+const initialLiveState: LiveServersState = {
+  runtime: {},
+  hostUpdates: {},
+  hostUpdateRestarts: {},
+  openThread: null,
+  chosenDesktopId: null,
+  clientFactory: createRemoteClient,
+  socketFactory: createRemoteSocket,
+}
+
+/**
+ * The store behind `useRemoteServersStore`, for the files of this folder. They do its actions, which `store.ts` then
+ * adds; through this store they also reach the actions of files that they can't import.
+ */
+export const remoteServers = create<RemoteServersState>()(
+  persist(
+    // The actions are there before anybody outside this folder can see the store.
+    quiet(() => ({ ...emptyStoredServers, ...initialLiveState }) as RemoteServersState),
+    {
+      name: REMOTE_SERVERS_STORE,
+      version: REMOTE_SERVERS_VERSION,
+      // Writes nothing before the first read, and only differences afterwards.
+      storage: serversDocument,
+      partialize: pickStoredServers,
+      migrate: (stored) => migrateRemoteServersPersistedState(stored) as RemoteServersState,
+      // Hosts are needed only where somebody asks for them.
+      skipHydration: true,
+    },
+  ),
+)
+
+let reading: Promise<void> | undefined
+
+/** Reads what is stored. Of two reads at once the store would drop the first. */
+export function rehydrateRemoteServers(): Promise<void> {
+  reading ??= Promise.resolve(remoteServers.persist.rehydrate()).finally(() => (reading = undefined))
+  return reading
+}

@@ -1,0 +1,102 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../contracts/kit.ts'
+import { HostCapabilitiesSchema } from '../../contracts/records/hostCapabilities.ts'
+import { ProjectSchema, WorkspaceSchema } from '../../contracts/records/project.ts'
+import { SshConnectionSchema } from '../../contracts/records/sshConnection.ts'
+import { normalizeScopes } from '../../contracts/wire/scopes.ts'
+import type { RemoteServer, StoredServersState } from './types.ts'
+
+/** Of the document in web storage. */
+export const REMOTE_SERVERS_STORE = 'quorvane-remote-servers'
+/** Version 0 is what was taken over from the former product, or damaged. */
+export const REMOTE_SERVERS_VERSION = 1
+
+export const RemoteTransportSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('direct') }),
+    z.object({ kind: z.literal('ssh'), connection: SshConnectionSchema }),
+    z.object({
+      kind: z.literal('environment'),
+      environmentId: nonEmpty,
+      parent: z
+        .discriminatedUnion('kind', [
+          z.object({ kind: z.literal('connection'), connectionId: nonEmpty }),
+          z.object({ kind: z.literal('managed'), hostDesktopId: nonEmpty }),
+        ])
+        .optional(),
+      childDesktopId: nonEmpty.optional(),
+    }),
+  ]),
+)
+
+/** Open, so that what a newer client keeps with a pairing survives an older one. */
+const StoredServerSchema = lazy(() =>
+  z.looseObject({
+    connectionId: nonEmpty.optional(),
+    desktopId: nonEmpty,
+    recentHistoryCacheId: nonEmpty.optional(),
+    label: text,
+    remoteLabel: text.optional(),
+    endpoint: nonEmpty,
+    accessToken: text.catch(''),
+    scopes: z.unknown().transform(normalizeScopes),
+    appVersion: text.optional().catch(undefined),
+    platform: z.enum(['win32', 'darwin', 'linux']).optional().catch(undefined),
+    hostMode: text.optional().catch(undefined),
+    transport: RemoteTransportSchema.optional().catch(undefined),
+    certFingerprint: text.optional().catch(undefined),
+    browserForwardAvailable: flag.optional().catch(undefined),
+    memoryCatalogAvailable: flag.optional().catch(undefined),
+    hostCapabilities: HostCapabilitiesSchema.optional().catch(undefined),
+  }),
+)
+
+const byConnection = <Schema extends z.ZodType>(value: Schema) => z.record(text, value).catch({})
+
+const StoredMapsSchema = lazy(() =>
+  z.object({
+    excludedProjectIds: byConnection(z.array(text)),
+    projectWorkspaceIds: byConnection(z.record(text, text.nullable())),
+    explicitProjectWorkspaceIds: byConnection(z.record(text, z.literal(true))),
+    homeThreadWorkspaceIds: byConnection(text),
+    hostWorkspaces: byConnection(z.array(WorkspaceSchema)),
+    projectNameOverrides: byConnection(z.record(text, text)),
+    lastKnownProjects: byConnection(z.array(ProjectSchema)),
+  }),
+)
+
+export const emptyStoredServers: StoredServersState = {
+  servers: [],
+  excludedProjectIds: {},
+  projectWorkspaceIds: {},
+  explicitProjectWorkspaceIds: {},
+  homeThreadWorkspaceIds: {},
+  hostWorkspaces: {},
+  projectNameOverrides: {},
+  lastKnownProjects: {},
+}
+
+/** Reads a stored document piece by piece: one damaged record must not cost the others. */
+export function migrateRemoteServersPersistedState(stored: unknown): StoredServersState {
+  const record = typeof stored === 'object' && stored !== null ? (stored as Record<string, unknown>) : {}
+  const servers = Array.isArray(record.servers) ? record.servers.flatMap(readServer) : []
+  return { servers, ...StoredMapsSchema.parse(record) }
+}
+
+export function pickStoredServers(state: StoredServersState): StoredServersState {
+  return {
+    servers: state.servers,
+    excludedProjectIds: state.excludedProjectIds,
+    projectWorkspaceIds: state.projectWorkspaceIds,
+    explicitProjectWorkspaceIds: state.explicitProjectWorkspaceIds,
+    homeThreadWorkspaceIds: state.homeThreadWorkspaceIds,
+    hostWorkspaces: state.hostWorkspaces,
+    projectNameOverrides: state.projectNameOverrides,
+    lastKnownProjects: state.lastKnownProjects,
+  }
+}
+
+function readServer(stored: unknown): RemoteServer[] {
+  const read = StoredServerSchema.safeParse(stored)
+  return read.success ? [read.data] : []
+}

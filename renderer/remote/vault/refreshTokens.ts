@@ -1,0 +1,71 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { connectionSubject, formerEnvironmentKey, subjectKey, type TokenSubject } from './tokenSubject.ts'
+import { vault } from './vaultCipher.ts'
+import { noteRefreshSlot, readVaultText, readVaultTokens, writeRefreshTokenToVault } from './vaultTokens.ts'
+
+/** The refresh tokens that this window uses. Where the vault can't be used, there are no others. */
+const refreshTokens = new Map<string, string>()
+
+export function refreshTokenForSubject(subject: TokenSubject): string | undefined {
+  return refreshTokens.get(subjectKey(subject))
+}
+export function rememberRefreshToken(subject: TokenSubject, token: string): void {
+  refreshTokens.set(subjectKey(subject), token)
+}
+export function forgetRefreshToken(subject: TokenSubject): void {
+  refreshTokens.delete(subjectKey(subject))
+}
+
+export function connectionRefreshToken(connectionKey: string): string | undefined {
+  return refreshTokenForSubject(connectionSubject(connectionKey))
+}
+export function rememberConnectionRefreshToken(connectionKey: string, token: string): void {
+  rememberRefreshToken(connectionSubject(connectionKey), token)
+}
+
+type ConnectionEnvironment = {
+  kind: 'environment'
+  parent: { kind: 'connection'; connectionId: string }
+  environmentId: string
+}
+
+export interface RefreshTokensToLoad {
+  subjects: readonly TokenSubject[]
+  /** Environments whose token may still lie where older clients kept it. */
+  legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
+  /** Connections that are no longer reached through an environment. */
+  directConnectionIds?: ReadonlySet<string>
+}
+
+/** Takes stored refresh tokens into memory, where none is there yet. */
+export async function hydrateRefreshTokens({
+  subjects,
+  legacyRemoteEnvironmentSubjects = [],
+  directConnectionIds,
+}: RefreshTokensToLoad): Promise<void> {
+  await Promise.all(subjects.map(hydrate))
+  const moving = legacyRemoteEnvironmentSubjects.filter(
+    ({ parent }) => !directConnectionIds?.has(parent.connectionId),
+  )
+  await Promise.all(moving.map(moveFormerToken))
+}
+
+async function hydrate(subject: TokenSubject): Promise<boolean> {
+  if (refreshTokenForSubject(subject)) return true
+  const stored = await readVaultTokens(subject)
+  if (stored.status !== 'ok' || !stored.refreshToken) return false
+  noteRefreshSlot(subject, stored.refreshSlot)
+  rememberRefreshToken(subject, stored.refreshToken)
+  return true
+}
+
+async function moveFormerToken(subject: ConnectionEnvironment): Promise<void> {
+  const formerKey = formerEnvironmentKey(subject.parent.connectionId, subject.environmentId)
+  if (!(await hydrate(subject))) {
+    const token = await readVaultText(formerKey)
+    if (!token || !(await writeRefreshTokenToVault(subject, token))) return
+    rememberRefreshToken(subject, token)
+  }
+  // Left behind, it is only looked at once more.
+  ignoreFailure(vault.request('readwrite', 'write', (store) => store.delete(formerKey)))
+}

@@ -1,0 +1,183 @@
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { RefreshOutcome } from '../../runtime/client/tokenRefresh.ts'
+import { connectionSubject } from './tokenSubject.ts'
+import type { TokenOwner } from './tokenOwner.ts'
+
+const subject = connectionSubject('desk')
+
+/** Modules of their own over the same database and locks, like another tab of the page. */
+async function openWindow() {
+  vi.resetModules()
+  const tokens = await import('./vaultTokens.ts')
+  const { persistRefreshedTokens, runTokenRefreshExclusive } = await import('./tokenOwner.ts')
+  return { ...tokens, persistRefreshedTokens, runTokenRefreshExclusive }
+}
+type Tab = Awaited<ReturnType<typeof openWindow>>
+
+function session(refreshToken: string, accessToken = 'old'): TokenOwner {
+  let tokens = { accessToken, refreshToken } as ReturnType<TokenOwner['current']>
+  return {
+    subject,
+    bearerConnectionKey: 'desk',
+    isCurrent: () => true,
+    canAdopt: () => true,
+    current: () => tokens,
+    apply: (next) => (tokens = { ...tokens, ...next }),
+  }
+}
+
+/** The browser's locks, for one page after another. */
+function fakeLocks() {
+  const tails = new Map<string, Promise<unknown>>()
+  return {
+    request(name: string, _options: unknown, task: () => Promise<unknown>) {
+      const run = (tails.get(name) ?? Promise.resolve()).then(task)
+      tails.set(
+        name,
+        run.catch(() => undefined),
+      )
+      return run
+    },
+  }
+}
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.stubGlobal('navigator', { locks: fakeLocks() })
+})
+afterEach(() => void vi.unstubAllGlobals())
+
+const commit = (tab: Tab, expected: string | null, refreshToken?: string) =>
+  tab.commitVaultTokens({ subject, expected, refreshToken, isCurrent: () => true })
+
+async function storedToken(tab: Tab) {
+  const stored = await tab.readVaultTokens(subject, 'desk')
+  if (stored.status !== 'ok') throw new Error(stored.status)
+  return stored
+}
+
+it('gives two tabs that start together one key', async () => {
+  const [a, b] = [await openWindow(), await openWindow()]
+  await Promise.all([
+    commit(a, null, 'from a'),
+    b.writeRefreshTokenToVault(connectionSubject('pc'), 'from b'),
+  ])
+  expect((await storedToken(b)).refreshToken).toBe('from a')
+  expect(await a.readVaultTokens(connectionSubject('pc'))).toMatchObject({ refreshToken: 'from b' })
+})
+
+it('keeps tokens only in readable form for who has the key', async () => {
+  const tab = await openWindow()
+  await commit(tab, null, 'secret')
+  const database = await new Promise<IDBDatabase>((resolve) => {
+    const request = indexedDB.open('quorvane-token-vault')
+    request.onsuccess = () => resolve(request.result)
+  })
+  const records = await new Promise<Record<string, unknown>[]>((resolve) => {
+    const request = database.transaction('records').objectStore('records').getAll()
+    request.onsuccess = () => resolve(request.result)
+  })
+  expect(records).toHaveLength(2)
+  for (const { cryptoKey, data } of records) {
+    if (cryptoKey) expect((cryptoKey as CryptoKey).extractable).toBe(false)
+    else expect(new TextDecoder().decode(data as ArrayBuffer)).not.toContain('secret')
+  }
+})
+
+it('writes only over what the writer has read', async () => {
+  const tab = await openWindow()
+  expect(await commit(tab, null, 'first')).toBe('committed')
+  expect(await commit(tab, null, 'late')).toBe('conflict')
+  const { refreshToken, refreshSlot } = await storedToken(tab)
+  expect(refreshToken).toBe('first')
+  expect(await commit(tab, refreshSlot, 'second')).toBe('committed')
+  expect((await storedToken(tab)).refreshToken).toBe('second')
+})
+
+describe('two tabs that refresh the same token', () => {
+  /** Takes each refresh token once, and refuses it ever after. */
+  function strictHost() {
+    let valid = 'r0'
+    let count = 0
+    return {
+      count: () => count,
+      async exchange(refreshToken: string | undefined) {
+        await new Promise((resolve) => setTimeout(resolve, 5))
+        if (refreshToken !== valid) throw new Error('refused')
+        valid = `r${++count}`
+        return { accessToken: `a${count}`, accessTokenExpiresAt: '', refreshToken: valid }
+      },
+    }
+  }
+
+  /** As the host's client does it. */
+  const refresh = (tab: Tab, owner: TokenOwner, host: ReturnType<typeof strictHost>) => {
+    const refused = owner.current().accessToken
+    return tab.runTokenRefreshExclusive(owner, async (): Promise<RefreshOutcome> => {
+      const { accessToken, refreshToken } = owner.current()
+      if (accessToken && accessToken !== refused) return { accessToken }
+      const tokens = await host.exchange(refreshToken)
+      await tab.persistRefreshedTokens(owner, tokens)
+      return tokens
+    })
+  }
+
+  it('both stay signed in, and the vault holds the newest', async () => {
+    const host = strictHost()
+    const [a, b] = [await openWindow(), await openWindow()]
+    await commit(a, null, 'r0')
+    const [one, other] = [session('r0'), session('r0')]
+    await Promise.all([refresh(a, one, host), refresh(b, other, host)])
+    expect(host.count()).toBe(1)
+    expect(one.current()).toEqual({ accessToken: 'a1', refreshToken: 'r1' })
+    expect(other.current()).toEqual(one.current())
+
+    // And once more, from the tab that only took the tokens over.
+    await refresh(b, other, host)
+    await refresh(a, one, host)
+    expect(one.current()).toEqual({ accessToken: 'a2', refreshToken: 'r2' })
+    expect(await storedToken(a)).toMatchObject({ refreshToken: 'r2', accessToken: 'a2' })
+  })
+})
+
+it('keeps the refresh token when the host names no new one', async () => {
+  const tab = await openWindow()
+  await commit(tab, null, 'r0')
+  const owner = session('r0')
+  await tab.persistRefreshedTokens(owner, { accessToken: 'a1' })
+  expect(owner.current()).toEqual({ accessToken: 'a1', refreshToken: 'r0' })
+  expect(await storedToken(tab)).toMatchObject({ refreshToken: 'r0', accessToken: 'a1' })
+})
+
+it('writes nothing for a session that has ended', async () => {
+  const tab = await openWindow()
+  await commit(tab, null, 'new pairing')
+  await tab.persistRefreshedTokens({ ...session('r0'), isCurrent: () => false }, { accessToken: 'a1' })
+  expect((await storedToken(tab)).refreshToken).toBe('new pairing')
+})
+
+it('leaves tokens to memory on pages without cryptography', async () => {
+  vi.stubGlobal('crypto', {})
+  const tab = await openWindow()
+  const owner = session('r0')
+  await tab.runTokenRefreshExclusive(owner, () =>
+    tab.persistRefreshedTokens(owner, { accessToken: 'a1', refreshToken: 'r1' }),
+  )
+  expect(owner.current()).toEqual({ accessToken: 'a1', refreshToken: 'r1' })
+  expect(await tab.readVaultTokens(subject)).toEqual({ status: 'unavailable' })
+})
+
+it('opens the database again after another tab had it closed', async () => {
+  const tab = await openWindow()
+  await commit(tab, null, 'kept')
+  await new Promise<void>((resolve) => {
+    const request = indexedDB.open('quorvane-token-vault', 2)
+    request.onsuccess = () => {
+      request.result.close()
+      resolve()
+    }
+  })
+  expect((await storedToken(tab)).refreshToken).toBe('kept')
+})

@@ -1,0 +1,40 @@
+/** A window that the system has put to sleep may hold a lock for hours. */
+const LONGEST_WAIT_MS = 15_000
+
+const tails = new Map<string, Promise<unknown>>()
+
+/**
+ * Runs tasks of one name one after another, in this window and, where the browser can do that, in all of them. Another
+ * window's lock is waited for only so long, so what depends on it must still check what it overwrites.
+ */
+export function withNamedLock<Result>(name: string, task: () => Promise<Result>): Promise<Result> {
+  const run = (tails.get(name) ?? Promise.resolve()).then(() => acrossWindows(name, task))
+  const tail = run.then(
+    () => undefined,
+    () => undefined, // The caller hears of it.
+  )
+  tails.set(name, tail)
+  void tail.then(() => {
+    if (tails.get(name) === tail) tails.delete(name)
+  })
+  return run
+}
+
+async function acrossWindows<Result>(name: string, task: () => Promise<Result>): Promise<Result> {
+  // Absent on pages over plain HTTP.
+  const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
+  if (!locks) return task()
+  const giveUp = new AbortController()
+  const timer = setTimeout(() => giveUp.abort(), LONGEST_WAIT_MS)
+  let run: Promise<Result> | undefined
+  try {
+    await locks.request(name, { signal: giveUp.signal }, () => {
+      clearTimeout(timer)
+      run = task()
+      return run.catch(() => undefined)
+    })
+  } catch {
+    clearTimeout(timer)
+  }
+  return run ?? task()
+}
