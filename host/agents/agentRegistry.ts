@@ -2,15 +2,18 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentStatus } from '../../renderer/contracts/records/agentStatus.ts'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agentStatusReport.ts'
 import { ProviderCapabilitiesSchema } from '../../renderer/contracts/records/capabilities.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { agentErrorMessage } from './agentErrorMessage.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
 import { describeCapabilities } from './capabilities.ts'
 import { findExecutable } from './findExecutable.ts'
 import { practiceAgent } from './practiceAgent.ts'
+import { describeSignIn } from './signInMethods.ts'
 import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
 
 /** Which agents this machine has, and what each of them can do. */
@@ -23,7 +26,7 @@ export type AgentRegistry = {
   refresh(kinds?: readonly string[]): Promise<void>
   /** A session tells more than a look from outside. */
   noteSession(kind: string, session: Pick<AgentSession, 'about' | 'choices' | 'commands'>): void
-  noteSignInMissing(kind: string): void
+  noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
 }
 
 /** What was learned about an installed program, good until the program changes. */
@@ -31,6 +34,7 @@ type Known = { program: string; status: AgentStatus }
 
 const KNOWN_AGENTS = 'agents'
 const PROBE_LIMIT_MS = 60_000
+const COMMANDS_LIMIT_MS = 1000
 
 export function createAgentRegistry({
   store,
@@ -63,10 +67,7 @@ export function createAgentRegistry({
     if (!program) return save(definition.kind, '', notInstalled(definition))
     if (!isForced && known.get(definition.kind)?.program === program.state) return
     const status = await probe(definition, program.path, appVersion).catch((error: unknown) => {
-      log(
-        'agents',
-        `${definition.label} could not be asked: ${error instanceof Error ? error.message : error}`,
-      )
+      log('agents', `${definition.label} could not be asked: ${agentErrorMessage(error)}`)
       return { ...notInstalled(definition), installed: true, executablePath: program.path }
     })
     save(definition.kind, program.state, status)
@@ -106,16 +107,18 @@ export function createAgentRegistry({
       const program = definition && programOf(definition, agentPath)
       if (definition && program) {
         const status = describe(definition, program.path, session)
+        const before = known.get(definition.kind)?.status
+        if (before?.authState === 'authenticated') status.authState = 'authenticated'
         // A session names its commands a moment after it has begun.
         if (session.commands.length === 0) {
-          status.capabilities.slashCommands = known.get(definition.kind)?.status.capabilities.slashCommands
+          status.capabilities.slashCommands = before?.capabilities.slashCommands
         }
         save(definition.kind, program.state, status)
       }
     },
-    noteSignInMissing(kind) {
+    noteSignIn(kind, authState) {
       const before = known.get(definitionOf(kind)?.kind ?? kind)
-      if (before) save(before.status.kind, before.program, { ...before.status, authState: 'missing' })
+      if (before) save(before.status.kind, before.program, { ...before.status, authState })
     },
   }
 }
@@ -133,6 +136,8 @@ function programOf(
 async function probe(definition: AgentDefinition, path: string, appVersion: string): Promise<AgentStatus> {
   const cwd = await mkdtemp(join(tmpdir(), 'quorvane-agent-'))
   const silent = () => undefined
+  let tellCommands: () => void = silent
+  const commandsTold = new Promise<void>((resolve) => (tellCommands = resolve))
   try {
     const session = await Promise.race([
       startAgentSession({
@@ -142,7 +147,7 @@ async function probe(definition: AgentDefinition, path: string, appVersion: stri
         appVersion,
         listener: {
           onUpdate: silent,
-          onOptionsChanged: silent,
+          onOptionsChanged: tellCommands,
           onCommandOutput: silent,
           onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
           onElicitation: () => Promise.resolve({ action: 'cancel' }),
@@ -152,6 +157,8 @@ async function probe(definition: AgentDefinition, path: string, appVersion: stri
         setTimeout(() => reject(new Error('no answer within a minute')), PROBE_LIMIT_MS).unref()
       }),
     ])
+    // Commands come by themselves, a moment after the session.
+    await Promise.race([commandsTold, wait(COMMANDS_LIMIT_MS)])
     const status = describe(definition, path, session)
     await session.close()
     return status
@@ -174,9 +181,10 @@ function describe(
     installed: true,
     executablePath: path,
     ...(about.agentInfo?.version && { version: about.agentInfo.version }),
-    authState: 'authenticated',
+    // Some agents open sessions for everyone and ask for an account with the first message.
+    authState: about.authMethods?.length ? 'unknown' : 'authenticated',
     acpSessionEstablished: true,
-    ...(about.authMethods && { authMethods: about.authMethods as AgentStatus['authMethods'] }),
+    ...describeSignIn(about.authMethods, path),
     authLogoutSupported: Boolean(about.agentCapabilities?.auth?.logout),
     capabilities: describeCapabilities(about, choices, commands),
   }

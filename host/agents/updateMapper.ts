@@ -20,7 +20,13 @@ export type UpdateMapper = {
 }
 
 type OpenText = { itemId: string; stream: RuntimeStream; messageId: string | null | undefined }
-type OpenCall = { type: ToolItemType; state: ToolCallState; output: string | undefined; isDone: boolean }
+type OpenCall = {
+  itemId: string
+  type: ToolItemType
+  state: ToolCallState
+  output: string | undefined
+  isDone: boolean
+}
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
   let text: OpenText | undefined
@@ -64,14 +70,22 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     ]
   }
 
-  function changeCall(itemId: string, update: Parameters<typeof mergeToolCall>[1]): RuntimeEvent[] {
+  function changeCall(callId: string, update: Parameters<typeof mergeToolCall>[1]): RuntimeEvent[] {
     const events: RuntimeEvent[] = []
-    const known = calls.get(itemId)
+    const known = calls.get(callId)
     const state = mergeToolCall(known?.state ?? {}, update)
-    const call = known ?? { type: toolItemType(state), state, output: undefined, isDone: false }
+    // Models number their calls anew in each turn, so those ids cannot name items.
+    const call = known ?? {
+      itemId: randomUUID(),
+      type: toolItemType(state),
+      state,
+      output: undefined,
+      isDone: false,
+    }
+    const { itemId } = call
     const payload = toolPayload(call.type, state)
     if (!known) {
-      calls.set(itemId, call)
+      calls.set(callId, call)
       events.push(...closeText(), { type: 'item.started', threadId, itemId, itemType: call.type, payload })
     }
     call.state = state
@@ -163,10 +177,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn() {
       const events = closeText()
       if (planId) events.push({ type: 'item.completed', threadId, itemId: planId })
-      for (const [itemId, call] of calls) {
-        if (!call.isDone) {
-          events.push({ type: 'item.completed', threadId, itemId, payload: { status: 'error' } })
-        }
+      for (const { itemId, isDone } of calls.values()) {
+        if (!isDone) events.push({ type: 'item.completed', threadId, itemId, payload: { status: 'error' } })
       }
       planId = undefined
       calls.clear()

@@ -5,6 +5,7 @@ import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 
 export type HostProcess = {
   address: string
+  pid: number
   /** Pairs one client. */
   credential: string
   /** Ends it without a chance to tidy up. */
@@ -28,6 +29,7 @@ export async function startHostProcess(dataDir: string): Promise<HostProcess> {
     child.stdout.resume()
     return {
       address: origin,
+      pid: child.pid!,
       credential: new URLSearchParams(hash.slice(1)).get(PAIRING_LINK_KEYS.token) ?? '',
       async kill() {
         child.kill('SIGKILL')

@@ -2,6 +2,7 @@ import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
 import type { HostRuntimeItem, TurnState } from '../../renderer/contracts/records/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -98,7 +99,11 @@ export class ThreadSession {
         listener: {
           onUpdate: (update) => this.#onUpdate(update),
           onOptionsChanged: () => this.#tellOptions(),
-          onPermission: (request) => this.#requests.permission(request),
+          onPermission: (request) => {
+            // The question often tells more about the call than the call itself did.
+            this.#onUpdate({ sessionUpdate: 'tool_call_update', ...request.toolCall })
+            return this.#requests.permission(request)
+          },
           onElicitation: (request) => this.#requests.elicitation(request),
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
@@ -174,7 +179,7 @@ export class ThreadSession {
   }
 
   async #runTurn(input: PromptInput): Promise<void> {
-    const { threadId, feed, cwd } = this.#options
+    const { threadId, feed, cwd, agents, definition } = this.#options
     const session = this.#session!
     const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
     this.#isFirstTurn = false
@@ -187,6 +192,7 @@ export class ThreadSession {
     try {
       await session.configure(input.config)
       reason = await session.prompt(toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()))
+      agents.noteSignIn(definition.kind, 'authenticated')
     } catch (error) {
       failure = await this.#explainEnd(session, error)
     }
@@ -245,12 +251,10 @@ export class ThreadSession {
   #fail(error: unknown): void {
     const { threadId, feed, agents, definition } = this.#options
     const needsSignIn = isSignInMissing(error)
-    if (needsSignIn) agents.noteSignInMissing(definition.kind)
+    if (needsSignIn) agents.noteSignIn(definition.kind, 'missing')
     const message = needsSignIn
       ? `${definition.label} needs you to sign in. Then send your message again.`
-      : error instanceof Error && error.message
-        ? error.message
-        : `${definition.label} failed without saying why.`
+      : (agentErrorMessage(error) ?? `${definition.label} failed without saying why.`)
     feed.record(
       threadId,
       errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),

@@ -1,0 +1,38 @@
+import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk'
+import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agentStatus.ts'
+
+/** How a user signs in to an agent, and the command that does it in a terminal. */
+export function describeSignIn(
+  methods: readonly AcpAuthMethod[] = [],
+  command: string,
+): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
+  const authMethods = methods.map(toAuthMethod)
+  const terminal = authMethods.find((method) => method.type === 'terminal')
+  if (!terminal) return { authMethods }
+  const args = terminal.args ?? []
+  const name = command.split(/[\\/]/).at(-1)!
+  return {
+    authMethods,
+    loginCommand: [command, ...args].map(quoted).join(' '),
+    loginCommandDisplay: [name, ...args].map(quoted).join(' '),
+  }
+}
+
+/** Agents that were built before the protocol had terminal methods tell them beside it. */
+function toAuthMethod({ _meta, ...method }: AcpAuthMethod): AuthMethod {
+  const { type, args, env } = { ..._meta, ...method } as {
+    type?: string
+    args?: string[]
+    env?: Record<string, string>
+  }
+  const { id, name, description } = method
+  const common = { id, name, ...(description && { description }) }
+  return type === 'terminal' ? { ...common, type, ...(args && { args }), ...(env && { env }) } : common
+}
+
+function quoted(part: string): string {
+  if (/^[\w@%+=:,./-]+$/.test(part)) return part
+  return process.platform === 'win32'
+    ? `"${part.replaceAll('"', '\\"')}"`
+    : `'${part.replaceAll("'", `'\\''`)}'`
+}
