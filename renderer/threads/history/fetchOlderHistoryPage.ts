@@ -4,13 +4,15 @@ import {
   type RuntimeHistoryState,
 } from '../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem, runtimeItemKey } from '../../runtime/history/runtimeItems.ts'
+import { viewedThread } from '../../runtime/history/viewedThreads.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { MAX_PAGES_PER_WALK } from '../limits.ts'
 import type { OlderHistoryPage } from '../ports.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 import { historyIdentity, olderHistoryCursor } from './paging.ts'
 
-export type ReadHistoryPage = (beforePosition: number) => Promise<RuntimeItemsPage | undefined>
+/** Without a position, the newest page is read. */
+export type ReadHistoryPage = (beforePosition: number | undefined) => Promise<RuntimeItemsPage | undefined>
 
 export type OlderPageResult =
   | { kind: 'page'; page: RuntimeItemsPage }
@@ -34,12 +36,15 @@ export async function fetchOlderHistoryPage(
   const boundary = oldestLoadedAnchor(threadId, history)
   const boundaryItemId = boundary?.id ?? null
   if (history.scan && history.scan.boundaryItemId !== boundaryItemId) history.scan = null
-  let position = olderHistoryCursor(threadId)
-  if (position == null) return unavailable
+  const cursor = olderHistoryCursor(threadId)
+  if (cursor == null) return unavailable
+  let position: number | undefined = cursor
 
   let findingBoundary = history.scan?.findingBoundary ?? (history.needsRebase && boundary !== undefined)
   const isSameHistory = historyIdentity(threadId)
   const isCurrent = () => isWanted() && isSameHistory() && (!boundary || isLoaded(threadId, boundary.id))
+  // The last known position is older than the items that left memory since.
+  if (findingBoundary && !history.scan) position = await positionAfter(threadId, runtimeItemKey(boundary!))
 
   for (let pages = 0; pages < MAX_PAGES_PER_WALK; pages++) {
     if (!isCurrent()) return unavailable
@@ -62,11 +67,10 @@ export async function fetchOlderHistoryPage(
       }
     }
     if (!findingBoundary) {
-      observePage?.({
-        ...page,
-        beforePosition: position,
-        ...(foundBoundaryId && { boundaryItemId: foundBoundaryId }),
-      })
+      if (position !== undefined) {
+        const boundaryOfPage = foundBoundaryId && { boundaryItemId: foundBoundaryId }
+        observePage?.({ ...page, beforePosition: position, ...boundaryOfPage })
+      }
       if (items.length > 0 || page.nextCursor === null) return { kind: 'page', page: { ...page, items } }
     }
     if (page.nextCursor === null) return unavailable
@@ -77,10 +81,19 @@ export async function fetchOlderHistoryPage(
 }
 
 /** A host that repeats itself would keep a walk going for ever. */
-export function checkHistoryCursor(nextCursor: number | null, position: number): void {
+export function checkHistoryCursor(nextCursor: number | null, position = Infinity): void {
   const isValid =
     nextCursor === null || (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < position)
   if (!isValid) throw new Error('Runtime history page cursor did not advance.')
+}
+
+/** Hosts of viewed threads can tell an item's place. Otherwise the search begins at the end of the history. */
+async function positionAfter(threadId: string, hostItemId: string): Promise<number | undefined> {
+  const session = viewedThread(threadId)?.session
+  const located = await session
+    ?.withClient((client) => client.threadHistoryLocatedItem(session.hostId, hostItemId))
+    .catch(() => undefined)
+  return located?.position === undefined ? undefined : located.position + 1
 }
 
 function oldestLoadedAnchor(

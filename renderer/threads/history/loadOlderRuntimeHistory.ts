@@ -32,8 +32,14 @@ export async function loadOlderRuntimeHistory(threadId: string): Promise<boolean
   return startThreadLoad(loads, threadId, (abort) => loadOlder(threadId, abort))
 }
 
-export function historyPageReader(threadId: string, signal: AbortSignal): ReadHistoryPage {
-  return (beforePosition) => readRuntimeHistoryPage({ threadId, beforePosition, ...OLDER_PAGE, signal })
+function historyPageReader(threadId: string, signal: AbortSignal): ReadHistoryPage {
+  return (beforePosition) =>
+    readRuntimeHistoryPage({
+      threadId,
+      ...(beforePosition !== undefined && { beforePosition }),
+      ...OLDER_PAGE,
+      signal,
+    })
 }
 
 async function loadOlder(threadId: string, abort: AbortController): Promise<boolean> {

@@ -85,7 +85,8 @@ function compactThread(state: AppState, threadId: string): void {
   forgetThreadRuntimeCaches(threadId)
   compaction.measuredCount -= removed.length
   if (hasRemovedHistory) {
-    // Older pages must find again where the loaded part begins.
+    // Older pages must find again where the loaded part begins. Any number says that there are some.
+    history.cursor ??= ids.length
     history.needsRebase = true
     history.scan = null
   }
