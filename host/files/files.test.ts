@@ -122,7 +122,14 @@ describe('trees', () => {
       'session:read',
     ])
     const payload = { projectLocation: folder.location, absolutePath: join(folder.path, 'a') }
-    await expect(viewer.call('readAbsoluteFile', payload)).rejects.toMatchObject({ code: 'scope_missing' })
+    const refused = { code: 'scope_missing' }
+    await expect(viewer.call('readAbsoluteFile', payload)).rejects.toMatchObject(refused)
+    // Nor does it help to call any folder a project.
+    const file = { projectLocation: folder.location, path: 'a' }
+    await expect(viewer.call('readProjectFile', file)).rejects.toMatchObject(refused)
+    await expect(viewer.call('getGitStatus', file)).rejects.toMatchObject(refused)
+    await host.client.post('/api/projects/command', { kind: 'add-existing', path: folder.path })
+    expect(await viewer.call('readProjectFile', file)).toMatchObject({ content: 'text' })
     expect(await call('readAbsoluteFile', payload)).toMatchObject({ status: 'ready', content: 'text' })
     expect(await call('browseHostDirectory', { path: folder.path })).toMatchObject({
       entries: [{ name: 'a', type: 'file', path: payload.absolutePath }],

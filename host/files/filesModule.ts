@@ -9,6 +9,7 @@ import { removeAttachments, storeAttachment } from './attachments.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { createImageRoutes } from './imageRoutes.ts'
+import { onKnownFolders } from './knownFolders.ts'
 import { listTree } from './listTree.ts'
 import { createMediaRoutes } from './mediaRoutes.ts'
 import { createEntry, deleteEntry, moveEntry, renameEntry } from './projectEntries.ts'
@@ -34,7 +35,7 @@ export function createFilesModule(host: HostContext): HostModule {
   }
 
   return {
-    procedures: [
+    procedures: onKnownFolders(host, [
       procedure('listProjectTree', async ({ projectLocation, directoryPath }) => ({
         entries: await listTree(projectLocation, directoryPath),
       })),
@@ -75,7 +76,7 @@ export function createFilesModule(host: HostContext): HostModule {
         setupScript: await detectSetupScript(locationHostPath(projectLocation)),
       })),
       procedure('browseHostDirectory', ({ path }) => browseDirectory(path)),
-    ],
+    ]),
     routes: [
       upload('/api/files/attachment', 'session:operate', async ({ query, request }) => {
         const threadId = query.get('threadId')
@@ -83,7 +84,7 @@ export function createFilesModule(host: HostContext): HostModule {
         return { path: await storeAttachment(dataDir, { threadId, name: query.get('name') ?? '' }, request) }
       }),
       ...createImageRoutes(host),
-      ...createMediaRoutes(),
+      ...createMediaRoutes(host),
       ...createNotesRoutes(host),
     ],
     close: stopListening,

@@ -2,20 +2,20 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
 import { IMAGE_TICKET_LIFETIME_MS } from '../../renderer/contracts/wire/names.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
-import { requireScope, type Session } from '../http/session.ts'
+import type { Session } from '../http/session.ts'
 import { createTickets } from '../http/tickets.ts'
 import { attachmentsFolder } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
+import { requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { isInside } from './projectPath.ts'
 
 /** Images that conversations mention by their paths on this machine. */
-export function createImageRoutes({ catalog, dataDir }: HostContext): Route[] {
+export function createImageRoutes(host: HostContext): Route[] {
   /** Page elements can't send a token, so they name a ticket that is good for one image and a moment. */
   const tickets = createTickets<string>({ lifetimeMs: IMAGE_TICKET_LIFETIME_MS, once: false })
   const ticketFits = (query: URLSearchParams) => {
@@ -31,21 +31,10 @@ export function createImageRoutes({ catalog, dataDir }: HostContext): Route[] {
     if (!mediaType(place)?.startsWith('image/')) {
       throw new HostError(415, 'unsupported_media_type', 'This file is not an image.')
     }
-    if (session && !(await isKnown(place))) requireScope(session, 'projects:manage')
+    const attachments = await realpath(attachmentsFolder(host.dataDir)).catch(() => undefined)
+    const isAttachment = attachments !== undefined && isInside(attachments, place)
+    if (session && !isAttachment) await requireKnownFolder(host, session, place)
     return place
-  }
-
-  async function isKnown(place: string): Promise<boolean> {
-    const folders = [
-      attachmentsFolder(dataDir),
-      ...catalog.projects().map(({ location }) => locationHostPath(location)),
-      ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
-    ]
-    for (const folder of new Set(folders)) {
-      const real = await realpath(folder).catch(() => undefined)
-      if (real !== undefined && isInside(real, place)) return true
-    }
-    return false
   }
 
   return [

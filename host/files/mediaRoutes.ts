@@ -2,16 +2,19 @@ import { isAbsolute } from 'node:path'
 import { realpath, stat } from 'node:fs/promises'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import { locationHostPath } from '../../renderer/contracts/records/location.ts'
 import {
   MediaSourceRequestSchema,
   type MediaSourceRequest,
   type MediaTicket,
 } from '../../renderer/contracts/records/mediaTicket.ts'
+import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
 import { newSecret } from '../http/secrets.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { fileAnswer } from './fileAnswer.ts'
+import { requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
@@ -21,7 +24,7 @@ const LIFETIME_MS = 10 * 60_000
 type Source = { place: string; contentType: string; expiresAt: number }
 
 /** Lets page elements play and show files: a ticket stands for one file until it is released or gets too old. */
-export function createMediaRoutes(): Route[] {
+export function createMediaRoutes(host: HostContext): Route[] {
   const sources = new Map<string, Source>()
   const TicketSchema = z.object({ ticket: nonEmpty })
 
@@ -34,7 +37,7 @@ export function createMediaRoutes(): Route[] {
 
   return [
     post('/api/files/media-ticket', 'session:read', MediaSourceRequestSchema, async ({ body, session }) => {
-      const place = await findFile(body, session)
+      const place = await findFile(host, body, session)
       const contentType = mediaType(place)
       if (contentType === undefined) {
         throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
@@ -63,10 +66,14 @@ export function createMediaRoutes(): Route[] {
 }
 
 async function findFile(
+  host: HostContext,
   { access, projectLocation, path }: MediaSourceRequest,
   session: Session,
 ): Promise<string> {
-  if (access === 'project') return resolveProjectPath(projectLocation, path)
+  if (access === 'project') {
+    await requireKnownFolder(host, session, locationHostPath(projectLocation))
+    return resolveProjectPath(projectLocation, path)
+  }
   requireScope(session, 'projects:manage')
   if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
   return realpath(path).catch(() => path)

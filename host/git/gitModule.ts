@@ -1,4 +1,5 @@
 import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
@@ -25,7 +26,7 @@ export function createGitModule(host: HostContext): HostModule {
   ]
 
   return {
-    procedures: [
+    procedures: onKnownFolders(host, [
       ...createGitProcedures(signals, checkpoints),
       procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
         watches.watchProject(session.id, projectId, locationHostPath(projectLocation))
@@ -39,7 +40,7 @@ export function createGitModule(host: HostContext): HostModule {
         watches.unwatchProject(session.id, projectId)
         feed.watch(watches.targets())
       }),
-    ],
+    ]),
     snapshot: () => feed.snapshot(),
     sessionConnected(sessionId) {
       clearTimeout(leaving.get(sessionId))

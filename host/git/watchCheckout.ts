@@ -9,26 +9,42 @@ import { findRepository } from './repository.ts'
  */
 export type CheckoutChange = 'files' | 'git' | 'branches'
 
-/** Never worth a look, also where they appear later or no ignore file names them. */
+type Options = {
+  withBranches: boolean
+  changed(what: CheckoutChange): void
+  /** Told once: a system that runs out of watches complains for every folder. */
+  failed(reason: string): void
+}
+
+/** Never worth a look, also where no ignore file names them. */
 const SKIPPED = new Set(['.git', 'node_modules', '.venv', '__pycache__', '.DS_Store'])
+const LOOK_AGAIN_MS = 1_000
 
 /** Tells when a checkout changes. Ignored folders are left out: they hold most files and change the most. */
-export async function watchCheckout(
-  folder: string,
-  options: { withBranches: boolean },
-  listener: { changed(what: CheckoutChange): void; failed(error: unknown): void },
-): Promise<{ close(): Promise<void> }> {
+export async function watchCheckout(folder: string, options: Options): Promise<{ close(): Promise<void> }> {
   const repository = await findRepository(folder)
-  const ignored = repository ? await listIgnoredFolders(folder) : new Set<string>()
   const watchers: FSWatcher[] = []
-  const start = (paths: string | string[], what: CheckoutChange, isIgnored: (path: string) => boolean) => {
-    const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored: isIgnored })
-    watcher.on('all', () => listener.changed(what)).on('error', (error) => listener.failed(error))
+  let hasFailed = false
+  function start(
+    paths: string | string[],
+    what: CheckoutChange,
+    ignored: (path: string) => boolean,
+  ): FSWatcher {
+    const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored })
+    watcher.on('all', () => options.changed(what))
+    watcher.on('error', (error) => {
+      if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
+      hasFailed = true
+    })
     watchers.push(watcher)
+    return watcher
   }
-  start(folder, 'files', (path) => {
+
+  const ignored = new Set(repository ? await listIgnoredFolders(folder) : [])
+  const files = start(folder, 'files', (path) => {
     return path !== folder && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
   })
+  let lookAgain: NodeJS.Timeout | undefined
   if (repository) {
     const { gitDir, commonDir } = repository
     const isLock = (path: string) => path.endsWith('.lock')
@@ -43,20 +59,27 @@ export async function watchCheckout(
       const own = join(commonDir, 'refs', 'quorvane')
       start(shared, 'branches', (path) => path === own || isLock(path))
     }
+    // The first build of a project makes its ignored folders while it is watched.
+    files.on('addDir', () => {
+      lookAgain ??= setTimeout(async () => {
+        const present = await listIgnoredFolders(folder).catch(() => [])
+        const fresh = present.filter((path) => !ignored.has(path))
+        for (const path of fresh) ignored.add(path)
+        if (!files.closed) files.unwatch(fresh.map((path) => join(folder, path)))
+        lookAgain = undefined
+      }, LOOK_AGAIN_MS)
+    })
   }
   return {
     async close() {
+      clearTimeout(lookAgain)
       await Promise.all(watchers.map((watcher) => watcher.close()))
     },
   }
 }
 
-async function listIgnoredFolders(folder: string): Promise<Set<string>> {
+async function listIgnoredFolders(folder: string): Promise<string[]> {
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-  const { output } = await runGit(folder, args)
-  const folders = output
-    .toString('utf8')
-    .split('\0')
-    .filter((path) => path.endsWith('/'))
-  return new Set(folders.map((path) => path.slice(0, -1).split('/').join(sep)))
+  const paths = (await runGit(folder, args)).output.toString('utf8').split('\0')
+  return paths.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1).split('/').join(sep))
 }

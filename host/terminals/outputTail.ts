@@ -47,7 +47,8 @@ export class OutputTail {
   /** What a new viewer is shown: all that is kept, from the start of a line on where something was dropped. */
   readWholeLines(): { fromCursor: number; data: string } {
     const data = this.read(this.start)
-    const lineStart = this.start === 0 ? 0 : data.indexOf('\n') + 1
+    // One endless line must not be thrown away for its start.
+    const lineStart = this.start === 0 ? 0 : data.slice(0, this.#limit / 10).indexOf('\n') + 1
     return { fromCursor: this.start + lineStart, data: data.slice(lineStart) }
   }
 }

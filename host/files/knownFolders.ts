@@ -1,0 +1,53 @@
+import { realpath } from 'node:fs/promises'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/project.ts'
+import { findRepository } from '../git/repository.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Procedure } from '../http/procedure.ts'
+import { requireScope, type Session } from '../http/session.ts'
+import { isInside } from './projectPath.ts'
+
+/** Whether a path belongs to a project of this host or to one of its worktrees. */
+export async function isKnownFolder({ catalog }: HostContext, path: string): Promise<boolean> {
+  const real = await realpath(path).catch(() => undefined)
+  if (real === undefined) return false
+  // The home project stands for work without a folder, not for all that is at home.
+  const projects = catalog
+    .projects()
+    .flatMap(({ id, location }) => (id === HOME_PROJECT_ID ? [] : locationHostPath(location)))
+  for (const folder of projects) {
+    const root = await realpath(folder).catch(() => undefined)
+    if (root !== undefined && isInside(root, real)) return true
+  }
+  const repository = await findRepository(real)
+  if (!repository) return false
+  const repositories = await Promise.all(projects.map((folder) => findRepository(folder)))
+  return repositories.some((known) => known?.commonDir === repository.commonDir)
+}
+
+/** Any folder could else be read as a project by naming it one. Only those who may add projects may do that. */
+export async function requireKnownFolder(host: HostContext, session: Session, path: string): Promise<void> {
+  if (session.scopes.includes('projects:manage') || (await isKnownFolder(host, path))) return
+  requireScope(session, 'projects:manage')
+}
+
+type Located = {
+  projectLocation?: ProjectLocation
+  worktreeLocation?: ProjectLocation
+  worktreePaths?: readonly string[]
+}
+
+/** Adds this check to procedures, for every folder that their payloads name. */
+export function onKnownFolders(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
+  return procedures.map(({ name, handle }) => ({
+    name,
+    async handle(payload, call) {
+      const { projectLocation, worktreeLocation, worktreePaths = [] } = payload as Located
+      const locations = [projectLocation, worktreeLocation].flatMap((location) => location ?? [])
+      for (const path of [...locations.map(locationHostPath), ...worktreePaths]) {
+        await requireKnownFolder(host, call.session, path)
+      }
+      return handle(payload, call)
+    },
+  }))
+}
