@@ -12,7 +12,7 @@ import { agentErrorMessage } from './agentErrorMessage.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
 import { describeCapabilities } from './capabilities.ts'
 import { findExecutable } from './findExecutable.ts'
-import { practiceAgent } from './practiceAgent.ts'
+import { PRACTICE_AGENT_KIND, practiceAgent } from './practiceAgent.ts'
 import { describeSignIn } from './signInMethods.ts'
 import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
 
@@ -22,8 +22,8 @@ export type AgentRegistry = {
   find(kind: string): AgentDefinition | undefined
   label(kind: string): string
   report(): AgentStatusReport
-  /** Looks again, at all agents or at these. */
-  refresh(kinds?: readonly string[]): Promise<void>
+  /** Looks for new agents. Those that have not changed are asked again only when they are named, or all are. */
+  refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /** A session tells more than a look from outside. */
   noteSession(kind: string, session: Pick<AgentSession, 'about' | 'choices' | 'commands'>): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
@@ -92,7 +92,8 @@ export function createAgentRegistry({
       // One after the other: agents take a while and much memory to start.
       const run = (looking ?? Promise.resolve()).then(async () => {
         for (const definition of definitions) {
-          if (!kinds || kinds.includes(definition.kind)) await look(definition, kinds !== undefined)
+          const isMeant = !kinds || kinds === 'all' || kinds.includes(definition.kind)
+          if (isMeant) await look(definition, kinds !== undefined)
         }
       })
       looking = run
@@ -186,7 +187,11 @@ function describe(
     acpSessionEstablished: true,
     ...describeSignIn(about.authMethods, path),
     authLogoutSupported: Boolean(about.agentCapabilities?.auth?.logout),
-    capabilities: describeCapabilities(about, choices, commands),
+    capabilities: {
+      ...describeCapabilities(about, choices, commands),
+      // The practice agent has no words of its own for a title or a commit.
+      supportsOneShot: definition.kind !== PRACTICE_AGENT_KIND,
+    },
   }
 }
 

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import { projectLocationPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import {
+  locationAtPath,
+  locationHostPath,
+  type ProjectLocation,
+} from '../../renderer/contracts/records/location.ts'
 import type { McpServerConfig } from '../../renderer/contracts/records/mcpServer.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/thread.ts'
@@ -14,6 +18,7 @@ import type { Histories } from '../history/histories.ts'
 import { HostError } from '../http/hostError.ts'
 import { toWaitingInput, type FollowUps } from './followUps.ts'
 import { toMessageContent, type PromptInput } from './promptInput.ts'
+import { requireThread } from './threadCommands.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
@@ -41,6 +46,8 @@ export type ThreadSupervisor = {
   requestItems(threadId: string): HostRuntimeItem[]
   /** What a thread's row leaves out because only its running agent can tell. */
   offers(threadId: string): Partial<Thread>
+  /** Where the thread's agent works. */
+  locationOf(threadId: string): ProjectLocation
   closeAll(): Promise<void>
 }
 
@@ -88,7 +95,7 @@ export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
       definition,
-      cwd: projectLocationPath(location),
+      cwd: locationHostPath(location),
       config: launch.config,
       resume: launch.isHandoff ? undefined : (launch.resume ?? thread.sessionRef?.providerSessionId),
       mcpServers: mcpServersOf(thread, launch),
@@ -120,8 +127,7 @@ export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
     const project = catalog.project(projectId)
     if (!project)
       throw new HostError(404, 'project_not_found', 'The project of this thread no longer exists.')
-    const { location } = project
-    return worktreePath && location.kind !== 'wsl' ? { ...location, path: worktreePath } : location
+    return worktreePath ? locationAtPath(project.location, worktreePath) : project.location
   }
 
   /** A name that the user or a client gave stays. */
@@ -216,6 +222,7 @@ export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
     },
     offers: (threadId) => sessions.get(threadId)?.offers ?? {},
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
+    locationOf: (threadId) => locationOf(requireThread(host, threadId)),
     async closeAll() {
       await Promise.all([...sessions.values()].map((session) => session.close()))
       feed.flush()

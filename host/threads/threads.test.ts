@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -19,6 +20,7 @@ beforeAll(async () => {
   host = await startTestHost()
   folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   await writeFile(join(folder, 'README.md'), '# A small project\n')
+  execFileSync('git', ['init', '--quiet', folder])
   const command = { kind: 'add-existing', path: folder }
   const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
   projectId = project.id
@@ -192,6 +194,29 @@ describe('a session', () => {
     })
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: back')
     expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
+  })
+
+  it('takes conversation and files back to before a message', async () => {
+    const thread = await startThread('files')
+    await thread.until('finished')
+    const { threadId } = thread
+    const checkpoint = {
+      threadId,
+      checkpointItemId: 'user-2',
+      projectLocation: { kind: 'posix', path: folder },
+    }
+    await host.client.call('createFileCheckpoint', checkpoint)
+    const input = { prompt: 'edit README.md', config: { model: 'quick', approvalPolicy: 'bypass' } }
+    await thread.post('send', { ...input, userMessageItemId: 'user-2' })
+    await expect
+      .poll(async () => (await thread.lines()).at(-1))
+      .toBe('agent: Done. The git panel shows the change.')
+    const answer = await thread.post('checkpoint-revert', { checkpointItemId: 'user-2', operationKey: 'k' })
+    expect(answer).toEqual({ outcome: 'completed' })
+    expect(await readFile(join(folder, 'README.md'), 'utf8')).toBe('# A small project\n')
+    const { thread: row } = await thread.history()
+    expect(row).toMatchObject({ status: 'inactive', canResumeWithConfig: false })
+    expect(await thread.lines()).toHaveLength(3)
   })
 
   it('ends with its thread', async () => {

@@ -11,7 +11,9 @@ import {
 } from '../../renderer/contracts/records/threadInput.ts'
 import type { Thread } from '../../renderer/contracts/records/thread.ts'
 import { createAgentRegistry } from '../agents/agentRegistry.ts'
+import { createAgentProcedures } from '../agents/agentProcedures.ts'
 import { createAgentRoutes } from '../agents/agentRoutes.ts'
+import { createWritingProcedures } from '../agents/writingProcedures.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { createHistories } from '../history/histories.ts'
@@ -22,6 +24,7 @@ import { parseRequest } from '../http/readJsonBody.ts'
 import { post } from '../http/route.ts'
 import { createFollowUps } from './followUps.ts'
 import { recoverThreads } from './recoverThreads.ts'
+import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
 import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
 import { createThreadFeed } from './threadFeed.ts'
 import { createThreadSupervisor } from './threadSupervisor.ts'
@@ -44,6 +47,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const agents = createAgentRegistry(host)
   const followUps = createFollowUps(host, histories)
   const threads = createThreadSupervisor({ host, histories, feed, agents, followUps })
+  const parts = { host, histories, feed, threads }
   recoverThreads(host, histories)
   signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
@@ -66,7 +70,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     },
     routes: [
       ...createAgentRoutes(host, agents),
-      ...createHistoryRoutes({ host, histories, feed, threads }),
+      ...createHistoryRoutes(parts),
       post('/api/threads/start', 'session:operate', StartSchema, ({ body, commit }) => {
         const { threadId, agentKind, agentInstanceId, config, presentationMode } = body
         if (!threadId) throw notFound('A start needs the id of its thread.')
@@ -131,11 +135,30 @@ export function createThreadsModule(host: HostContext): HostModule {
       post('/api/threads/:threadId/close', 'session:operate', nothing, ({ params }) =>
         threads.close(params.threadId),
       ),
+      post(
+        '/api/threads/:threadId/checkpoint-revert',
+        'session:operate',
+        z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
+        ({ params, body }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId),
+      ),
+      post(
+        '/api/threads/:threadId/runtime/truncate',
+        'session:operate',
+        z.object({ itemId: nonEmpty }),
+        async ({ params, body }) => {
+          const placed = histories.items.get(params.threadId, body.itemId)
+          if (!placed) throw notFound('This item is no longer part of the conversation.')
+          await threads.close(params.threadId)
+          truncateConversation(parts, params.threadId, placed.position)
+        },
+      ),
       post('/api/threads/:threadId/requests/resolve', 'requests:resolve', AnswerSchema, ({ params, body }) =>
         threads.answer(params.threadId, body.requestId, body.response),
       ),
     ],
     procedures: [
+      ...createAgentProcedures(host, agents),
+      ...createWritingProcedures(host, agents),
       procedure('queueThreadFollowUp', (input) => {
         requireQueue(input.threadId)
         followUps.add(input)

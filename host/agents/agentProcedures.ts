@@ -1,0 +1,45 @@
+import { methods } from '@agentclientprotocol/sdk'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure, type Procedure } from '../http/procedure.ts'
+import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
+import type { AgentRegistry } from './agentRegistry.ts'
+
+/** Looking for agents again, and signing in and out of those that do it by themselves. */
+export function createAgentProcedures(
+  { appVersion, dataDir }: HostContext,
+  agents: AgentRegistry,
+): Procedure[] {
+  async function withAgent(kind: string, work: (agent: AgentProcess) => Promise<unknown>): Promise<void> {
+    const definition = agents.find(kind)
+    if (!definition) {
+      throw new HostError(
+        422,
+        'agent_not_installed',
+        `${agents.label(kind)} is not installed on this machine.`,
+      )
+    }
+    const options = { definition, cwd: dataDir, appVersion, capabilities: {}, handlers: () => undefined }
+    const agent = await startAgentProcess(options)
+    try {
+      await work(agent)
+    } finally {
+      await agent.stop()
+    }
+    await agents.refresh([definition.kind])
+  }
+
+  return [
+    procedure('refreshAgentStatuses', async ({ scope }) => {
+      await agents.refresh(scope?.agentKinds ?? 'all')
+      const { windows, wsl } = agents.report()
+      return { windows, wsl, fromCache: false }
+    }),
+    procedure('authenticateAcpAgent', ({ agentKind, methodId }) =>
+      withAgent(agentKind, ({ agent }) => agent.request(methods.agent.authenticate, { methodId })),
+    ),
+    procedure('logoutAcpAgent', ({ agentKind }) =>
+      withAgent(agentKind, ({ agent }) => agent.request(methods.agent.logout, {})),
+    ),
+  ]
+}

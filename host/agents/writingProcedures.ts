@@ -1,0 +1,73 @@
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { git } from '../git/git.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
+import type { AgentRegistry } from './agentRegistry.ts'
+import { askOnce } from './askOnce.ts'
+
+/** Enough of a change to describe it; models read no more with profit. */
+const MAX_DIFF_LENGTH = 60_000
+const DIFF = ['diff', '--no-color', '--no-ext-diff', '--stat', '--patch'] as const
+
+/** Titles, commit messages and summaries that an agent writes. */
+export function createWritingProcedures({ appVersion }: HostContext, agents: AgentRegistry): Procedure[] {
+  type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
+
+  async function write(
+    { agentKind, selection, language = 'English' }: Writer,
+    { signal }: ProcedureCall,
+    task: string,
+    material: string,
+  ): Promise<string> {
+    const definition = agents.find(agentKind)
+    if (!definition) {
+      throw new HostError(
+        422,
+        'agent_not_installed',
+        `${agents.label(agentKind)} is not installed on this machine.`,
+      )
+    }
+    const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
+    const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal })
+    const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim()
+    if (text) return text
+    throw new HostError(502, 'agent_said_nothing', `${definition.label} gave no answer.`)
+  }
+
+  return [
+    procedure('generateTitle', async (request, call) => {
+      const task = 'Write a title of at most six words for a conversation that begins with the request below.'
+      const title = await write(request, call, task, request.prompt.slice(0, 8000))
+      return {
+        title: title
+          .split('\n')[0]!
+          .replace(/^["'“]|["'”.]$/g, '')
+          .slice(0, 80),
+      }
+    }),
+    procedure('generateCommitMessage', async (request, call) => {
+      const folder = locationHostPath(request.projectLocation)
+      const staged = await git(folder, [...DIFF, '--cached'])
+      const changes = staged || (await git(folder, [...DIFF]))
+      const task =
+        'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
+      return { message: await write(request, call, task, changes.slice(0, MAX_DIFF_LENGTH)) }
+    }),
+    procedure('generatePrSummary', async (request, call) => {
+      const folder = locationHostPath(request.projectLocation)
+      const { branch, baseBranch } = request
+      for (const name of [branch, baseBranch]) {
+        if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
+      }
+      const commits = await git(folder, ['log', '--format=%s%n%b', `${baseBranch}..${branch}`, '--'])
+      const changes = await git(folder, [...DIFF, `${baseBranch}...${branch}`, '--'])
+      const task =
+        'Write the text of a pull request for the change below: a title in the first line, an empty line, then a short description in Markdown of what changes and why.'
+      const text = await write(request, call, task, `${commits}\n\n${changes}`.slice(0, MAX_DIFF_LENGTH))
+      const [title = '', ...description] = text.split('\n')
+      return { title: title.replace(/^#+\s*/, ''), description: description.join('\n').trim() }
+    }),
+  ]
+}

@@ -1,0 +1,87 @@
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import type { Histories } from '../history/histories.ts'
+import type { HostContext } from '../hostContext.ts'
+import { notFound } from '../http/hostError.ts'
+import type { ThreadFeed } from './threadFeed.ts'
+import type { ThreadSupervisor } from './threadSupervisor.ts'
+
+type Parts = { host: HostContext; histories: Histories; feed: ThreadFeed; threads: ThreadSupervisor }
+
+/** Takes files and conversation back to before a message. */
+export async function revertCheckpoint(
+  parts: Parts,
+  threadId: string,
+  checkpointItemId: string,
+): Promise<ProcedureResult<'revertCheckpoint'>> {
+  const { host, histories, threads } = parts
+  const placed = histories.items.get(threadId, checkpointItemId)
+  if (!placed) throw notFound('This message is no longer part of the conversation.')
+  await threads.close(threadId)
+
+  const checkpoints = new FileCheckpoints(host.store)
+  const hasFiles = checkpoints
+    .list(threadId)
+    .checkpoints.some((known) => known.checkpointItemId === checkpointItemId)
+  if (hasFiles) {
+    const location = threads.locationOf(threadId)
+    try {
+      await checkpoints.restore(locationHostPath(location), threadId, checkpointItemId)
+    } catch (error) {
+      host.log('threads', `Files could not be taken back: ${error instanceof Error ? error.message : error}`)
+      return { outcome: 'failed' }
+    }
+    host.signals.filesChanged(location)
+  }
+  // A message goes back into the composer, so it leaves the conversation too.
+  const isMessage = placed.item.type === 'user_message'
+  truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
+  return { outcome: 'completed' }
+}
+
+/** Drops what stands after a place. The agent cannot unlearn it, so the next message begins a new session. */
+export function truncateConversation(
+  { host, histories, feed }: Parts,
+  threadId: string,
+  lastKept: number,
+): void {
+  const { catalog, events, store } = host
+  feed.flush()
+  const removed: string[] = []
+  let anchor: string | undefined
+  for (const { item, position } of histories.items.backwards(threadId)) {
+    if (position <= lastKept) {
+      anchor = item.id
+      break
+    }
+    removed.push(item.id)
+  }
+  store.transaction(() => {
+    histories.items.remove(threadId, removed)
+    const anchors = histories.turns.removeAnchored(threadId, new Set(removed))
+    histories.states.touch(threadId)
+    const thread = catalog.thread(threadId)
+    if (thread) {
+      const { sessionRef: _forgotten, ...rest } = thread
+      catalog.saveThread({ ...rest, canResumeWithConfig: false })
+    }
+    const event: RuntimeEvent | undefined =
+      anchor === undefined
+        ? undefined
+        : {
+            type: 'runtime.truncated',
+            threadId,
+            itemId: anchor,
+            removedCompletedTurnAnchors: anchors,
+          }
+    store.afterCommit(() =>
+      events.publish(
+        event
+          ? { type: 'thread-runtime-events-multi', batches: [{ threadId, events: [event] }] }
+          : { type: 'thread-reset', threadId },
+      ),
+    )
+  })
+}
