@@ -1,6 +1,11 @@
 import { notBuilt } from '../../contracts/notBuilt.ts'
+import { pickAndUploadFiles, saveClipboardImage } from '../browserClient/files.ts'
+import { loadAgentSlashCommands } from '../browserClient/slashCommands.ts'
 import { imageReadinessFor, imageRefUrl, localImageUrl } from '../clients/hostImages.ts'
 import { withClient } from '../clients/withClient.ts'
+import { connectAll, reconnectServer, verifyConnections } from '../connect/connections.ts'
+import { refreshServer, scheduleServerRefresh } from '../connect/refresh.ts'
+import { ensureStandaloneOwner, pairServer, pairSshServer } from '../pairing/pairServer.ts'
 import {
   browseHostDirectory,
   clearProjectNameOverride,
@@ -18,18 +23,18 @@ import type { RemoteServersActions } from './types.ts'
 const actions: RemoteServersActions = {
   rehydrate: rehydrateRemoteServers,
 
-  pairServer: () => notBuilt('pairing'),
-  pairSshServer: () => notBuilt('pairing over SSH'),
-  ensureStandaloneOwner: () => notBuilt('windows of a standalone server'),
+  pairServer,
+  pairSshServer,
+  ensureStandaloneOwner,
   renameServer,
   removeServer: () => notBuilt('removing a host'),
   listEnvironmentDependents,
 
-  connectAll: () => notBuilt('connecting to hosts'),
-  verifyConnections: () => notBuilt('connecting to hosts'),
-  reconnectServer: () => notBuilt('connecting to hosts'),
-  refreshServer: () => notBuilt('reading the rows of hosts'),
-  scheduleServerRefresh: () => undefined, // notBuilt: reading the rows of hosts
+  connectAll,
+  verifyConnections,
+  reconnectServer,
+  refreshServer,
+  scheduleServerRefresh,
 
   getHostUpdateState: () => notBuilt('updates of hosts'),
   checkHostUpdate: () => notBuilt('updates of hosts'),
@@ -37,7 +42,7 @@ const actions: RemoteServersActions = {
 
   openRemoteThread: () => notBuilt('opening a thread of a host'),
   closeRemoteThread: () => undefined, // notBuilt: opening a thread of a host
-  loadAgentSlashCommands: () => notBuilt('slash commands of hosts'),
+  loadAgentSlashCommands,
 
   withClient,
   sendThreadCommand,
@@ -46,8 +51,8 @@ const actions: RemoteServersActions = {
   clearProjectNameOverride,
   browseHostDirectory,
 
-  saveClipboardImage: () => notBuilt('files for hosts'),
-  pickAndUploadFiles: () => notBuilt('files for hosts'),
+  saveClipboardImage,
+  pickAndUploadFiles,
   localImageUrl,
   imageRefUrl,
   imageReadinessFor,

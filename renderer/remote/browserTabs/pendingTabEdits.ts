@@ -1,0 +1,98 @@
+import type { BrowserBookmark, BrowserState } from '../../contracts/records/browser.ts'
+
+/** What the user did to the browser's tabs and bookmarks. */
+export type BrowserTabEdit =
+  | { kind: 'close'; tabId: string }
+  | { kind: 'bookmark-bar'; visible: boolean }
+  /** Without a bookmark, the one of that address goes. */
+  | { kind: 'bookmark'; url: string; bookmark?: BrowserBookmark }
+
+interface PendingEdit {
+  readonly edit: BrowserTabEdit
+  isDispatched: boolean
+}
+
+/** In the order in which the user made them. */
+let pending: PendingEdit[] = []
+
+export interface PendingTabEdit {
+  /** Names the edit among the window's actions: see `browserActionOwnerKey`. */
+  readonly key: string
+  /** Call right before it is sent. False when the browser has another owner by now: then it must not be sent. */
+  dispatch: () => boolean
+  /** Tells how sending went. False when the edit was over already. */
+  settle: (hasSucceeded: boolean) => boolean
+}
+
+/** Registers an edit that the host has not confirmed. `onChange` is called when what is shown has to change. */
+export function addPendingTabEdit(edit: BrowserTabEdit, onChange: () => void): PendingTabEdit {
+  const entry: PendingEdit = { edit, isDispatched: false }
+  pending.push(entry)
+  onChange()
+  const isPending = () => pending.includes(entry)
+  return {
+    key: `browser:${edit.kind}:${crypto.randomUUID()}`,
+    dispatch() {
+      entry.isDispatched = true
+      return isPending()
+    },
+    settle(hasSucceeded) {
+      if (!isPending()) return false
+      // After a success, the host's next report takes the edit's place.
+      if (!hasSucceeded) {
+        pending = pending.filter((other) => other !== entry)
+        onChange()
+      }
+      return true
+    },
+  }
+}
+
+export function forgetPendingTabEdits(): void {
+  pending = []
+}
+
+/** The browser as the user sees it. `isReport`: the state has just come from the host, which may confirm edits. */
+export function applyPendingBrowserTabEdits(state: BrowserState, isReport: boolean): BrowserState {
+  if (isReport)
+    pending = pending.filter(({ edit, isDispatched }) => !isDispatched || !isReflected(state, edit))
+  return pending.reduce((shown, { edit }) => applyEdit(shown, edit), state)
+}
+
+function isReflected(
+  { tabs, bookmarks = [], bookmarkBarVisible = false }: BrowserState,
+  edit: BrowserTabEdit,
+) {
+  switch (edit.kind) {
+    case 'close':
+      return !tabs.some(({ tabId }) => tabId === edit.tabId)
+    case 'bookmark-bar':
+      return bookmarkBarVisible === edit.visible
+    case 'bookmark': {
+      const reported = bookmarks.find(({ url }) => url === edit.url)
+      return reported?.title === edit.bookmark?.title
+    }
+  }
+}
+
+function applyEdit(state: BrowserState, edit: BrowserTabEdit): BrowserState {
+  switch (edit.kind) {
+    case 'close': {
+      const index = state.tabs.findIndex(({ tabId }) => tabId === edit.tabId)
+      if (index < 0) return state
+      const tabs = state.tabs.toSpliced(index, 1)
+      const neighbour = tabs[index] ?? tabs.at(-1)
+      const activeTabId = state.activeTabId === edit.tabId ? (neighbour?.tabId ?? null) : state.activeTabId
+      return { ...state, tabs, activeTabId }
+    }
+    case 'bookmark-bar':
+      return { ...state, bookmarkBarVisible: edit.visible }
+    case 'bookmark': {
+      const bookmarks = state.bookmarks ?? []
+      const index = bookmarks.findIndex(({ url }) => url === edit.url)
+      const added = edit.bookmark ? [edit.bookmark] : []
+      if (index < 0) return { ...state, bookmarks: [...bookmarks, ...added] }
+      return { ...state, bookmarks: bookmarks.toSpliced(index, 1, ...added) }
+    }
+  }
+}

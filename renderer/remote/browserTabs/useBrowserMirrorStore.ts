@@ -1,0 +1,119 @@
+import { create } from 'zustand'
+import type { BrowserState } from '../../contracts/records/browser.ts'
+import type {
+  BrowserFrameMetadata,
+  BrowserInput,
+  BrowserMirrorStatus,
+  HostSocketClientMessage,
+  HostSocketFrame,
+} from '../../contracts/wire/frames.ts'
+import { quiet } from '../../state/app/quiet.ts'
+import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
+
+interface MirrorFrame {
+  tabId: string
+  dataUrl: string
+  metadata: BrowserFrameMetadata
+}
+
+interface BrowserMirror {
+  frame: MirrorFrame | null
+  status: BrowserMirrorStatus | null
+  /** Somebody looks at the host's browser; `paused` while the page can't be seen. */
+  watching: boolean
+  paused: boolean
+  setState: (state: BrowserState) => void
+  setFrame: (frame: MirrorFrame | null) => void
+  setStatus: (status: BrowserMirrorStatus | null) => void
+  setWatching: (isWatching: boolean) => void
+  setPaused: (isPaused: boolean) => void
+  reset: () => void
+}
+
+/** A host's browser as a picture, for windows that can't show web pages themselves. */
+export const useBrowserMirrorStore = create<BrowserMirror>()(
+  quiet((set) => ({
+    frame: null,
+    status: null,
+    watching: false,
+    paused: false,
+    setState: (state) => {
+      // A picture of another tab would take the user's clicks to the wrong page.
+      set(({ frame }) => (frame && frame.tabId !== state.activeTabId ? { frame: null } : {}))
+      useBrowserTabsStore.getState().setState(state)
+    },
+    setFrame: (frame) => set({ frame }),
+    setStatus: (status) => set({ status }),
+    setWatching: (watching) => set({ watching }),
+    setPaused: (paused) => set({ paused }),
+    reset: () => {
+      set({ frame: null, status: null, watching: false, paused: false })
+      useBrowserTabsStore.getState().resetOwner()
+    },
+  })),
+)
+
+type Sender = (message: HostSocketClientMessage) => boolean
+
+/** The connection whose host's browser is shown. Frames of other hosts go nowhere. */
+let mirror: { connectionKey: string; send: Sender } | undefined
+
+/** Without a sender, there is no host to show a browser of. */
+export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
+  mirror = connectionKey !== undefined && send ? { connectionKey, send } : undefined
+  const { watching, paused } = useBrowserMirrorStore.getState()
+  if (watching && !paused) send?.({ type: 'browser-watch' })
+}
+
+export function watchBrowserMirror(): void {
+  const { setWatching, setPaused } = useBrowserMirrorStore.getState()
+  setWatching(true)
+  setPaused(false)
+  send({ type: 'browser-watch' })
+}
+
+export function unwatchBrowserMirror(): void {
+  useBrowserMirrorStore.getState().setWatching(false)
+  send({ type: 'browser-unwatch' })
+}
+
+export function pauseBrowserMirror(): void {
+  useBrowserMirrorStore.getState().setPaused(true)
+  send({ type: 'browser-unwatch' })
+}
+
+export function resumeBrowserMirror(): void {
+  const { setPaused, watching } = useBrowserMirrorStore.getState()
+  setPaused(false)
+  if (watching) send({ type: 'browser-watch' })
+}
+
+/** False when there is no connection to send it over. */
+export function sendBrowserMirrorInput(input: BrowserInput): boolean {
+  return send({ type: 'browser-input', input })
+}
+
+/** False when the frame is none of the mirror, or came from a host whose browser nobody looks at here. */
+export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
+  if (mirror?.connectionKey !== connectionKey) return false
+  const { setState, setFrame, setStatus } = useBrowserMirrorStore.getState()
+  switch (frame.type) {
+    case 'browser-state':
+      setState(frame.state)
+      return true
+    case 'browser-frame': {
+      const { tabId, data, metadata } = frame
+      setFrame({ tabId, dataUrl: `data:image/jpeg;base64,${data}`, metadata })
+      return true
+    }
+    case 'browser-mirror-status':
+      setStatus(frame.status)
+      return true
+    default:
+      return false
+  }
+}
+
+function send(message: HostSocketClientMessage): boolean {
+  return mirror?.send(message) ?? false
+}

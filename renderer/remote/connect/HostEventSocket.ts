@@ -1,0 +1,344 @@
+import {
+  isRemoteSessionExpiredClose,
+  ReconnectBackoff,
+  REMOTE_CONNECTION_TIMINGS,
+} from '../../contracts/wire/timings.ts'
+import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import {
+  connectionResumePoint,
+  connectionSequence,
+  setConnectionResumePoint,
+} from '../../runtime/connections/connectionSequences.ts'
+import {
+  buildHostEventSocketUrl,
+  setBoundedCatalogChanges,
+  usesBoundedCatalogChanges,
+} from '../../runtime/connections/hostFlags.ts'
+import {
+  hostEventSocketRegistry,
+  setConnectionLive,
+  type HostSocket,
+  type HostSocketEntry,
+} from '../../runtime/connections/hostEventSocketRegistry.ts'
+import {
+  closeThreadInterestWire,
+  interestedThreadIds,
+  openThreadInterestWire,
+} from '../../runtime/connections/threadInterestWire.ts'
+import { setAgentVisionSender } from '../../runtime/sockets/agentVision.ts'
+import { SocketHealthProbe } from '../../runtime/sockets/socketHealthProbe.ts'
+import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
+import { requireClient } from '../clients/clientFor.ts'
+import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import { connectionRefreshToken } from '../vault/refreshTokens.ts'
+import { FrameDecoder } from './FrameDecoder.ts'
+import { createHostFrameHandler } from './hostFrames.ts'
+import { hostSocketChanged } from './hostSocketChanged.ts'
+import { ports } from './ports.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
+
+type Timer = ReturnType<typeof setTimeout>
+
+const OPEN = 1
+const { connectTimeoutMs, healthPingIntervalMs, reconnectBaseMs, reconnectMaxMs, unauthorizedReconnectMs } =
+  REMOTE_CONNECTION_TIMINGS
+/** Refusals in a row after which attempts come at long intervals. */
+const UNAUTHORIZED_RETRIES = 3
+
+/**
+ * Keeps one event socket to a host open. Every socket goes on where the last one ended. An entry that the registry no
+ * longer names does nothing any more, and neither does a socket that is no longer its entry's.
+ */
+export class HostEventSocket implements HostSocketEntry {
+  readonly serverKey: string
+  socket: WebSocket | null = null
+  connecting = false
+  reconnectTimer: Timer | undefined
+  connectTimeout: Timer | undefined
+  healthPingInterval: Timer | undefined
+  readonly reconnectPolicy = new ReconnectBackoff()
+  readonly health = new SocketHealthProbe<HostSocket>({
+    isCurrent: (socket) => this.#isCurrent(socket),
+    isOpen: (socket) => socket.readyState === OPEN,
+    send: (socket, text) => socket.send(text),
+    onDead: (socket) => this.#replace(socket),
+  })
+  readonly #key: string
+  readonly #decoder: FrameDecoder
+  #capabilities: SocketCapabilities | undefined
+  /** Events are missing that no later socket will bring: watched threads are read anew. */
+  #hasLostEvents: boolean
+  #lostAfter: number | undefined
+  #hasOpened = false
+  #failures = 0
+  #refusals = 0
+  #lastNudgeAt = -Infinity
+
+  constructor(
+    connectionKey: string,
+    endpoint: string,
+    capabilities: SocketCapabilities | undefined,
+    hasLostEvents: boolean,
+  ) {
+    this.#key = connectionKey
+    this.serverKey = endpoint
+    this.#capabilities = capabilities
+    this.#hasLostEvents = hasLostEvents
+    this.#decoder = new FrameDecoder(connectionKey, () => this.noteLostEvents())
+  }
+
+  /** Resolves when the attempt has ended. The host may still not have answered on the new socket. */
+  async connect(): Promise<void> {
+    if (!this.#isCurrent() || this.connecting || this.socket) return
+    this.connecting = true
+    try {
+      await this.#openSocket()
+    } catch (error) {
+      if (this.#isCurrent()) this.#noteFailure(error)
+      return
+    } finally {
+      this.connecting = false
+      if (this.#isCurrent() && !this.socket && !this.reconnectTimer) this.#reconnectLater()
+    }
+    if (!this.#isCurrent()) return
+    const isFull = this.#hasLostEvents
+    this.#hasLostEvents = false
+    recoverWatchedThreads(this.#key, { isFull })
+  }
+
+  connectLater(): void {
+    this.#reconnectLater(reconnectBaseMs)
+  }
+
+  nudge(): void {
+    const spacing = Math.min(reconnectMaxMs, reconnectBaseMs * 2 ** this.#failures)
+    if (!this.#isCurrent() || this.connecting || this.socket || this.#refusals >= UNAUTHORIZED_RETRIES) return
+    if (Date.now() - this.#lastNudgeAt < spacing) return
+    this.#lastNudgeAt = Date.now()
+    this.#cancelReconnect()
+    void this.connect()
+  }
+
+  /** Takes a new socket, which goes on after the last event that arrived in order. */
+  noteLostEvents(): void {
+    const sequence = connectionSequence(this.#key)
+    // Lost at the same place again: the host can't give what follows, so the next socket starts from the newest event.
+    if (this.#lostAfter === sequence) setConnectionResumePoint(this.#key, 0, undefined)
+    this.#lostAfter = sequence
+    this.#hasLostEvents = true
+    if (this.socket) this.#replace(this.socket)
+  }
+
+  disposeFrames(): void {
+    this.#decoder.stop()
+  }
+
+  dispose(): void {
+    const { socket } = this
+    this.#endSocket()
+    this.#cancelReconnect()
+    this.#decoder.dispose()
+    closeQuietly(socket)
+  }
+
+  #isCurrent(socket?: HostSocket): boolean {
+    return (
+      hostEventSocketRegistry.get(this.#key) === this &&
+      findRemoteServer(remoteServers.getState(), this.#key) !== undefined &&
+      (socket === undefined || socket === this.socket)
+    )
+  }
+
+  async #openSocket(): Promise<void> {
+    const client = requireClient(this.#key)
+    const [ticket, capabilities] = await Promise.all([
+      client.websocketTicket(connectTimeoutMs),
+      this.#capabilities ?? client.environment({ timeoutMs: connectTimeoutMs }).then(socketCapabilitiesOf),
+    ])
+    // Another build of the host may answer the next time.
+    this.#capabilities = undefined
+    if (!this.#isCurrent()) return
+    setBoundedCatalogChanges(this.#key, capabilities.boundedCatalogChanges)
+    const { sequence, epoch } = connectionResumePoint(this.#key)
+    const isResuming = sequence > 0 || epoch !== undefined
+    const threadItemInterests = interestedThreadIds(this.#key)
+    const url = buildHostEventSocketUrl(
+      client.websocketUrl(ticket, isResuming ? sequence : null, { threadItemInterests }),
+      {
+        boundedCatalogChanges: usesBoundedCatalogChanges(this.#key),
+        ...(epoch !== undefined && { resume: { lastSeenEpoch: epoch } }),
+      },
+    )
+    const socket = await remoteServers.getState().socketFactory(url)
+    if (!this.#isCurrent()) return closeQuietly(socket)
+    this.#adopt(socket, { capabilities, threadItemInterests, isResuming })
+  }
+
+  #adopt(
+    socket: WebSocket,
+    offer: { capabilities: SocketCapabilities; threadItemInterests: string[]; isResuming: boolean },
+  ): void {
+    this.socket = socket
+    this.#hasOpened = false
+    this.connectTimeout = setTimeout(() => this.#replace(socket), connectTimeoutMs)
+    const handleFrame = createHostFrameHandler({
+      connectionKey: this.#key,
+      isResuming: offer.isResuming,
+      acceptPong: (id) => this.health.acceptPong(id),
+      noteLostEvents: () => this.noteLostEvents(),
+    })
+    this.#decoder.start((frame) => {
+      if (this.#isCurrent(socket)) handleFrame(frame)
+    })
+    socket.onmessage = ({ data }: { data: unknown }) => {
+      if (!this.#isCurrent(socket)) return
+      this.health.noteActivity()
+      if (typeof data === 'string') this.#decoder.push(data)
+    }
+    socket.onclose = ({ code, reason }) => this.#noteClose(socket, code, reason)
+    // A close always follows, and says more.
+    socket.onerror = () => undefined
+    if (socket.readyState === OPEN) this.#noteOpen(socket, offer)
+    else socket.onopen = () => this.#noteOpen(socket, offer)
+  }
+
+  #noteOpen(
+    socket: WebSocket,
+    {
+      capabilities,
+      threadItemInterests,
+    }: { capabilities: SocketCapabilities; threadItemInterests: string[] },
+  ): void {
+    if (!this.#isCurrent(socket) || this.#hasOpened) return
+    this.#hasOpened = true
+    this.#failures = 0
+    this.#refusals = 0
+    clearTimeout(this.connectTimeout)
+    this.reconnectPolicy.reset()
+    const send = (message: HostSocketClientMessage) => {
+      if (!this.#isCurrent(socket) || socket.readyState !== OPEN) return false
+      socket.send(JSON.stringify(message))
+      return true
+    }
+    const { cursorSyncVersion } = capabilities
+    ports.terminalFeed?.setSender(this.#key, send, cursorSyncVersion && { cursorSyncVersion })
+    setAgentVisionSender(this.#key, send)
+    openThreadInterestWire(this.#key, send, threadItemInterests)
+    setConnectionLive(this.#key, true)
+    this.healthPingInterval = setInterval(() => this.health.probe(this.socket), healthPingIntervalMs)
+
+    const before = remoteServers.getState().runtime[this.#key]
+    setRemoteServerStatus(this.#key, 'online')
+    hostSocketChanged.send(this.#key)
+    const wasAway = before?.status === 'offline' || before?.status === 'error'
+    if (wasAway || before?.agentStatuses?.detecting) {
+      remoteServers.getState().scheduleServerRefresh(this.#key, { includeAgentStatuses: true })
+    }
+  }
+
+  #noteClose(socket: WebSocket, code: number, reason: string): void {
+    if (!this.#isCurrent(socket)) return
+    if (!isRemoteSessionExpiredClose(code, reason)) return this.#lose(socket)
+    this.#endSocket()
+    setRemoteServerStatus(this.#key, 'connecting')
+    // After a mere expiry the next ticket comes with a new token. Other refusals seldom end soon.
+    this.#reconnectLater(reason === SESSION_EXPIRED_REASON ? reconnectBaseMs : unauthorizedReconnectMs)
+  }
+
+  #replace(socket: HostSocket): void {
+    this.#lose(socket)
+    closeQuietly(socket)
+  }
+
+  #lose(socket: HostSocket): void {
+    if (!this.#isCurrent(socket)) return
+    const hadOpened = this.#hasOpened
+    this.#endSocket()
+    if (!hadOpened) this.#noteUnreachable()
+    this.#reconnectLater()
+  }
+
+  /** Ends all that goes over the present socket. */
+  #endSocket(): void {
+    if (!this.socket) return
+    this.socket.onopen = null
+    this.socket.onmessage = null
+    this.socket.onclose = null
+    this.socket = null
+    this.#hasOpened = false
+    this.disposeFrames()
+    clearTimeout(this.connectTimeout)
+    clearInterval(this.healthPingInterval)
+    this.health.reset()
+    ports.terminalFeed?.setSender(this.#key, null)
+    setAgentVisionSender(this.#key, undefined)
+    closeThreadInterestWire(this.#key)
+    setConnectionLive(this.#key, false)
+    hostSocketChanged.send(this.#key)
+  }
+
+  #noteFailure(error: unknown): void {
+    if (error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch') {
+      return this.#giveUp(translateErrorMessage(error))
+    }
+    if (error instanceof RemoteRequestError && error.status === 401) {
+      if (!connectionRefreshToken(this.#key)) return this.#giveUp(t('remote.session.expired'))
+      this.#refusals++
+      setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
+      return this.#reconnectLater(this.#refusals >= UNAUTHORIZED_RETRIES ? unauthorizedReconnectMs : 0)
+    }
+    this.#refusals = 0
+    if (isHostConnectionError(error)) this.#noteUnreachable()
+    else {
+      this.#failures++
+      setRemoteServerStatus(this.#key, 'error', translateErrorMessage(error))
+    }
+    this.#reconnectLater()
+  }
+
+  #noteUnreachable(): void {
+    this.#failures++
+    setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
+  }
+
+  /** Trying again would change nothing: the user has to act. */
+  #giveUp(message: string): void {
+    hostEventSocketRegistry.forget(this.#key)
+    this.dispose()
+    setRemoteServerStatus(this.#key, 'error', message)
+  }
+
+  #reconnectLater(minimumMs = 0): void {
+    if (!this.#isCurrent()) return
+    if (remoteServers.getState().runtime[this.#key]?.status === 'online')
+      setRemoteServerStatus(this.#key, 'connecting')
+    this.#cancelReconnect()
+    this.reconnectTimer = setTimeout(
+      () => {
+        this.reconnectTimer = undefined
+        void this.connect()
+      },
+      Math.max(minimumMs, this.reconnectPolicy.nextDelay()),
+    )
+  }
+
+  #cancelReconnect(): void {
+    clearTimeout(this.reconnectTimer)
+    this.reconnectTimer = undefined
+  }
+}
+
+/** Also one that is only being opened, which some platforms refuse. */
+function closeQuietly(socket: HostSocket | null): void {
+  try {
+    socket?.close()
+  } catch {
+    // Nobody listens to it any more.
+  }
+}

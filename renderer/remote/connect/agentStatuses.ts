@@ -1,0 +1,36 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { refreshAgentSlashCommandCache } from '../browserClient/slashCommands.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteAgentStatuses } from '../servers/types.ts'
+
+/** Nothing when they can't be read: what was known of the host's agents then stays. */
+export async function readAgentStatuses(
+  client: RemoteHostClient,
+  endpoint: string,
+): Promise<RemoteAgentStatuses | undefined> {
+  try {
+    const { windows, wsl, detecting } = await client.agentStatuses({ omitSlashCommands: true })
+    const statuses = { windows, wsl, ...(detecting !== undefined && { detecting }) }
+    return await refreshAgentSlashCommandCache(endpoint, statuses, (kind) => client.agentSlashCommands(kind))
+  } catch {
+    return undefined
+  }
+}
+
+export async function applyAgentStatuses(
+  key: string,
+  reading: Promise<RemoteAgentStatuses | undefined>,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const agentStatuses = await reading
+  if (agentStatuses && isCurrent()) setAgentStatuses(key, agentStatuses)
+}
+
+export function setAgentStatuses(key: string, agentStatuses: RemoteAgentStatuses): void {
+  remoteServers.setState(({ runtime }) => {
+    const host = runtime[key]
+    if (!host || isSameData(host.agentStatuses, agentStatuses)) return {}
+    return { runtime: { ...runtime, [key]: { ...host, agentStatuses } } }
+  })
+}

@@ -1,0 +1,109 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { BoundedShellSnapshot, HostSnapshot } from '../../contracts/records/catalogPages.ts'
+import type { GitSummary } from '../../contracts/records/gitStatus.ts'
+import type { Workspace } from '../../contracts/records/project.ts'
+import { mergeRowsById, reconcileRowList, splitIncomingThreadRows } from '../../runtime/catalogSync/rows.ts'
+import { adoptSnapshotSequence } from '../../runtime/connections/connectionSequences.ts'
+import { setKey, withFields } from '../../state/app/recordKeys.ts'
+import { applyRemoteGitSummaries } from '../../threads/runtime/applyRemoteGitSummaries.ts'
+import { isLatchedUnreachable } from '../clients/serverStatus.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServerRuntime } from '../servers/types.ts'
+import { applyHostGitState } from './hostGitState.ts'
+import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
+
+/** Takes over all projects and threads of a host, as it answered them. */
+export function applySnapshot(
+  key: string,
+  snapshot: HostSnapshot,
+  { generation, reappliesAll }: { generation: number; reappliesAll: boolean },
+): void {
+  const host = remoteServers.getState().runtime[key]
+  if (!host) return // The host was removed meanwhile.
+  const { snapshotSeq } = snapshot
+  const isSameEpoch = adoptSnapshotSequence(key, {
+    sequence: snapshotSeq,
+    generation,
+    ...(snapshot.snapshotEpoch !== undefined && { epoch: snapshot.snapshotEpoch }),
+  })
+  // Something was added or removed since: another read is on its way, and until then nothing may go that is missing here.
+  const isOutdated = isSameEpoch && catalogChangeSequence(key) > snapshotSeq
+
+  const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
+    isSameEpoch ? threadStateSequence(key, id) : undefined,
+  )
+  const held = new Map(host.threads.map((thread) => [thread.id, thread]))
+  const incoming = snapshot.threads.map((row) => (staleThreadIds.has(row.id) ? held.get(row.id)! : row))
+  const threads = join(host.threads, reconcileRowList(host.threads, incoming), isOutdated)
+  const projects = join(host.projects, reconcileRowList(host.projects, snapshot.projects), isOutdated)
+  const haveThreadsChanged = threads !== host.threads
+  const haveProjectsChanged = projects !== host.projects
+  const haveWorkspacesChanged = setHostWorkspaces(key, snapshot.workspaces)
+
+  remoteServers.setState(({ runtime: current, lastKnownProjects }) => ({
+    runtime: setKey(current, key, withRows(key, host, { projects, threads })),
+    ...(haveProjectsChanged && { lastKnownProjects: setKey(lastKnownProjects, key, projects) }),
+  }))
+
+  if (reappliesAll || haveProjectsChanged || haveThreadsChanged || haveWorkspacesChanged) {
+    applyRemoteRows(
+      key,
+      reappliesAll || haveProjectsChanged || haveWorkspacesChanged ? projects : undefined,
+      reappliesAll || haveThreadsChanged ? threads : undefined,
+      {
+        partial: isOutdated,
+        preserveThreadIds: staleThreadIds,
+        servedThreadIds: new Set(snapshot.threads.map(({ id }) => id)),
+      },
+    )
+  }
+  applyGitState(key, snapshot)
+
+  const { openThread, closeRemoteThread } = remoteServers.getState()
+  const isGone = openThread?.desktopId === key && !threads.some(({ id }) => id === openThread.threadId)
+  if (haveThreadsChanged && isGone) closeRemoteThread()
+}
+
+/** Takes over what a first page says besides its rows, which the catalog sync applies. */
+export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
+  setHostWorkspaces(key, page.workspaces)
+  adoptSnapshotSequence(key, {
+    sequence: page.snapshotSeq,
+    generation,
+    ...(page.snapshotEpoch !== undefined && { epoch: page.snapshotEpoch }),
+  })
+  applyGitState(key, page)
+}
+
+/** Besides the rows, a host may tell how the folders of its threads and projects stand. */
+export function applyGitState(key: string, snapshot: Record<string, unknown>): void {
+  const { gitSummariesByThread, gitState } = snapshot
+  if (gitSummariesByThread) applyRemoteGitSummaries(key, gitSummariesByThread as Record<string, GitSummary>)
+  if (gitState) applyHostGitState(key, gitState)
+}
+
+function join<Row extends { id: string }>(
+  held: readonly Row[],
+  incoming: readonly Row[],
+  keepsOthers: boolean,
+): readonly Row[] {
+  return keepsOthers ? mergeRowsById(held, incoming) : incoming
+}
+
+/** The host has answered, so it is online; unless its address is known to lead elsewhere by now. */
+function withRows(
+  key: string,
+  host: RemoteServerRuntime,
+  rows: Pick<RemoteServerRuntime, 'projects' | 'threads'>,
+): RemoteServerRuntime {
+  if (host.status === 'offline' && isLatchedUnreachable(key)) return withFields(host, rows)
+  return withFields(host, { ...rows, status: 'online', message: undefined })
+}
+
+function setHostWorkspaces(key: string, workspaces: readonly Workspace[]): boolean {
+  const { hostWorkspaces } = remoteServers.getState()
+  if (isSameData(hostWorkspaces[key], workspaces)) return false
+  remoteServers.setState({ hostWorkspaces: { ...hostWorkspaces, [key]: workspaces } })
+  return true
+}

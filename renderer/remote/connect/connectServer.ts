@@ -1,0 +1,107 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { DEFAULT_HOST_CAPABILITIES, type HostCapabilities } from '../../contracts/records/hostCapabilities.ts'
+import type { HostEnvironmentDescriptor } from '../../contracts/records/hostEnvironment.ts'
+import { REMOTE_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { requireClient } from '../clients/clientFor.ts'
+import { restoreStoredCredentials } from '../clients/restoreStoredCredentials.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { describedServer, noteHostFlags } from './describedServer.ts'
+import { startRemoteServerEventStream } from './eventSocket.ts'
+import { openTransport } from './openTransport.ts'
+import { socketCapabilitiesOf } from './socketCapabilities.ts'
+import { updateServerRecord } from './updateServerRecord.ts'
+
+export interface ConnectContext {
+  /** False once the host was paired anew, removed, or another connect took over. */
+  isCurrent: () => boolean
+  /** The old socket may have missed events without knowing it. */
+  resyncInterestedThreads: boolean
+}
+
+const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
+
+/**
+ * Connects one host: credentials, the way to it, its description, its rows, and last its event socket, which goes on
+ * where the rows end. Never rejects: the host's status tells how it went. False when nothing will try again by itself.
+ */
+export async function connectServer(
+  key: string,
+  { isCurrent, resyncInterestedThreads }: ConnectContext,
+): Promise<boolean> {
+  try {
+    await restoreStoredCredentials(key)
+  } catch (error) {
+    if (isCurrent()) setRemoteServerStatus(key, 'offline', translateErrorMessage(error))
+    return false
+  }
+  if (!isCurrent() || !(await openTransport(key, isCurrent))) return true
+
+  const rowsRead = remoteServers.getState().refreshServer(key)
+  const host = await describeHost(key, isCurrent)
+  if (host === 'incompatible') return true
+  await rowsRead
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!isCurrent() || !server) return true
+  const { status } = remoteServers.getState().runtime[key] ?? {}
+  await startRemoteServerEventStream(server, host && socketCapabilitiesOf(host), {
+    resyncInterestedThreads,
+    deferInitialConnect: status === 'offline',
+  })
+  // The user can look for updates too.
+  if (status === 'online') ignoreFailure(remoteServers.getState().checkHostUpdate(key))
+  return true
+}
+
+async function describeHost(
+  key: string,
+  isCurrent: () => boolean,
+): Promise<HostEnvironmentDescriptor | 'incompatible' | undefined> {
+  const endpointOf = () => findRemoteServer(remoteServers.getState(), key)?.endpoint
+  const endpoint = endpointOf()
+  try {
+    const client = requireClient(key)
+    const [host, hostCapabilities] = await Promise.all([
+      client.environment({ timeoutMs: connectTimeoutMs }),
+      client.describeHost().catch(() => DEFAULT_HOST_CAPABILITIES),
+    ])
+    if (!isCurrent() || endpointOf() !== endpoint) return undefined
+    noteHostFlags(key, host)
+    updateServerRecord(key, (server) => describeAnew(server, host, hostCapabilities))
+    return host
+  } catch (error) {
+    if (!isCurrent()) return undefined
+    if (error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch') {
+      setRemoteServerStatus(key, 'error', translateErrorMessage(error))
+      return 'incompatible'
+    }
+    const { status } = remoteServers.getState().runtime[key] ?? {}
+    if (isHostConnectionError(error) && status === 'connecting' && !isConnectionLive(key)) {
+      setRemoteServerStatus(key, 'offline', t('remote.server.unreachable'))
+    }
+    return undefined
+  }
+}
+
+function describeAnew(
+  server: RemoteServer,
+  host: HostEnvironmentDescriptor,
+  hostCapabilities: HostCapabilities,
+): RemoteServer {
+  const isRenamedHere = server.remoteLabel !== undefined && server.remoteLabel !== server.label
+  const needsCacheId = !server.recentHistoryCacheId && server.desktopId === host.desktopId
+  return {
+    ...server,
+    ...describedServer(host),
+    remoteLabel: host.label,
+    label: isRenamedHere ? server.label : host.label,
+    hostCapabilities,
+    ...(needsCacheId && { recentHistoryCacheId: crypto.randomUUID() }),
+  }
+}

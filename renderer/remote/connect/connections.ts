@@ -1,0 +1,118 @@
+import { REMOTE_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
+import {
+  hostEventSocketRegistry,
+  isConnectionLive,
+} from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { connectServer } from './connectServer.ts'
+import { closeRemoteServerEventSocket } from './eventSocket.ts'
+import { markServerConnecting } from './markServerConnecting.ts'
+import { cancelScheduledRefresh } from './refresh.ts'
+
+interface ConnectAttempt {
+  isForced: boolean
+  done: Promise<void>
+}
+interface ConnectRequest {
+  /** Gives up the present socket, which may be dead without knowing it. */
+  force?: boolean
+  /** The user asked for it, so the last failure goes at once. */
+  showConnecting?: boolean
+}
+
+const { reconnectMaxMs, resumeHealthPingTimeoutMs } = REMOTE_CONNECTION_TIMINGS
+
+/** One for each host: whoever asks meanwhile waits for it. */
+const attempts = new Map<string, ConnectAttempt>()
+const retries = new Map<string, ReturnType<typeof setTimeout>>()
+
+export async function connectAll({
+  forceTransportReconnect = false,
+}: { forceTransportReconnect?: boolean } = {}): Promise<void> {
+  if (!remoteServers.persist.hasHydrated()) await rehydrateRemoteServers()
+  const keys = remoteServers.getState().servers.map(remoteServerConnectionKey)
+  await Promise.all(keys.map((key) => requestConnect(key, { force: forceTransportReconnect })))
+}
+
+/** After a pause: makes sure that each host is connected or being connected. */
+export async function verifyConnections(): Promise<void> {
+  await Promise.all(remoteServers.getState().servers.map(verifyConnection))
+}
+
+export async function reconnectServer(key: string): Promise<void> {
+  attempts.delete(key)
+  await requestConnect(key, { force: true, showConnecting: true })
+}
+
+export function isConnectInFlight(key: string): boolean {
+  return attempts.has(key)
+}
+
+/** The host is removed, or restarts: what is under way for it stops at its next step. */
+export function cancelConnect(key: string): void {
+  attempts.delete(key)
+  clearTimeout(retries.get(key))
+  retries.delete(key)
+}
+
+async function verifyConnection(server: RemoteServer): Promise<void> {
+  const key = remoteServerConnectionKey(server)
+  const entry = hostEventSocketRegistry.get(key)
+  if (isHealthy(server)) {
+    return entry?.health.probe(entry.socket ?? undefined, {
+      force: true,
+      timeoutMs: resumeHealthPingTimeoutMs,
+    })
+  }
+  const { status } = remoteServers.getState().runtime[key] ?? {}
+  if (status === 'offline' && (entry?.connecting || entry?.reconnectTimer)) return entry.nudge()
+  await requestConnect(key)
+}
+
+function requestConnect(
+  key: string,
+  { force = false, showConnecting = false }: ConnectRequest = {},
+): Promise<void> {
+  const running = attempts.get(key)
+  if (running && (!force || running.isForced)) return running.done
+  const { hostUpdateRestarts } = remoteServers.getState()
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!server || hostUpdateRestarts[key] || (!force && isHealthy(server))) return Promise.resolve()
+
+  const attempt: ConnectAttempt = { isForced: force, done: Promise.resolve() }
+  attempts.set(key, attempt)
+  if (force) {
+    cancelScheduledRefresh(key)
+    closeRemoteServerEventSocket(key, { preserveReplayState: true })
+  }
+  markServerConnecting(server, { keepsKnownFailure: !showConnecting })
+  const incarnation = connectionIncarnation.current(key)
+  const isCurrent = () => attempts.get(key) === attempt && connectionIncarnation.isCurrent(key, incarnation)
+  attempt.done = connectServer(key, { isCurrent, resyncInterestedThreads: force }).then((isTakenCareOf) => {
+    if (isCurrent() && !isTakenCareOf) retryLater(key)
+    if (attempts.get(key) === attempt) attempts.delete(key)
+  })
+  return attempt.done
+}
+
+/** Events flow, from where the host is now. */
+function isHealthy(server: RemoteServer): boolean {
+  const key = remoteServerConnectionKey(server)
+  return (
+    remoteServers.getState().runtime[key]?.status === 'online' &&
+    hostEventSocketRegistry.get(key)?.serverKey === server.endpoint &&
+    isConnectionLive(key)
+  )
+}
+
+function retryLater(key: string): void {
+  if (retries.has(key)) return
+  const retry = () => {
+    retries.delete(key)
+    if (remoteServers.getState().runtime[key]?.status !== 'online') void requestConnect(key)
+  }
+  retries.set(key, setTimeout(retry, reconnectMaxMs))
+}

@@ -1,0 +1,43 @@
+import {
+  declaresCapability,
+  type HostEnvironmentDescriptor,
+} from '../../contracts/records/hostEnvironment.ts'
+import {
+  setBoundedCatalogChanges,
+  setBulkThreadRemovalSupport,
+  setRuntimeHistoryNoticesSupport,
+  supportsBoundedCatalogChanges,
+  supportsBulkThreadRemoval,
+  supportsRuntimeHistoryNotices,
+} from '../../runtime/connections/hostFlags.ts'
+import { setProjectCommandResults } from '../catalog/projectCommandResults.ts'
+import type { RemoteServer } from '../servers/types.ts'
+
+type Described = Pick<
+  RemoteServer,
+  'appVersion' | 'browserForwardAvailable' | 'memoryCatalogAvailable' | 'platform' | 'hostMode'
+>
+
+/** The part of a host's record that the host itself states. */
+export function describedServer(host: HostEnvironmentDescriptor): Described {
+  const { appVersion, platform, hostMode } = host
+  return {
+    appVersion,
+    browserForwardAvailable: declaresCapability(host, 'browserForward'),
+    memoryCatalogAvailable: declaresCapability(host, 'memoryCatalog'),
+    ...(isKnownPlatform(platform) && { platform }),
+    ...(hostMode !== undefined && { hostMode }),
+  }
+}
+
+/** Keeps what a host can do for code that can't wait for its description. */
+export function noteHostFlags(connectionKey: string, host: HostEnvironmentDescriptor): void {
+  setRuntimeHistoryNoticesSupport(connectionKey, supportsRuntimeHistoryNotices(host))
+  setBoundedCatalogChanges(connectionKey, supportsBoundedCatalogChanges(host))
+  setBulkThreadRemovalSupport(connectionKey, supportsBulkThreadRemoval(host))
+  setProjectCommandResults(connectionKey, declaresCapability(host, 'projectCommandResults'))
+}
+
+function isKnownPlatform(platform: string | undefined): platform is NonNullable<RemoteServer['platform']> {
+  return platform === 'win32' || platform === 'darwin' || platform === 'linux'
+}

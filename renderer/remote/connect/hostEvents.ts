@@ -1,0 +1,123 @@
+import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
+import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
+import { shellOwnerOf } from '../../runtime/routing/shellOwners.ts'
+import { projectRemoteThreadEvent, remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
+import { applyRemoteGitSummaries } from '../../threads/runtime/applyRemoteGitSummaries.ts'
+import { filterRuntimeEventsForThreads } from '../../threads/runtime/filterRuntimeEventsForThreads.ts'
+import { intakeSupervisorEvent } from '../../threads/runtime/intake.ts'
+import { getRuntimeEventPipeline } from '../../threads/runtime/window.ts'
+import { remoteServers } from '../servers/state.ts'
+import { applyHostGitPatch } from './hostGitState.ts'
+import { followedThreadIds } from './followedThreadIds.ts'
+import { mirrorThreadState } from './mirrorThreadState.ts'
+import { ports } from './ports.ts'
+import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
+
+type EventFrame = HostSocketFrameOf<'event'>
+type HostMessage = Record<string, unknown> & { type: string }
+
+/** After these the host's lists read differently. */
+const catalogEvents: ReadonlySet<string> = new Set(['remote-threads-changed', 'remote-projects-changed'])
+const agentStatusEvents: ReadonlySet<string> = new Set([
+  'agent-detected',
+  'agent-status-updated',
+  'windows-agent-statuses',
+  'wsl-agent-statuses',
+])
+const threadStateEvents: ReadonlySet<string> = new Set(['thread-state', 'thread-exited'])
+
+/** Takes in the next event of a host. `readySeq`: events up to there happened before the socket opened. */
+export function takeHostEvent(
+  connectionKey: string,
+  frame: EventFrame,
+  { readySeq }: { readySeq: number },
+): void {
+  const { seq } = frame
+  try {
+    if (isHostMessage(frame.event)) deliver(connectionKey, frame.event, frame, readySeq)
+  } catch (error) {
+    // Counted all the same: otherwise the next event would look like a gap, and the same one would come again, for ever.
+    captureRendererException(error, { featureArea: 'host-events' })
+    readAnew(connectionKey, frame.event)
+  }
+  bumpConnectionSequence(connectionKey, seq)
+  pairedHostSession(connectionKey).advanceResume(seq)
+}
+
+function deliver(
+  connectionKey: string,
+  event: HostMessage,
+  { seq, omittedRuntimeThreadIds }: EventFrame,
+  readySeq: number,
+): void {
+  markOmittedRuntimeThreads(
+    event,
+    omittedRuntimeThreadIds?.map((id) => remoteThreadId(connectionKey, id)),
+  )
+  const followed = followedThreadIds(connectionKey)
+  noteTerminal(connectionKey, event, followed)
+  const message = filterRuntimeEventsForThreads(event, followed)
+  const isWanted =
+    message !== null &&
+    (event.type !== 'remote-user-notification' ||
+      (seq > readySeq && isNotificationWanted(connectionKey, event)))
+  if (isWanted) forward(connectionKey, message as HostMessage, seq)
+  else if (event.type === 'thread-follow-up-queue') {
+    intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
+  }
+  noteCatalogChange(connectionKey, event.type, seq, isWanted)
+}
+
+function forward(connectionKey: string, message: HostMessage, seq: number): void {
+  const isThreadState = threadStateEvents.has(message.type)
+  const [hostThreadId] = isThreadState ? supervisorEventThreadIds(message) : []
+  if (hostThreadId) noteThreadStateSequence(connectionKey, hostThreadId, seq)
+  const localMessage = projectRemoteThreadEvent(connectionKey, message)
+  intakeSupervisorEvent(markOmittedRuntimeThreads(localMessage, omittedRuntimeThreadsOf(message)), {
+    runtimeSequence: seq,
+    onGitSummaries: (summaries) => applyRemoteGitSummaries(connectionKey, summaries),
+    onGitState: (patch) => applyHostGitPatch(connectionKey, patch),
+    onForgeActivity: (notice) =>
+      ports.noteForgeActivity({ ...notice, projectId: remoteProjectId(connectionKey, notice.projectId) }),
+  })
+  if (hostThreadId) mirrorThreadState(connectionKey, hostThreadId)
+}
+
+function noteTerminal(connectionKey: string, event: HostMessage, followed: ReadonlySet<string>): void {
+  if (event.type !== 'thread-reset' && event.type !== 'thread-exited') return
+  const { threadId, exitCode } = event
+  if (typeof threadId !== 'string') return
+  if (!followed.has(threadId) && shellOwnerOf(threadId) !== connectionKey) return
+  if (event.type === 'thread-reset') ports.terminalFeed?.noteReset(connectionKey, threadId)
+  else ports.terminalFeed?.noteExited(connectionKey, threadId, typeof exitCode === 'number' ? exitCode : null)
+}
+
+function noteCatalogChange(connectionKey: string, type: string, seq: number, isForwarded: boolean): void {
+  const isAboutAgents = agentStatusEvents.has(type)
+  // Of a thread that this window doesn't know yet.
+  const isUnknownThread = threadStateEvents.has(type) && !isForwarded
+  if (!isAboutAgents && !catalogEvents.has(type) && !isUnknownThread) return
+  if (!isAboutAgents) noteCatalogChangeSequence(connectionKey, seq)
+  ports.catalogSync?.noteRemoteCatalogChange(connectionKey, isUnknownThread ? 'remote-threads-changed' : type)
+  remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
+}
+
+/** The user is told by the page itself while it is in front, and not at all about projects that are hidden here. */
+function isNotificationWanted(connectionKey: string, { projectId }: HostMessage): boolean {
+  const excluded = remoteServers.getState().excludedProjectIds[connectionKey] ?? []
+  return document.hidden && !excluded.includes(String(projectId))
+}
+
+function readAnew(connectionKey: string, event: unknown): void {
+  for (const threadId of supervisorEventThreadIds(event)) {
+    getRuntimeEventPipeline().recoverRuntimeHistory(remoteThreadId(connectionKey, threadId))
+  }
+  remoteServers.getState().scheduleServerRefresh(connectionKey)
+}
+
+function isHostMessage(event: unknown): event is HostMessage {
+  return typeof event === 'object' && event !== null && 'type' in event && typeof event.type === 'string'
+}

@@ -1,0 +1,47 @@
+import {
+  applyGitStateDelta,
+  EMPTY_GIT_STATE_SNAPSHOT,
+  GitStateDeltaSchema,
+  GitStateSnapshotSchema,
+  type GitStateSnapshot,
+} from '../../contracts/wire/gitStateDelta.ts'
+import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
+import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
+
+/** What each host last told of its folders and pull requests, in its own ids. */
+const stateByHost = new Map<string, GitStateSnapshot>()
+
+/** `state` came with a snapshot of the host; hosts that don't keep one leave it out. */
+export function applyHostGitState(connectionKey: string, state: unknown): void {
+  const read = GitStateSnapshotSchema.safeParse(state)
+  // A host that restarted counts its revisions anew, so the last word holds whatever its number.
+  if (read.success) replace(connectionKey, read.data)
+}
+
+export function applyHostGitPatch(connectionKey: string, patch: unknown): void {
+  const read = GitStateDeltaSchema.safeParse(patch)
+  const held = stateByHost.get(connectionKey) ?? EMPTY_GIT_STATE_SNAPSHOT
+  if (read.success) replace(connectionKey, applyGitStateDelta(held, read.data))
+}
+
+export function forgetHostGitState(connectionKey: string): void {
+  stateByHost.delete(connectionKey)
+}
+
+function replace(connectionKey: string, next: GitStateSnapshot): void {
+  const held = stateByHost.get(connectionKey)
+  if (held === next) return
+  stateByHost.set(connectionKey, next)
+  applyGitStateSnapshot(withLocalIds(connectionKey, next), held && withLocalIds(connectionKey, held))
+}
+
+function withLocalIds(connectionKey: string, state: GitStateSnapshot): GitStateSnapshot {
+  const localize = <Entry extends { ref: { projectId: string } }>(entries: Record<string, Entry>) =>
+    Object.fromEntries(
+      Object.entries(entries).map(([key, entry]) => [
+        key,
+        { ...entry, ref: { ...entry.ref, projectId: remoteProjectId(connectionKey, entry.ref.projectId) } },
+      ]),
+    )
+  return { ...state, projects: localize(state.projects), targets: localize(state.targets) }
+}

@@ -1,0 +1,36 @@
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import { ports } from './ports.ts'
+import { updateServerRecord } from './updateServerRecord.ts'
+
+/** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
+export async function openTransport(key: string, isCurrent: () => boolean): Promise<boolean> {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!server) return false
+  const { transport } = server
+  if (transport?.kind === 'environment') {
+    const endpoint = ports.environmentEndpoint(server)
+    if (endpoint) updateServerRecord(key, (record) => ({ ...record, endpoint }))
+    else setRemoteServerStatus(key, 'offline', t('ZCWgzk')) // The parent host is not available.
+    return endpoint !== undefined
+  }
+  if (transport?.kind !== 'ssh') return true
+  try {
+    const { endpoint } = await callHost('sshConnect', { connection: transport.connection })
+    if (!isCurrent()) return false
+    updateServerRecord(key, (record) => ({ ...record, endpoint: normalizePairingEndpoint(endpoint) }))
+    return true
+  } catch (error) {
+    if (!isCurrent()) return false
+    const message = translateErrorMessage(error) || t('_n6XWs') // The connection failed.
+    toast.danger(message)
+    setRemoteServerStatus(key, 'offline', message)
+    return false
+  }
+}

@@ -1,0 +1,147 @@
+import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
+import { t } from '../../frame/text/t.ts'
+import { connectionSequenceGeneration } from '../../runtime/connections/connectionSequences.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { ports as runtimePorts } from '../../runtime/ports.ts'
+import { requireClient } from '../clients/clientFor.ts'
+import { applyHostFailure, classifyHostFailure } from '../clients/reportServerError.ts'
+import { markHostRowsForReapply, takeReapplyMark } from '../rows/reapplyMarks.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RefreshOptions, RemoteServer } from '../servers/types.ts'
+import { applyAgentStatuses, readAgentStatuses } from './agentStatuses.ts'
+import { applyBoundedSnapshot, applySnapshot } from './applySnapshot.ts'
+import { ports } from './ports.ts'
+
+/** Requests that come within this time are served by one read. */
+const GATHER_MS = 250
+const PAGE_LIMIT = 100
+
+interface Refresh {
+  done: Promise<void>
+}
+interface ScheduledRefresh {
+  timer: ReturnType<typeof setTimeout>
+  includeAgentStatuses: boolean
+}
+
+/** Only the newest refresh of a host writes what it read. */
+const running = new Map<string, Refresh>()
+const scheduled = new Map<string, ScheduledRefresh>()
+
+/** Reads a host's projects, threads and agents. Never rejects: what goes wrong shows in the host's status. */
+export function refreshServer(
+  key: string,
+  { includeAgentStatuses = true }: RefreshOptions = {},
+): Promise<void> {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (!server) return Promise.resolve()
+  const waiting = cancelScheduledRefresh(key)
+  const refresh: Refresh = { done: Promise.resolve() }
+  running.set(key, refresh)
+  refresh.done = readHost(server, key, {
+    includeAgentStatuses: includeAgentStatuses || waiting?.includeAgentStatuses === true,
+    isCurrent: () => running.get(key) === refresh,
+  }).finally(() => {
+    if (running.get(key) === refresh) running.delete(key)
+  })
+  return refresh.done
+}
+
+/** After a change that the host told of. A read that runs already may have missed it, so another one follows. */
+export function scheduleServerRefresh(
+  key: string,
+  { includeAgentStatuses = true }: RefreshOptions = {},
+): void {
+  const waiting = scheduled.get(key)
+  if (waiting) {
+    waiting.includeAgentStatuses ||= includeAgentStatuses
+    return
+  }
+  const start = async () => {
+    // Superseding it each time would leave a busy host without any result.
+    await running.get(key)?.done
+    // The entry is still there, with all that was asked for meanwhile.
+    if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })
+  }
+  const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), GATHER_MS) }
+  scheduled.set(key, entry)
+}
+
+/** Answers what was scheduled, for whoever does it now. */
+export function cancelScheduledRefresh(key: string): ScheduledRefresh | undefined {
+  const waiting = scheduled.get(key)
+  clearTimeout(waiting?.timer)
+  scheduled.delete(key)
+  return waiting
+}
+
+interface HostRead {
+  key: string
+  client: RemoteHostClient
+  generation: number
+  /** Rows go into the application store even where they didn't change. */
+  reappliesAll: boolean
+  /** False when nobody wants any more what was read, or can place it: the host's numbering was taken up anew. */
+  isUsable: () => boolean
+}
+
+async function readHost(
+  { endpoint }: RemoteServer,
+  key: string,
+  { includeAgentStatuses, isCurrent }: { includeAgentStatuses: boolean; isCurrent: () => boolean },
+): Promise<void> {
+  const generation = connectionSequenceGeneration(key)
+  const isUsable = () => {
+    if (!isCurrent()) return false
+    if (connectionSequenceGeneration(key) === generation) return true
+    scheduleServerRefresh(key)
+    return false
+  }
+  const { runtime } = remoteServers.getState()
+  if (!runtime[key]) {
+    const entry = { status: 'connecting', projects: [], threads: [] } as const
+    remoteServers.setState({ runtime: { ...runtime, [key]: entry } })
+  }
+  if (runtime[key]?.status !== 'online') ports.catalogSync?.resetCatalogSyncPasses(key)
+  const reappliesAll = takeReapplyMark(key)
+  let isRead = false
+  try {
+    const client = requireClient(key)
+    // Rows are shown without waiting for agents, which a host may still be looking for.
+    const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
+    isRead = await readRows({ key, client, generation, reappliesAll, isUsable })
+    if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
+  } catch (error) {
+    if (!isCurrent()) return
+    const failure = classifyHostFailure(error, t('EAcqqW')) // The host's data could not be read.
+    const message = failure.kind === 'protocol' ? t('ERNtwf') : failure.message // The host sent data that …
+    applyHostFailure(key, { ...failure, message })
+  } finally {
+    if (reappliesAll && !isRead) markHostRowsForReapply(key)
+  }
+}
+
+async function readRows({ key, client, isUsable, ...options }: HostRead): Promise<boolean> {
+  const { catalogSync } = ports
+  if (catalogSync && !runtimePorts.isCatalogSyncRetired(key)) {
+    const removalMark = catalogSync.catalogRemovalMark()
+    const { negotiation, page } = await client.boundedShellSnapshot({
+      order: 'manual',
+      threadLimit: PAGE_LIMIT,
+      summaries: false,
+      ...NEGOTIATED_READ_LIMITS,
+    })
+    if (!isUsable()) return false
+    if (negotiation === 'bounded') {
+      applyBoundedSnapshot(key, page, options.generation)
+      catalogSync.applyCatalogSnapshot(key, page, removalMark)
+      return true
+    }
+    catalogSync.retireCatalogSync(key)
+  }
+  const snapshot = await client.snapshot({ threadListPageLimit: PAGE_LIMIT })
+  if (!isUsable()) return false
+  applySnapshot(key, snapshot, options)
+  return true
+}

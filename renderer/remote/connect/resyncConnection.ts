@@ -1,0 +1,43 @@
+import {
+  restartConnectionSequences,
+  setConnectionResumePoint,
+} from '../../runtime/connections/connectionSequences.ts'
+import { forgetRuntimeHistoryScans } from '../../runtime/history/historyScans.ts'
+import { forgetViewedThread } from '../../runtime/history/viewedThreads.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { forgetHistoryHydrated } from '../../threads/history/historyLoads.ts'
+import { getRuntimeEventPipeline, sequenceResumeTracker } from '../../threads/runtime/window.ts'
+import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
+import { remoteServers } from '../servers/state.ts'
+import { followedThreadIds } from './followedThreadIds.ts'
+import { ports } from './ports.ts'
+import { forgetRowSequences } from './rowSequences.ts'
+
+/**
+ * The host can't give all events since the last one that arrived here: its lists and the watched threads are read anew,
+ * and events count from `sequence` on. In a new epoch the numbers of everything read before mean nothing any more.
+ */
+export function resyncConnection(
+  connectionKey: string,
+  { sequence, epoch, isNewEpoch }: { sequence: number; epoch: string | undefined; isNewEpoch: boolean },
+): void {
+  if (isNewEpoch) forgetThreadHistories(connectionKey)
+  setConnectionResumePoint(connectionKey, sequence, epoch)
+  restartConnectionSequences(connectionKey)
+  forgetRowSequences(connectionKey)
+  ports.catalogSync?.restartCatalogSync(connectionKey)
+  remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: true })
+  recoverWatchedThreads(connectionKey, { isFull: true })
+}
+
+function forgetThreadHistories(connectionKey: string): void {
+  sequenceResumeTracker.clearSequenceTracking()
+  for (const hostThreadId of followedThreadIds(connectionKey)) {
+    const threadId = remoteThreadId(connectionKey, hostThreadId)
+    // They are in the host's history by now, and nothing else would tell: applied after it, they would count twice.
+    getRuntimeEventPipeline().discardQueued(threadId)
+    forgetRuntimeHistoryScans(threadId)
+    forgetViewedThread(threadId)
+    forgetHistoryHydrated(threadId)
+  }
+}

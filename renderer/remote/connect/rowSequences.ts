@@ -1,0 +1,43 @@
+/*
+ * The newest events that touched a host's rows. A list that was read before such an event must not undo it. Events of
+ * conversations are counted where they are applied, since they may wait for a while.
+ */
+
+interface RowSequences {
+  /** By host thread id: how the thread stands. */
+  threads: Map<string, number>
+  /** Rows were added, removed or renamed. */
+  catalog: number
+}
+
+const byConnection = new Map<string, RowSequences>()
+
+export function noteThreadStateSequence(connectionKey: string, hostThreadId: string, sequence: number): void {
+  sequencesOf(connectionKey).threads.set(hostThreadId, sequence)
+}
+
+export function threadStateSequence(connectionKey: string, hostThreadId: string): number | undefined {
+  return byConnection.get(connectionKey)?.threads.get(hostThreadId)
+}
+
+export function noteCatalogChangeSequence(connectionKey: string, sequence: number): void {
+  sequencesOf(connectionKey).catalog = sequence
+}
+
+export function catalogChangeSequence(connectionKey: string): number {
+  return byConnection.get(connectionKey)?.catalog ?? 0
+}
+
+/** The host's numbering began anew, or the host is gone. */
+export function forgetRowSequences(connectionKey: string): void {
+  byConnection.delete(connectionKey)
+}
+
+function sequencesOf(connectionKey: string): RowSequences {
+  let sequences = byConnection.get(connectionKey)
+  if (!sequences) {
+    sequences = { threads: new Map(), catalog: 0 }
+    byConnection.set(connectionKey, sequences)
+  }
+  return sequences
+}

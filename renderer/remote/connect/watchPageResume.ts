@@ -1,0 +1,57 @@
+/** A page that was hidden this long has probably lost its sockets without being told. */
+const STALE_AFTER_MS = 60_000
+
+export interface PageResumeEnvironment {
+  window: Pick<Window, 'addEventListener' | 'removeEventListener'>
+  document: Pick<Document, 'addEventListener' | 'removeEventListener' | 'visibilityState'>
+  now: () => number
+}
+
+/**
+ * Calls back when the page is used again: after it was hidden, restored from the browser's cache or offline. Several
+ * signs of it in one turn count once. `forceTransportReconnect`: the connections can't be trusted.
+ */
+export function watchPageResume(
+  onResume: (options: { forceTransportReconnect: boolean }) => Promise<unknown>,
+  { window, document, now }: PageResumeEnvironment,
+): () => void {
+  let hiddenSince = document.visibilityState === 'hidden' ? now() : undefined
+  let isDisposed = false
+  let isQueued = false
+  let isForced = false
+  const canResume = () => !isDisposed && document.visibilityState !== 'hidden'
+
+  function request(force: boolean) {
+    isForced ||= force
+    if (isQueued || !canResume()) return
+    isQueued = true
+    queueMicrotask(() => {
+      isQueued = false
+      const forceTransportReconnect = isForced
+      isForced = false
+      // Every host's own status tells how it went.
+      if (canResume()) onResume({ forceTransportReconnect }).catch(() => undefined)
+    })
+  }
+
+  const onPageShow = (event: PageTransitionEvent) => {
+    if (event.persisted) request(true)
+  }
+  const onOnline = () => request(true)
+  const onVisibilityChange = () => {
+    if (document.visibilityState === 'hidden') hiddenSince ??= now()
+    if (document.visibilityState !== 'visible') return
+    const wasHiddenFor = hiddenSince === undefined ? 0 : now() - hiddenSince
+    hiddenSince = undefined
+    request(wasHiddenFor >= STALE_AFTER_MS)
+  }
+  window.addEventListener('pageshow', onPageShow)
+  window.addEventListener('online', onOnline)
+  document.addEventListener('visibilitychange', onVisibilityChange)
+  return () => {
+    isDisposed = true
+    window.removeEventListener('pageshow', onPageShow)
+    window.removeEventListener('online', onOnline)
+    document.removeEventListener('visibilitychange', onVisibilityChange)
+  }
+}

@@ -1,0 +1,22 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { interestedThreadIds } from '../../runtime/connections/threadInterestWire.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
+import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
+import { getRuntimeEventPipeline } from '../../threads/runtime/window.ts'
+
+/**
+ * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost. Otherwise
+ * the new socket brings what happened meanwhile, and only threads without a history need one. Goes on by itself.
+ */
+export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFull: boolean }): void {
+  const { runtimeHydrationStatus } = useAppStore.getState()
+  for (const hostThreadId of interestedThreadIds(connectionKey)) {
+    const threadId = remoteThreadId(connectionKey, hostThreadId)
+    const hasFailed = runtimeHydrationStatus[threadId] === 'failed'
+    if (isFull || hasFailed) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
+    // The thread's hydration status tells when it fails.
+    else if (!isHistoryHydrated(threadId)) ignoreFailure(ensureThreadHistoryHydrated(threadId))
+  }
+}

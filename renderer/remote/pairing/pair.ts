@@ -1,0 +1,104 @@
+import type { HostCapabilities } from '../../contracts/records/hostCapabilities.ts'
+import { normalizeScopes } from '../../contracts/wire/scopes.ts'
+import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
+import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { setKey } from '../../state/app/recordKeys.ts'
+import { scheduleTokenRenewal } from '../clients/clientFor.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { applyGitState } from '../connect/applySnapshot.ts'
+import { cancelConnect } from '../connect/connections.ts'
+import { describedServer, noteHostFlags } from '../connect/describedServer.ts'
+import { closeRemoteServerEventSocket, startRemoteServerEventStream } from '../connect/eventSocket.ts'
+import { socketCapabilitiesOf } from '../connect/socketCapabilities.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer, RemoteServerRuntime, RemoteTransport } from '../servers/types.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { normalizePairingEndpoint } from './pairingLink.ts'
+import { readPairedHost, type PairedHost } from './readPairedHost.ts'
+import { storePairingRecord, storePairingTokens } from './storePairing.ts'
+
+export interface HostInvitation {
+  endpoint: string
+  credential: string
+  /** The certificate that the host must show. */
+  certFingerprint?: string
+  transport: RemoteTransport
+}
+
+/**
+ * Trades a one-time credential for tokens, and takes the host into this client. Of two pairings of one host the later
+ * one counts; the other ends early, and both answer a record.
+ */
+export async function pairHost(invitation: HostInvitation): Promise<RemoteServer> {
+  const endpoint = normalizePairingEndpoint(invitation.endpoint)
+  const { credential, certFingerprint, transport } = invitation
+  const { clientFactory } = remoteServers.getState()
+  const grant = await clientFactory(endpoint).exchangePairingCredential({
+    credential,
+    ...(certFingerprint && { certFingerprint }),
+  })
+  const client = clientFactory(endpoint, grant.accessToken)
+  if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
+  const paired = await readPairedHost(client, endpoint)
+  const { host, snapshot, agentStatuses } = paired
+
+  const key = host.desktopId
+  noteHostFlags(key, host)
+  const incarnation = connectionIncarnation.begin(key)
+  const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
+  // A host that can't say what it does is asked again at the next connect.
+  const hostCapabilities = await client.describeHost().catch((): HostCapabilities | undefined => undefined)
+  const server: RemoteServer = {
+    connectionId: key,
+    desktopId: key,
+    recentHistoryCacheId: crypto.randomUUID(),
+    label: host.label,
+    remoteLabel: host.label,
+    endpoint,
+    accessToken: grant.accessToken,
+    scopes: normalizeScopes(grant.scopes),
+    ...describedServer(host),
+    transport,
+    ...(certFingerprint && { certFingerprint }),
+    ...(hostCapabilities && { hostCapabilities }),
+  }
+  if (!isCurrent()) return server
+  const { projects, threads } = snapshot
+  setRuntime(key, { status: 'connecting', projects, threads, agentStatuses })
+  try {
+    if (!(await storePairingTokens(server, grant.refreshToken, isCurrent))) return server
+    cancelConnect(key)
+    closeRemoteServerEventSocket(key)
+    resetConnectionBridgeCaches(key)
+    if (!(await storePairingRecord(server, isCurrent))) return server
+  } catch (error) {
+    if (isCurrent()) setRemoteServerStatus(key, 'error', error instanceof Error ? error.message : undefined)
+    throw error
+  }
+  scheduleTokenRenewal(key, grant.expiresAt)
+  await takeIn(server, paired)
+  return server
+}
+
+async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: PairedHost): Promise<void> {
+  const key = remoteServerConnectionKey(server)
+  const { projects, threads, snapshotSeq, snapshotEpoch } = snapshot
+  remoteServers.setState(({ servers, lastKnownProjects, hostWorkspaces }) => ({
+    // The newest pairing comes last.
+    servers: [...servers.filter((other) => remoteServerConnectionKey(other) !== key), server],
+    lastKnownProjects: setKey({ ...lastKnownProjects }, key, projects),
+    hostWorkspaces: setKey({ ...hostWorkspaces }, key, snapshot.workspaces),
+  }))
+  setRuntime(key, { status: 'connecting', projects, threads, agentStatuses })
+  applyRemoteRows(key, projects, threads, { servedThreadIds: new Set(threads.map(({ id }) => id)) })
+  applyGitState(key, snapshot)
+  // The first socket goes on where the rows end.
+  setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
+  await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
+}
+
+function setRuntime(key: string, entry: RemoteServerRuntime): void {
+  remoteServers.setState(({ runtime }) => ({ runtime: { ...runtime, [key]: entry } }))
+}

@@ -1,0 +1,42 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { StandaloneAttachInfoSchema } from '../../contracts/records/attach.ts'
+import type { SshConnection } from '../../contracts/records/sshConnection.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import type { PairingRequest, RemoteServer } from '../servers/types.ts'
+import { pairHost } from './pair.ts'
+import { parsePairingLink, splitPairingToken } from './pairingLink.ts'
+
+export function pairServer({ endpoint, token }: PairingRequest): Promise<RemoteServer> {
+  return pairHost({ endpoint, ...splitPairingToken(token), transport: { kind: 'direct' } })
+}
+
+/** This window's own host opens the tunnel, and asks the helper on the other machine for a credential. */
+export async function pairSshServer(connection: SshConnection): Promise<RemoteServer> {
+  const machine = await callHost('sshConnect', { connection, issuePairingCredential: true })
+  try {
+    const { endpoint, pairingCredential } = machine
+    if (!pairingCredential) throw new Error(t('cb2FkH')) // The machine gave no credential for pairing. …
+    return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
+  } catch (error) {
+    // The tunnel goes with the desktop at the latest.
+    ignoreFailure(callHost('sshDisconnect', { connectionId: connection.id }))
+    throw error
+  }
+}
+
+let standaloneOwner: { generation: string; connectionKey: string } | undefined
+
+/** Pairs a desktop window with the server that it belongs to. */
+export async function ensureStandaloneOwner(attach: unknown): Promise<RemoteServer> {
+  const { data: info } = StandaloneAttachInfoSchema.safeParse(attach)
+  if (!info || !parsePairingLink(info.pairingUrl)) throw new Error('Invalid standalone attach configuration.')
+  const server = await pairServer({ endpoint: info.endpoint, token: info.pairingUrl })
+  standaloneOwner = { generation: info.ownerGeneration, connectionKey: remoteServerConnectionKey(server) }
+  return server
+}
+
+/** The connection key of the server that this window belongs to. */
+export const getStandaloneOwnerDesktopId = (): string | undefined => standaloneOwner?.connectionKey
+export const getStandaloneOwnerGeneration = (): string | undefined => standaloneOwner?.generation
