@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import {
@@ -283,6 +283,28 @@ describe('bytes', () => {
     const drawing = await fetchFrom(`/api/files/media?ticket=${(await ticketFor('drawing.svg')).ticket}`)
     expect(drawing.headers.get('content-security-policy')).toContain('sandbox')
     await expect(ticketFor('notes.txt')).rejects.toMatchObject({ status: 415 })
+  })
+})
+
+it('follows a project to its new folder, with its worktrees', async () => {
+  const [folder, other] = [testRepository({ a: '1' }), testFolder()]
+  const add = async (path: string) => {
+    const command = { kind: 'add-existing', path }
+    return (await host.client.post<{ project: { id: string } }>('/api/projects/command', command)).project.id
+  }
+  const projectId = await add(folder.path)
+  await add(other.path)
+  const worktree = join(testFolder().path, 'worktree')
+  folder.git('worktree', 'add', '--quiet', worktree)
+  const path = `${folder.path}-moved`
+  renameSync(folder.path, path)
+  const moved = testFolder(path)
+  expect(await call('relocateProject', { projectId, path })).toMatchObject({ location: moved.location })
+  expect(await call('getGitStatus', { projectLocation: { kind: 'posix', path: worktree } })).toMatchObject({
+    isRepo: true,
+  })
+  await expect(call('relocateProject', { projectId, path: other.path })).rejects.toMatchObject({
+    status: 409,
   })
 })
 

@@ -15,6 +15,7 @@ import { createMediaRoutes } from './mediaRoutes.ts'
 import { createEntry, deleteEntry, moveEntry, renameEntry } from './projectEntries.ts'
 import { createNotesRoutes } from './projectNotes.ts'
 import { resolveProjectPath } from './projectPath.ts'
+import { relocateProject } from './relocateProject.ts'
 import { searchFiles } from './searchFiles.ts'
 import { readTextFile, writeTextFile } from './textFiles.ts'
 
@@ -76,6 +77,7 @@ export function createFilesModule(host: HostContext): HostModule {
         setupScript: await detectSetupScript(locationHostPath(projectLocation)),
       })),
       procedure('browseHostDirectory', ({ path }) => browseDirectory(path)),
+      procedure('relocateProject', ({ projectId, path }) => relocateProject(host, projectId, path)),
     ]),
     routes: [
       upload('/api/files/attachment', 'session:operate', async ({ query, request }) => {

@@ -1,4 +1,6 @@
 import { readdirSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
@@ -113,6 +115,21 @@ describe('with a remote', () => {
     mine.git('checkout', '--quiet', 'stash@{0}', '--', 'b')
     await call('gitPull', { projectLocation, preserveLocalChanges: true })
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
+  })
+
+  it('never waits for someone to type a password', async () => {
+    const server = createServer((_request, response) => {
+      response.writeHead(401, { 'www-authenticate': 'Basic realm="x"' }).end()
+    })
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+    const folder = testRepository({ a: '1' })
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/x.git`
+    await call('gitAddRemote', { projectLocation: folder.location, remote: 'origin', url })
+    const fetched = call('gitFetch', { projectLocation: folder.location, remote: 'origin', prune: true })
+    await expect(fetched).rejects.toMatchObject({
+      message: expect.stringMatching(/could not sign in/) as string,
+    })
+    server.close()
   })
 
   it('undoes a rebase that runs into conflicts', async () => {

@@ -17,7 +17,9 @@ export class GitFailure extends HostError {
     const isBusy = isLocked(result)
     const code = isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
-    const sentence = mainSentence(printed) ?? `git ${command} failed.`
+    const sentence = SIGN_IN_NEEDED.test(errors)
+      ? SIGN_IN
+      : (mainSentence(printed) ?? `git ${command} failed.`)
     super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
     this.sentence = sentence
     this.exitCode = exitCode
@@ -33,6 +35,12 @@ export function isLocked({ errors }: GitResult): boolean {
 export function withDetails(sentence: string, details: string): string {
   return details.includes('\n') ? `${sentence}${ERROR_DETAILS_SEPARATOR}${details}` : sentence
 }
+
+/** Nobody can be asked for a password here, which git says in many ways. */
+const SIGN_IN_NEEDED =
+  /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/
+const SIGN_IN =
+  'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.'
 
 /** Git prints advice and progress around the one line that says what is wrong. */
 function mainSentence(printed: string): string | undefined {
