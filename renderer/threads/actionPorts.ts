@@ -5,7 +5,12 @@ import type { PromptSegment } from '../contracts/records/promptSegment.ts'
 import type { Thread } from '../contracts/records/thread.ts'
 import type { DraftSelection, PresentationMode, ThreadConfig } from '../contracts/records/threadConfig.ts'
 import type { ThreadSortMode } from '../state/panels/panelState.ts'
-import type { CatalogEdit, HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter.ts'
+import type {
+  CatalogEdit,
+  CatalogRowKind,
+  HostConnectionAdapter,
+  OwnedRecord,
+} from './hostConnectionAdapter.ts'
 import type { Terminals } from './terminals.ts'
 
 /*
@@ -17,8 +22,13 @@ export interface ActionPorts {
   /* Hosts that own threads and projects. Rows without one belong to this window. */
 
   owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
-  /** Writes after earlier edits of the same row, and takes back what the host refuses; then it rejects. */
-  commitOptimisticCatalogEdit: <Row extends Thread | Project>(edit: CatalogEdit<Row>) => Promise<unknown>
+  /** Whether rows of a host are being applied right now: what follows from them must not be sent back. */
+  isHostOriginatedApplication: () => boolean
+  /**
+   * Writes after earlier edits of the same row, and takes back what the host refuses; then it rejects. An edit whose
+   * outcome nobody knows stays until the host's row tells.
+   */
+  commitOptimisticCatalogEdit: <Kind extends CatalogRowKind>(edit: CatalogEdit<Kind>) => Promise<unknown>
   /** Hides the threads, writes once, and brings them back when the host refuses; then it rejects. */
   archiveThreadsOptimistically: (
     threadIds: readonly string[],
@@ -108,6 +118,7 @@ const noStatuses: AgentStatusLists = { windows: [], wsl: [] }
 
 export const absentActionPorts: ActionPorts = {
   owningHostAdapter: () => undefined,
+  isHostOriginatedApplication: () => false,
   commitOptimisticCatalogEdit: async ({ row, apply, write, restore }) => {
     apply()
     try {

@@ -44,19 +44,22 @@ export type ThreadRowIdentity = { threadId: string; remoteServerId?: string; rem
 /** Enough of a row to tell who owns it. */
 export type OwnedRecord = { id: string; remoteServerId?: string | undefined; remoteId?: string | undefined }
 
+export type CatalogRowKind = 'thread' | 'project'
+export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Thread : Project
+
 /** A change that the user sees at once and that its host may refuse. */
-export type CatalogEdit<Row extends Thread | Project> = {
-  kind: 'thread' | 'project'
+export interface CatalogEdit<Kind extends CatalogRowKind> {
+  kind: Kind
   /** As it was before the change. */
-  row: Row
-  patch: Partial<Row>
+  row: CatalogRow<Kind>
+  patch: Partial<CatalogRow<Kind>>
   /** Fields that the host fills in itself: a row that differs only there is the expected one. */
-  serverGeneratedFields?: readonly (keyof Row & string)[]
+  serverGeneratedFields?: readonly (keyof CatalogRow<Kind> & string)[]
   /** A write that waits gives way to a newer one of the same key. */
   coalesceKey?: string
   /** Changes the store; empty when that is done. */
   apply: () => void
   write: () => Promise<unknown>
   /** Gets the row as it would be without this edit. */
-  restore: (row: Row) => void
+  restore: (row: CatalogRow<Kind>) => void
 }
