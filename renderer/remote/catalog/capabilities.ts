@@ -1,0 +1,53 @@
+import { declaresCapability } from '../../contracts/records/hostEnvironment.ts'
+import { getManagedHost, type ManagedHostSession } from './managedHost.ts'
+
+/** What the back end of a desktop window can do with its rows. */
+export interface HostCatalogCapabilities {
+  threadLaunchMetadata: boolean
+  projectCommandResults: boolean
+  flatThreadReorder: boolean
+  experiments: boolean
+  bulkThreadRemoval: boolean
+}
+
+const none: HostCatalogCapabilities = {
+  threadLaunchMetadata: false,
+  projectCommandResults: false,
+  flatThreadReorder: false,
+  experiments: false,
+  bulkThreadRemoval: false,
+}
+
+/** Asked once for each connection; a failure counts as an answer. */
+let probe: { seq: number; answer: Promise<HostCatalogCapabilities> } | undefined
+
+export const hostSupportsProjectCommandResults = () => supports('projectCommandResults')
+export const hostSupportsFlatThreadReorder = () => supports('flatThreadReorder')
+export const hostSupportsExperiments = () => supports('experiments')
+export const hostSupportsBulkThreadRemoval = () => supports('bulkThreadRemoval')
+export const hostSupportsThreadLaunchMetadata = () => supports('threadLaunchMetadata')
+
+export function clearHostCatalogCapabilities(): void {
+  probe = undefined
+}
+
+async function supports(capability: keyof HostCatalogCapabilities): Promise<boolean> {
+  const session = getManagedHost().session()
+  if (!session) return false
+  if (probe?.seq !== session.seq) probe = { seq: session.seq, answer: ask(session) }
+  const answer = await probe.answer
+  // What an earlier back end said does not hold for this one.
+  return getManagedHost().session()?.seq === session.seq && answer[capability]
+}
+
+async function ask({ client }: ManagedHostSession): Promise<HostCatalogCapabilities> {
+  try {
+    const host = await client.environment()
+    const names = Object.keys(none) as (keyof HostCatalogCapabilities)[]
+    return Object.fromEntries(
+      names.map((name) => [name, declaresCapability(host, name)]),
+    ) as unknown as HostCatalogCapabilities
+  } catch {
+    return none
+  }
+}

@@ -1,0 +1,32 @@
+import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projectCommand.ts'
+import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { CommandOptions } from '../../runtime/client/threads.ts'
+import { hostSupportsProjectCommandResults } from './capabilities.ts'
+import { sendHostThreadCommand, sendProjectCommand } from './commands.ts'
+import { getManagedHost, managedHostUnavailableError } from './managedHost.ts'
+
+/* Commands to the back end of a desktop window. */
+
+export async function sendManagedThreadCommand(
+  command: ThreadCommand,
+  options?: CommandOptions,
+): Promise<void> {
+  await sendHostThreadCommand(requireManagedClient(), command, options)
+}
+
+export async function sendManagedProjectCommand(
+  command: ProjectCommand,
+  options?: CommandOptions,
+): Promise<ProjectCommandResult> {
+  const isBounded = await hostSupportsProjectCommandResults()
+  return sendProjectCommand(requireManagedClient(), command, {
+    ...options,
+    ...(isBounded && { result: 'bounded' }),
+  })
+}
+
+function requireManagedClient() {
+  const session = getManagedHost().session()
+  if (!session) throw managedHostUnavailableError()
+  return session.client
+}

@@ -1,0 +1,91 @@
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { homeView, type WorkspaceView } from '../../state/view/workspaceView.ts'
+import { runKeyedAction } from '../keyedActions.ts'
+import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
+import { clearCatalogPatch, pickPatchedFields } from './patches.ts'
+import { beginProjectRemoval, cancelProjectRemoval } from './removalPendingProjects.ts'
+
+type Write = () => Promise<unknown>
+
+/** Archives threads at once. `write` sends one command for all of them; if that fails, they come back. */
+export function archiveThreadsOptimistically(threadIds: readonly string[], write: Write): Promise<void> {
+  const key = `thread:remove-group:${[...threadIds].sort().join(':')}`
+  return runKeyedAction(key, async () => {
+    const wanted = new Set(threadIds)
+    const before = useAppStore.getState()
+    const threads = before.threads.filter(({ id }) => wanted.has(id))
+    for (const { id } of threads) before.archiveThread(id)
+    const { threads: after, view } = useAppStore.getState()
+    const writeOnce = once(write)
+    await Promise.all(
+      threads.map((thread) => {
+        const archived = after.find(({ id }) => id === thread.id) ?? thread
+        const patch = { archived: archived.archived, archivedAt: archived.archivedAt } as Partial<Thread>
+        return commitOptimisticCatalogEdit({
+          kind: 'thread',
+          row: thread,
+          patch,
+          serverGeneratedFields: ['archivedAt'],
+          apply: () => undefined, // Done above.
+          write: writeOnce,
+          restore(row) {
+            useAppStore.setState((state) => ({
+              threads: state.threads.map((held) =>
+                held.id === thread.id ? pickPatchedFields(held, row, patch) : held,
+              ),
+            }))
+            restoreView(view, before.view)
+          },
+        })
+      }),
+    )
+  })
+}
+
+/** Takes a project and its threads out of sight at once. If its host refuses, they come back where they were. */
+export async function removeProjectOptimistically(project: Project, write: Write): Promise<void> {
+  const removal = beginProjectRemoval(project)
+  const { projects, threads, view: viewBefore } = useAppStore.getState()
+  const index = projects.findIndex(({ id }) => id === project.id)
+  const threadIds = threads.flatMap(({ id, projectId }) => (projectId === project.id ? id : []))
+  const writeOnce = once(write)
+  const archive = archiveThreadsOptimistically(threadIds, writeOnce)
+  useAppStore.setState((state) => ({
+    projects: state.projects.filter(({ id }) => id !== project.id),
+    view: isViewOfProject(state.view, project.id) ? homeView : state.view,
+  }))
+  const { view: viewAfter } = useAppStore.getState()
+  try {
+    await Promise.all([archive, writeOnce()])
+  } catch (error) {
+    // Also when nobody knows what the host did: its list, read again, says whether the project is still there.
+    if (cancelProjectRemoval(removal)) {
+      useAppStore.setState((state) => ({
+        projects: state.projects.some(({ id }) => id === project.id)
+          ? state.projects
+          : state.projects.toSpliced(Math.max(0, index), 0, removal.project),
+      }))
+      restoreView(viewAfter, viewBefore)
+    }
+    throw error
+  }
+  clearCatalogPatch('project', project.id)
+  for (const id of threadIds) clearCatalogPatch('thread', id)
+  useAppStore.getState().deleteProject(project.id, { alreadyHidden: true })
+}
+
+/** Not after the user went somewhere else. */
+function restoreView(left: WorkspaceView, before: WorkspaceView): void {
+  useAppStore.setState(({ view }) => (view === left ? { view: before } : {}))
+}
+
+function isViewOfProject(view: WorkspaceView, projectId: string): boolean {
+  return (view.kind === 'draft' || view.kind === 'experiment') && view.projectId === projectId
+}
+
+function once(write: Write): Write {
+  let run: Promise<unknown> | undefined
+  return () => (run ??= write())
+}

@@ -1,0 +1,15 @@
+import type { Project } from '../../contracts/records/project.ts'
+
+/** What rows of hosts need of folders above. Start-up fills it. */
+export interface RowsPorts {
+  /** `poll`: only what a forge may have changed. None: the git state comes when somebody looks at the project. */
+  refreshProjectGitStatus:
+    | ((project: Project, reason: 'manual' | 'poll', scope: 'full' | 'status') => Promise<unknown>)
+    | null
+}
+
+export const ports: RowsPorts = { refreshProjectGitStatus: null }
+
+export function fillRowsPorts(filled: Partial<RowsPorts>): void {
+  Object.assign(ports, filled)
+}

@@ -1,0 +1,89 @@
+import { create } from 'zustand'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { sha256Hex } from '../../contracts/helpers/sha256.ts'
+import { readStoredText } from '../../contracts/settings/storedValues.ts'
+import { quiet } from '../../state/app/quiet.ts'
+import {
+  buildVisualUiDocument,
+  documentBytes,
+  MAX_DOCUMENT_BYTES,
+  parseFormerVisualUiDocument,
+  parseVisualUiDocument,
+  trimVisualUiEntries,
+  type VisualUiEntries,
+  type VisualUiViewState,
+} from './visualViewState.ts'
+
+const STORAGE_KEY = 'quorvane-native-visual-ui-v2'
+const FORMER_STORAGE_KEY = 'quorvane-native-visual-ui-v1'
+
+interface VisualUiViewStates {
+  /** The oldest first. */
+  entries: VisualUiEntries
+  put: (key: string, entry: VisualUiViewState) => void
+  /** The panel is shown again: older ones go first. */
+  touch: (key: string) => void
+  forgetThread: (hostId: string | undefined, threadId: string) => void
+}
+
+export const useVisualUiViewStateStore = create<VisualUiViewStates>()(
+  quiet((set, get) => {
+    const replace = (entries: VisualUiEntries) => {
+      saveEntries(entries)
+      set({ entries })
+    }
+    const withNewest = (key: string, entry: VisualUiViewState) => {
+      const entries = new Map(get().entries)
+      entries.delete(key)
+      return entries.set(key, entry)
+    }
+    return {
+      entries: loadEntries(),
+      put(key, entry) {
+        if (!isSameData(get().entries.get(key), entry)) replace(trimVisualUiEntries(withNewest(key, entry)))
+      },
+      touch(key) {
+        const entry = get().entries.get(key)
+        if (entry && [...get().entries.keys()].at(-1) !== key) replace(withNewest(key, entry))
+      },
+      forgetThread(hostId, threadId) {
+        const { entries } = get()
+        const kept = [...entries].filter(
+          ([, entry]) => entry.hostId !== hostId || entry.threadId !== threadId,
+        )
+        if (kept.length < entries.size) replace(new Map(kept))
+      },
+    }
+  }),
+)
+
+/** Names a panel by its place in a thread and by what it was drawn from: a new drawing starts afresh. */
+export function visualViewStateKey(
+  hostId: string | undefined,
+  threadId: string,
+  place: string,
+  ordinal: number,
+  specification: string,
+): string {
+  return JSON.stringify([2, hostId ?? null, threadId, place, ordinal, sha256Hex(specification)])
+}
+
+function loadEntries(): VisualUiEntries {
+  const document = readStoredText(STORAGE_KEY)
+  if (document !== null) return parseVisualUiDocument(document) ?? new Map()
+  const former = readStoredText(FORMER_STORAGE_KEY)
+  return (former !== null && parseFormerVisualUiDocument(former)) || new Map()
+}
+
+function saveEntries(entries: VisualUiEntries): void {
+  const [stored, former] = [readStoredText(STORAGE_KEY), readStoredText(FORMER_STORAGE_KEY)]
+  if (stored !== null && !parseVisualUiDocument(stored)) return
+  if (former !== null && !parseFormerVisualUiDocument(former)) return
+  const document = buildVisualUiDocument(entries)
+  if (documentBytes(document) > MAX_DOCUMENT_BYTES) return
+  try {
+    localStorage.setItem(STORAGE_KEY, document)
+  } catch {
+    // Forbidden or full: what the user did lasts until the page closes.
+  }
+}

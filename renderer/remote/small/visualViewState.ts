@@ -1,0 +1,133 @@
+import * as z from 'zod'
+import { flag, lazy, textUnits } from '../../contracts/kit.ts'
+
+/*
+ * What the user did with a panel that an agent drew: moved a slider, ticked items, sorted a table. It is kept in this
+ * browser, in a document of limited size.
+ */
+
+export const MAX_ENTRIES = 128
+export const MAX_DOCUMENT_BYTES = 262_144
+const MAX_KEY_LENGTH = 1024
+const MAX_INPUT = 1e12
+
+const identifier = '[A-Za-z][A-Za-z0-9_-]{0,39}'
+/** A block, or one inside a tab of a block. */
+const blockPath = `\\d{1,2}(?:/${identifier}/\\d{1,2})?`
+
+const text = (pattern: string) => z.string().regex(new RegExp(`^${pattern}$`))
+const wholeNumber = (max: number) => z.int().min(0).max(max)
+const inputValue = z.number().min(-MAX_INPUT).max(MAX_INPUT)
+
+const FormerEntrySchema = lazy(() =>
+  z.strictObject({
+    /** The host that owns the thread. Without one the entry lives as long as the page. */
+    hostId: textUnits(1, 256).optional(),
+    threadId: textUnits(1, 256),
+    inputs: z.array(z.tuple([textUnits(0, 40), inputValue])).max(8),
+    /** Percent. */
+    zoom: z.number().min(75).max(200).multipleOf(25),
+  }),
+)
+
+export const VisualUiViewStateSchema = lazy(() => {
+  const chart = z.strictObject({
+    hiddenSeries: z.array(wholeNumber(3)).max(4),
+    point: wholeNumber(99),
+    showTable: flag,
+  })
+  const table = z.strictObject({
+    query: textUnits(0, 200),
+    sort: z
+      .strictObject({ column: wholeNumber(7), direction: z.enum(['ascending', 'descending']) })
+      .optional(),
+  })
+  return FormerEntrySchema.extend({
+    checked: z.array(z.tuple([text(`${blockPath}/${identifier}`), flag])).max(64),
+    tabs: z.array(z.tuple([text(blockPath), text(identifier)])).max(6),
+    charts: z.array(z.tuple([text(blockPath), chart])).max(12),
+    tables: z.array(z.tuple([text(blockPath), table])).max(12),
+  })
+})
+export type VisualUiViewState = z.infer<typeof VisualUiViewStateSchema>
+/** By `visualViewStateKey`, the oldest first. */
+export type VisualUiEntries = ReadonlyMap<string, VisualUiViewState>
+
+const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) =>
+  z.strictObject({
+    version: z.literal(version),
+    entries: z.array(z.tuple([textUnits(0, MAX_KEY_LENGTH), entry])).max(MAX_ENTRIES),
+  })
+
+/** Nothing when any of it can't be read: a document of a newer client is left alone. */
+export function parseVisualUiDocument(document: string): VisualUiEntries | undefined {
+  const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseJson(document))
+  if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 2))) return undefined
+  return new Map(read.data.entries)
+}
+
+/** The document of older clients, as entries of today. */
+export function parseFormerVisualUiDocument(document: string): VisualUiEntries | undefined {
+  const read = DocumentSchema(1, FormerEntrySchema).safeParse(parseJson(document))
+  if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 1))) return undefined
+  return new Map(
+    read.data.entries.map(([key, entry]) => [
+      JSON.stringify([2, ...(JSON.parse(key) as unknown[]).slice(1)]),
+      { ...entry, checked: [], tabs: [], charts: [], tables: [] },
+    ]),
+  )
+}
+
+export function buildVisualUiDocument(entries: VisualUiEntries): string {
+  return JSON.stringify({ version: 2, entries: [...entries].filter(([, { hostId }]) => hostId) })
+}
+
+export function documentBytes(document: string): number {
+  return new TextEncoder().encode(document).length
+}
+
+/** The newest entries that fit. */
+export function trimVisualUiEntries(entries: VisualUiEntries): VisualUiEntries {
+  const kept = new Map(entries)
+  for (const key of entries.keys()) {
+    if (kept.size <= MAX_ENTRIES && documentBytes(buildVisualUiDocument(kept)) <= MAX_DOCUMENT_BYTES) break
+    kept.delete(key)
+  }
+  return kept
+}
+
+/** The stored value of an input where it still fits the input, else the input's own. */
+export function clampNativeVisualInput(
+  input: { min: number; max: number; step: number; default: number },
+  value: unknown,
+): number {
+  if (typeof value !== 'number' || !Number.isFinite(value) || Math.abs(value) > MAX_INPUT)
+    return input.default
+  const steps = (value - input.min) / input.step
+  const isOnGrid = Math.abs(steps - Math.round(steps)) <= 1e-6
+  return value >= input.min && value <= input.max && isOnGrid ? value : input.default
+}
+
+function isKeyOf(key: string, entry: { hostId?: string; threadId: string }, version: number): boolean {
+  const parts = parseJson(key)
+  if (!Array.isArray(parts) || parts.length !== 6) return false
+  const [keyVersion, hostId, threadId, place, ordinal, digest] = parts as unknown[]
+  return (
+    keyVersion === version &&
+    (hostId ?? undefined) === entry.hostId &&
+    threadId === entry.threadId &&
+    typeof place === 'string' &&
+    wholeNumber(5).safeParse(ordinal).success &&
+    typeof digest === 'string' &&
+    /^[0-9a-f]{64}$/.test(digest)
+  )
+}
+
+function parseJson(source: string): unknown {
+  if (source.length > MAX_DOCUMENT_BYTES || documentBytes(source) > MAX_DOCUMENT_BYTES) return undefined
+  try {
+    return JSON.parse(source)
+  } catch {
+    return undefined
+  }
+}
