@@ -5,9 +5,13 @@ const sequences =
 /** Terminal output as it reads once all is printed: without codes, and without what was printed over. */
 export function cleanTerminalText(text: string): string {
   const plain = text.includes('\x1b') || text.includes('\x9b') ? text.replace(sequences, '') : text
-  return plain
-    .replace(/\r+\n/g, '\n')
-    .replace(/^.*\r(?=[^\r\n])/gm, '')
-    .replace(/[^\n]\x08/g, '')
-    .replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+  const printed = plain.includes('\r') ? plain.split('\n').map(lastPrinted).join('\n') : plain
+  return printed.replace(/[^\n]\x08/g, '').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+}
+
+/** A carriage return starts the line anew, as progress bars do. */
+function lastPrinted(line: string): string {
+  let end = line.length
+  while (line[end - 1] === '\r') end--
+  return line.slice(line.lastIndexOf('\r', end - 1) + 1, end)
 }

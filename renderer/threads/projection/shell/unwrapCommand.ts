@@ -11,12 +11,14 @@ function shellScript(text: string): string | undefined {
   return flag > 0 ? words[flag + 1] : undefined
 }
 
-const powerShell =
-  /^\s*&?\s*(?:"[^"]*[/\\])?(?:\S*[/\\])?(?:powershell|pwsh)(?:\.exe)?["']?\s+(?:-(?!c(?:ommand)?\s)\w+\s+(?:(?!-)\S+\s+)?)*-c(?:ommand)?\s+(.*)$/is
-
 /** The script that PowerShell is started for. */
 export function powerShellScript(text: string): string | undefined {
-  const script = powerShell.exec(text)?.[1]?.trim()
+  const [start, program = ''] = /^\s*(?:&\s*)?("[^"]+"|\S+)\s+/.exec(text) ?? []
+  if (!start || !/(?:^|[/\\])(?:powershell|pwsh)(?:\.exe)?$/i.test(program.replaceAll('"', '')))
+    return undefined
+  const options = /^(?:-(?!c(?:ommand)?\s)\w+\s+(?:(?!-)\S+\s+)?)*-c(?:ommand)?\s+/i
+  const rest = text.slice(start.length)
+  const script = options.test(rest) ? rest.replace(options, '').trim() : undefined
   const quoted = /^"(.*)"$|^'(.*)'$/s.exec(script ?? '')
   return quoted?.[1]?.replace(/\\"/g, '"') ?? quoted?.[2]?.replace(/''/g, "'") ?? script
 }

@@ -10,7 +10,7 @@ export type WorkflowEntry = { key?: string; title?: string; model?: string }
 /** Everything up to the closing bracket at the end of a line. */
 const constArray = /\bconst\s+(\w+)\s*=\s*\[([\s\S]*?)\]\s*;?[^\S\n]*(?=\n|$)/g
 const flatObject = /\{[^{}]*\}/g
-const text = String.raw`(['"\x60])((?:\\.|(?!\1).)*)\1`
+const text = String.raw`(['"\x60])((?:\\.|(?!\1)[^\\])*)\1`
 
 /** The lists of records that a script declares, by their names. */
 export function workflowConstArrays(script: string): Map<string, WorkflowEntry[]> {

@@ -22,10 +22,11 @@ export function callRunPaths(payload: RuntimePayload): WorkflowRunPaths | undefi
 export function callRun(payload: RuntimePayload): { runId?: string; transcriptDir?: string } {
   const sources = [payload.workflow, payload.result, argumentsOf(payload)].filter(isRecord)
   const text = resultText(payload)
-  const runId = firstOf(sources, 'runId', 'run_id') ?? /^\W*run\s?id\W+([\w.-]+)/im.exec(text)?.[1]
+  const runId =
+    firstOf(sources, 'runId', 'run_id') ?? /^[^\w\r\n]*run ?id[^\w\r\n]+([\w.-]+)/im.exec(text)?.[1]
   const transcriptDir =
     firstOf(sources, 'transcriptDir', 'transcript_dir') ??
-    /^\W*transcript\s?(?:s|dir|directory|folder)\W*?:\s*(\S.*)$/im.exec(text)?.[1]
+    /^[^\w\r\n]*transcript ?(?:s|dir|directory|folder)[^:\r\n]*: *(\S.*)$/im.exec(text)?.[1]
   return { ...(runId && { runId }), ...(transcriptDir && { transcriptDir }) }
 }
 
@@ -34,7 +35,7 @@ export function workflowSummary(payload: RuntimePayload): string | undefined {
   return (
     trimmedText(isRecord(workflow) && workflow.summary) ??
     trimmedText(isRecord(progress) && progress.description) ??
-    trimmedText(/^\s*Summary:(.*)$/m.exec(resultText(payload))?.[1])
+    trimmedText(/^[^\S\r\n]*Summary:(.*)$/m.exec(resultText(payload))?.[1])
   )
 }
 
