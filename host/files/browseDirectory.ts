@@ -2,10 +2,8 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import {
-  HOST_TOP_LEVEL_PATH,
-  type HostDirectoryListing,
-} from '../../renderer/contracts/records/projectFile.ts'
+import type { HostDirectoryListing } from '../../renderer/contracts/records/projectFile.ts'
+import { HOST_TOP_LEVEL_PATH } from '../../renderer/contracts/wire/limits.ts'
 import { HostError } from '../http/hostError.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { fileError } from './fileError.ts'

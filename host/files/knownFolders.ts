@@ -8,7 +8,7 @@ import { requireScope, type Session } from '../http/session.ts'
 import { isInside } from './projectPath.ts'
 
 /** Whether a path belongs to a project of this host or to one of its worktrees. */
-export async function isKnownFolder({ catalog }: HostContext, path: string): Promise<boolean> {
+async function isKnownFolder({ catalog }: HostContext, path: string): Promise<boolean> {
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined) return false
   // The home project stands for work without a folder, not for all that is at home.

@@ -5,7 +5,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 
-export type GitOptions = {
+type GitOptions = {
   /** Handed to git on its standard input. */
   input?: string
   env?: Record<string, string>
@@ -34,17 +34,9 @@ export const LITERAL = '--literal-pathspecs'
 
 /** Runs git in a folder and answers what it printed. No shell is involved: arguments arrive as they are. */
 export async function git(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
-  return (await gitBytes(folder, args, options)).toString('utf8')
-}
-
-export async function gitBytes(
-  folder: string,
-  args: readonly string[],
-  options?: GitOptions,
-): Promise<Buffer> {
   const result = await runGit(folder, args, options)
   if (result.exitCode !== 0) throw new GitFailure(args, result)
-  return result.output
+  return result.output.toString('utf8')
 }
 
 /** For commands that answer a question by how they end. */

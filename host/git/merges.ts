@@ -54,9 +54,9 @@ export async function mergeToSource(
     if (result.exitCode === 0) return { merged: true }
     const conflictFiles = await listConflicts(checkout)
     if (await isMerging(checkout)) await git(checkout, ['merge', '--abort'])
-    if (conflictFiles.length === 0)
-      return { merged: false, error: new GitFailure(['merge'], result).sentence }
-    return { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
+    return conflictFiles.length > 0
+      ? { merged: false, error: 'The merge has conflicts, so it was undone.', conflictFiles }
+      : { merged: false, error: new GitFailure(['merge'], result).sentence }
   })
 }
 
@@ -132,8 +132,9 @@ export async function finishMerge(
 ): Promise<ProcedureResult<'gitFinishMerge'>> {
   const conflicts = await listConflicts(folder)
   const open = conflicts.filter((path) => holdsConflictMarkers(join(folder, path)))
-  if (open.length > 0)
+  if (open.length > 0) {
     return { success: false, error: `These files still have conflicts:\n${open.join('\n')}` }
+  }
   // Resolved in an editor or by an agent, but not staged yet.
   if (conflicts.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...conflicts])
   const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])

@@ -41,8 +41,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   }
   if (stash === undefined) return
   const { stashReapplied, reapplyConflicting } = await putChangesBack(folder, stash)
-  if (!stashReapplied)
-    throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : STASH_PRESERVED)
+  if (stashReapplied) return
+  throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : STASH_PRESERVED)
 }
 
 const UNDONE =

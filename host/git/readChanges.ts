@@ -29,7 +29,7 @@ export async function readChanges(folder: string, { staged, withCounts, signal }
 }
 
 /** Reads the output of `git diff --raw --numstat -z`: first the list of changes, then the lines of each file. */
-export function parseChanges(output: string, staged: boolean): Changes {
+function parseChanges(output: string, staged: boolean): Changes {
   const files = new Map<string, GitFileChange>()
   const conflicts = new Map<string, GitFileChange>()
   const records = output.split('\0')

@@ -41,7 +41,7 @@ export async function readDiff(
   return addedFileDiff(folder, filePath)
 }
 
-export type DiffsByPath = Record<string, string>
+type DiffsByPath = Record<string, string>
 
 /** All changes of the folder at once. */
 export async function readDiffs(
@@ -66,7 +66,7 @@ export async function readDiffs(
  * Takes one long diff apart. The list in front of it (`--raw -z`) names the files in the same order, and unlike the
  * headers of the diff it never quotes them.
  */
-export function splitDiffs(output: string): DiffsByPath {
+function splitDiffs(output: string): DiffsByPath {
   const listEnd = output.indexOf('\0\0')
   if (listEnd < 0) return {}
   const fields = output.slice(0, listEnd).split('\0')
@@ -90,7 +90,7 @@ export function splitDiffs(output: string): DiffsByPath {
 
 const withoutMentions = (patch: string) => patch.replace(/(\n\* Unmerged path .*)+$/, '')
 
-export type FileContents = { oldContent?: string; newContent?: string }
+type FileContents = { oldContent?: string; newContent?: string }
 
 /** The whole file on both sides of a change; a side where it doesn't exist or is no text is missing. */
 export async function readContents(

@@ -4,7 +4,7 @@ import { HostError } from '../http/hostError.ts'
 import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
 
-export type Head = {
+type Head = {
   /** Empty while no branch is checked out. */
   branch: string
   /** Absent before the first commit. */

@@ -4,7 +4,7 @@ import type { GitRemoteInfo } from '../../renderer/contracts/records/gitStatus.t
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
 import type { Repository } from './repository.ts'
 
-export type Remote = { name: string; url: string }
+type Remote = { name: string; url: string }
 
 /** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {

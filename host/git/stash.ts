@@ -36,7 +36,7 @@ export async function putChangesBack(folder: string, stash: string): Promise<Sta
     : { stashPreserved: true }
 }
 
-export async function dropStash(folder: string, stash: string): Promise<void> {
+async function dropStash(folder: string, stash: string): Promise<void> {
   const stashes = (await git(folder, ['stash', 'list', '--format=%H'])).split('\n')
   const position = stashes.indexOf(stash)
   if (position >= 0) await git(folder, ['stash', 'drop', '--quiet', `stash@{${position}}`])

@@ -27,7 +27,7 @@ export async function listWorktrees(folder: string): Promise<WorktreeInfo[]> {
   })
 }
 
-export type NewWorktree = {
+type NewWorktree = {
   branch: string
   createBranch: boolean
   /** By default the commit that the project stands on. */

@@ -2,7 +2,7 @@ import type { TerminalSize } from '../../renderer/contracts/wire/terminalWatch.t
 import { notFound } from '../http/hostError.ts'
 import { Terminal, type TerminalCommand } from './terminal.ts'
 
-export type TerminalListeners = {
+type TerminalListeners = {
   output(id: string, terminal: Terminal): void
   exit(id: string, terminal: Terminal, exitCode: number): void
 }
@@ -40,7 +40,7 @@ export class Terminals {
     this.#running(id).write(data)
   }
 
-  /** Says whether anything changed. Viewers also report sizes of terminals that have just ended. */
+  /** Viewers also report sizes of terminals that have just ended. */
   resize(id: string, size: TerminalSize): void {
     this.#terminals.get(id)?.resize(size)
   }

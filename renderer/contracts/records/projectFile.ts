@@ -30,9 +30,6 @@ export const ProjectTreeEntrySchema = lazy(() =>
 )
 export type ProjectTreeEntry = z.infer<typeof ProjectTreeEntrySchema>
 
-/** Stands for what is above all folders, such as the list of drives. Nobody can choose it. */
-export const HOST_TOP_LEVEL_PATH = '::top-level::'
-
 export const HostDirectoryListingSchema = lazy(() =>
   z.object({
     path: nonEmpty,

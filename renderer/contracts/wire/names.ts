@@ -50,6 +50,9 @@ export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 /** Code of a refused send to a thread whose agent does not run; the client then starts the thread again. */
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
 
+/** In an error's message, it parts the sentence to show from raw output that tells more. */
+export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
+
 export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
 
 export const IMAGE_TICKET_LIFETIME_MS = 60_000
