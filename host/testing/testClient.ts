@@ -92,10 +92,11 @@ export async function createTestClient(
 async function openTestSocket(url: string): Promise<TestSocket> {
   const socket = new WebSocket(url)
   const frames: HostSocketFrame[] = []
-  const waiting = new Set<() => void>()
+  const waiting = new Set<(frame: HostSocketFrame) => void>()
   socket.on('message', (data: Buffer) => {
-    frames.push(JSON.parse(data.toString('utf8')) as HostSocketFrame)
-    for (const look of waiting) look()
+    const frame = JSON.parse(data.toString('utf8')) as HostSocketFrame
+    frames.push(frame)
+    for (const look of waiting) look(frame)
   })
   const closed = new Promise<{ code: number; reason: string }>((resolve) =>
     socket.once('close', (code, reason) => resolve({ code, reason: reason.toString('utf8') })),
@@ -105,14 +106,14 @@ async function openTestSocket(url: string): Promise<TestSocket> {
     frames,
     next: (test: (frame: HostSocketFrame) => boolean) =>
       new Promise<never>((resolve) => {
-        const look = () => {
-          const found = frames.find(test)
-          if (!found) return
+        const known = frames.find(test)
+        if (known) return resolve(known as never)
+        const look = (frame: HostSocketFrame) => {
+          if (!test(frame)) return
           waiting.delete(look)
-          resolve(found as never)
+          resolve(frame as never)
         }
         waiting.add(look)
-        look()
       }),
     send: (message) => socket.send(JSON.stringify(message)),
     async close() {
