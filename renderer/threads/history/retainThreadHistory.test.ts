@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { said, shownItems, started, TestThreadHost, transcript } from '../testThreadHost.ts'
+import { closeTestWindow, openTestWindow, settle } from '../testWindow.ts'
+import { evictUnusedHistories } from './evictUnusedHistories.ts'
+import { retainThreadHistory, type ThreadHistoryLease } from './retainThreadHistory.ts'
+
+let host: TestThreadHost
+let leases: ThreadHistoryLease[]
+beforeEach(() => {
+  leases = []
+  host = new TestThreadHost('t1', { status: 'working' })
+  openTestWindow(host, false)
+  host.record(started('a1'), said('a1', 'one '))
+})
+afterEach(() => {
+  for (const lease of leases) lease.release()
+  closeTestWindow()
+})
+
+async function show() {
+  const lease = retainThreadHistory('t1')
+  leases.push(lease)
+  await settle()
+  expect(await lease.ready).toBe(true)
+  expect(transcript(shownItems())).toEqual(transcript(host.items))
+  return lease
+}
+
+it('brings a thread up to date that nobody watched for a while', async () => {
+  const first = await show()
+  first.release()
+  await settle(1000)
+  host.record(said('a1', 'two '), started('a2'))
+  await show()
+})
+
+it('keeps what is shown in memory, and reads again what had to leave', async () => {
+  const lease = await show()
+  const others = Array.from({ length: 12 }, (_, index) => `other${index}`)
+  useAppStore.setState({
+    threads: [host.thread, ...others.map((id) => testThread(id))],
+    lastViewedAtByThreadId: { t1: 1, ...Object.fromEntries(others.map((id, index) => [id, index + 2])) },
+  })
+  const { applyRuntimeEvent } = useAppStore.getState()
+  for (const id of others) applyRuntimeEvent(id, { ...started('a'), threadId: id })
+  const loaded = () => Object.keys(useAppStore.getState().runtimeItemIdsByThread)
+
+  evictUnusedHistories()
+  expect(loaded()).toEqual(['t1', ...others.slice(2)])
+  lease.release()
+  evictUnusedHistories()
+  expect(loaded()).toEqual(others.slice(2))
+  await show()
+})
