@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -12,6 +12,7 @@ const opened: Terminal[] = []
 afterAll(() => {
   for (const terminal of opened) terminal.close()
   vi.unstubAllEnvs()
+  rmSync(home, { recursive: true, force: true })
 })
 
 it.each([
