@@ -1,31 +1,14 @@
 import { withFields } from '../../state/app/recordKeys.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
-import { isOutcomeUnknown } from './isOutcomeUnknown.ts'
 import {
   catalogRowKey,
   dropPatchRecord,
   ensurePatchRecord,
   patchRecordOf,
-  type CatalogRow,
-  type CatalogRowKind,
   type PatchRecord,
 } from './patches.ts'
-
-export interface CatalogEdit<Kind extends CatalogRowKind> {
-  kind: Kind
-  /** As it was before the change. */
-  row: CatalogRow<Kind>
-  patch: Partial<CatalogRow<Kind>>
-  /** Fields of the patch that the host sets itself, such as times. */
-  serverGeneratedFields?: readonly (keyof CatalogRow<Kind> & string)[]
-  /** A change that still waits to be sent gives way to a later one with the same key. */
-  coalesceKey?: string
-  /** Shows the change. Empty where the caller did so already. */
-  apply: () => void
-  write: () => Promise<unknown>
-  /** Shows the row without the change. Take only the changed fields of it: others may have moved on. */
-  restore: (row: CatalogRow<Kind>) => void
-}
 
 interface QueuedWrite {
   coalesceKey: string | undefined
@@ -41,7 +24,7 @@ const latestWrites = new Map<string, QueuedWrite>()
 /**
  * Shows a change at once and sends it to the row's host, after earlier changes of the same row. What the host refuses
  * is taken back, unless the user changed it again meanwhile. Resolves or rejects with the host's answer; tell the user
- * of a failure with `reportEditFailure`.
+ * of a failure with `reportCommandFailure`.
  */
 export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   edit: CatalogEdit<Kind>,
@@ -76,7 +59,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     try {
       await edit.write()
     } catch (error) {
-      if (isCurrent()) takeBack(edit, rowKey, record, revision, isOutcomeUnknown(error))
+      if (isCurrent()) takeBack(edit, rowKey, record, revision, isOutcomeUncertainError(error))
       throw error
     }
     if (!isCurrent()) return

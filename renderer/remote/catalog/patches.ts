@@ -1,15 +1,11 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
+import type { CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 
 /*
  * What the user changed in a host's row is shown at once and sent afterwards. Until the host has caught up, each row
  * that comes from it gets the changes laid over it again.
  */
-
-export type CatalogRowKind = 'thread' | 'project'
-export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Thread : Project
 
 type Fields = Record<string, unknown>
 

@@ -1,0 +1,63 @@
+import { isHomeProject, type Project, type Workspace } from '../../contracts/records/project.ts'
+import {
+  useSharedSettingsStore,
+  waitForSharedSettingsHydration,
+} from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
+import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
+import { currentWorkspaceId, setActiveWorkspaceId } from './activeWorkspace.ts'
+import { recordProjectWorkspaces } from './projectWorkspaces.ts'
+
+/**
+ * Sees to it that there are workspaces and that one of them is active. Rejects while the settings can't be read: the
+ * defaults must never take the place of what the user has.
+ */
+export async function ensureDefaultWorkspaces(): Promise<void> {
+  await waitForSharedSettingsHydration()
+  if (isBrowserHost() && !remoteServers.persist.hasHydrated()) await rehydrateRemoteServers()
+  const { workspaces, setWorkspaces } = useSharedSettingsStore.getState()
+  const [first] = workspaces
+  if (first) {
+    if (!currentWorkspaceId()) setActiveWorkspaceId(first.id)
+    return
+  }
+  const [target, ...others] = createDefaultWorkspaces()
+  setWorkspaces([target, ...others])
+  if (isBrowserHost()) fileUnfiledProjects(target.id)
+  else useAppStore.getState().refileProjects(undefined, target.id)
+  setActiveWorkspaceId(target.id)
+}
+
+function createDefaultWorkspaces(): [Workspace, ...Workspace[]] {
+  const createdAt = new Date().toISOString()
+  const workspace = (name: string, icon: string) => ({ id: crypto.randomUUID(), name, icon, createdAt })
+  return [workspace(t('qRILxq'), 'briefcase'), workspace(t('7MuXko'), 'heart')] // Work, Personal
+}
+
+/** Not those whose workspace was chosen: having none may be the choice. */
+function fileUnfiledProjects(workspaceId: string): void {
+  const { projectWorkspaceIds } = remoteServers.getState()
+  const hasChoice = ({ remoteServerId = '', remoteId = '' }: Project) =>
+    projectWorkspaceIds[remoteServerId]?.[remoteId] !== undefined
+  const isUnfiled = (project: Project) =>
+    !project.workspaceId && !isHomeProject(project) && !hasChoice(project)
+  const { projects } = useAppStore.getState()
+  recordProjectWorkspaces(
+    projects
+      .filter(isUnfiled)
+      .flatMap(({ remoteServerId, remoteId }) =>
+        remoteServerId && remoteId ? { desktopId: remoteServerId, remoteId, workspaceId } : [],
+      ),
+  )
+  runAsHostOriginated(() =>
+    useAppStore.setState({
+      projects: projects.map((project) =>
+        isUnfiled(project) ? withFields(project, { workspaceId }) : project,
+      ),
+    }),
+  )
+}

@@ -1,0 +1,165 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { HOME_PROJECT_ID, type Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { recordHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { pinThread } from '../../state/threads/holds.ts'
+import { beginProjectRemoval, settlePendingProject } from '../catalog/removalPendingProjects.ts'
+import { setRemoteProjectSynced } from '../servers/serverActions.ts'
+import { remoteServers } from '../servers/state.ts'
+import { emptyStoredServers } from '../servers/storedServers.ts'
+import { setActiveWorkspaceId } from './activeWorkspace.ts'
+import { applyRemoteRows, type RemoteRowsOptions } from './applyRemoteRows.ts'
+import { forgetDeliveredThreads } from './buildRemoteThreadRows.ts'
+import { watchRemoteProjectWorkspaces } from './watchRemoteProjectWorkspaces.ts'
+
+const host = 'desk'
+const p = (id: string) => remoteProjectId(host, id)
+const th = (id: string) => remoteThreadId(host, id)
+const shownThreads = () => useAppStore.getState().threads.map(({ id }) => id)
+const project = (id: string) => useAppStore.getState().projects.find((row) => row.id === p(id))
+
+/** What a refresh does with a host's lists. */
+function refresh(projects: Project[], threads: Thread[], options?: RemoteRowsOptions, key = host) {
+  remoteServers.setState(({ runtime }) => ({
+    runtime: { ...runtime, [key]: { status: 'online', projects, threads } },
+  }))
+  applyRemoteRows(key, projects, threads, options)
+}
+
+const [shop, site] = [testProject('shop'), testProject('site')]
+const oldThread = (id: string, fields?: Partial<Thread>) => testThread(id, { projectId: 'shop', ...fields })
+
+beforeEach(() => {
+  forgetDeliveredThreads(host)
+  remoteServers.setState({ ...emptyStoredServers, runtime: {} })
+  useAppStore.setState({ projects: [], threads: [], view: { kind: 'home' } })
+  useSharedSettingsStore.setState({ workspaces: [] })
+})
+
+it('keeps two hosts apart whose projects lie in the same folder', () => {
+  refresh([shop], [oldThread('a')])
+  refresh([shop], [oldThread('a')], {}, 'laptop')
+  const { projects, threads } = useAppStore.getState()
+  expect(projects.map(({ location }) => location)).toEqual([
+    { ...shop.location, remoteServerId: host },
+    { ...shop.location, remoteServerId: 'laptop' },
+  ])
+  expect(new Set(threads.map(({ projectId }) => projectId)).size).toBe(2)
+})
+
+it('wakes nobody when the host says the same again', () => {
+  refresh([shop, site], [oldThread('a'), oldThread('b')])
+  refresh([site], [], {}, 'laptop')
+  const listener = vi.fn()
+  const stop = useAppStore.subscribe((state) => [state.projects, state.threads, state.view], listener, {
+    equalityFn: (a, b) => a.every((value, index) => value === b[index]),
+  })
+  refresh([structuredClone(shop), site], [oldThread('a'), oldThread('b')])
+  expect(listener).not.toHaveBeenCalled()
+  stop()
+})
+
+describe('a list that lacks a thread', () => {
+  const now = () => new Date().toISOString()
+
+  it('removes it, unless the host may not know it yet', () => {
+    refresh(
+      [shop],
+      ['gone', 'pinned', 'launching', 'creating'].map((id) => oldThread(id)),
+    )
+    const release = pinThread(th('pinned'))
+    recordHostThreadCreation(th('creating'), { commandId: 'c' })
+    const born = testThread(th('born'), {
+      projectId: p('shop'),
+      remoteServerId: host,
+      remoteId: 'born',
+      createdAt: now(),
+    })
+    useAppStore.setState((state) => ({
+      threads: [born, ...state.threads],
+      pendingThreadLaunches: { [th('launching')]: 'go' },
+    }))
+    refresh([shop], [])
+    expect(shownThreads()).toEqual(['born', 'pinned', 'launching', 'creating'].map(th))
+
+    // The host listed the new thread once, so the next time it is really gone.
+    release()
+    useAppStore.setState({ pendingThreadLaunches: {} })
+    refresh([shop], [oldThread('born', { createdAt: now() })])
+    refresh([shop], [])
+    expect(shownThreads()).toEqual([th('creating')])
+  })
+
+  it('does not bring back one that was deleted here, until the host sends it again', () => {
+    refresh([shop], [oldThread('a')])
+    useAppStore.getState().deleteThread(th('a'))
+    refresh([shop], [oldThread('a')], { servedThreadIds: new Set(['b']) })
+    expect(shownThreads()).toEqual([])
+    refresh([shop], [oldThread('a')], { servedThreadIds: new Set(['a']) })
+    expect(shownThreads()).toEqual([th('a')])
+  })
+})
+
+it('closes the pane of a thread that was archived elsewhere', () => {
+  refresh([shop], [oldThread('a'), oldThread('b')])
+  useAppStore.setState({ view: { kind: 'thread', panes: [th('a'), th('b')] } })
+  refresh([shop], [oldThread('a', { archived: true }), oldThread('b')])
+  expect(useAppStore.getState().view).toEqual({ kind: 'thread', panes: [th('b')] })
+})
+
+it('hides what the user does not want to see of a host, and brings it back', () => {
+  refresh([shop, site], [oldThread('a')])
+  setRemoteProjectSynced(host, 'shop', false)
+  expect(project('shop')).toBeUndefined()
+  expect(shownThreads()).toEqual([])
+  setRemoteProjectSynced(host, 'shop', true)
+  expect(project('shop')).toBeDefined()
+  expect(shownThreads()).toEqual([th('a')])
+})
+
+it('holds back a removed project while an older list still has it', () => {
+  refresh([shop, site], [])
+  beginProjectRemoval(project('shop')!)
+  useAppStore.getState().deleteProject(p('shop'))
+  refresh([shop, site], [])
+  expect(project('shop')).toBeUndefined()
+  refresh([site], [])
+  // The host has confirmed it; the same folder may be added again.
+  refresh([shop, site], [])
+  expect(project('shop')).toBeDefined()
+  settlePendingProject(p('shop'))
+})
+
+describe('the workspace of a project', () => {
+  const workspaces = ['w1', 'w2'].map((id) => ({ id, name: id }))
+  beforeEach(() => {
+    useSharedSettingsStore.setState({ workspaces })
+    setActiveWorkspaceId('w1')
+  })
+
+  it('is that of a project of the same name, the one on its host, or the active one', () => {
+    useAppStore.setState({ projects: [testProject('local', { name: 'shop', workspaceId: 'w2' })] })
+    refresh([shop, { ...site, workspaceId: 'w2' }, testProject('new'), testProject(HOME_PROJECT_ID)], [])
+    expect(['shop', 'site', 'new', HOME_PROJECT_ID].map((id) => project(id)?.workspaceId)).toEqual([
+      'w2',
+      'w2',
+      'w1',
+      undefined,
+    ])
+  })
+
+  it('stays as the user chose it', () => {
+    refresh([shop], [])
+    const stop = watchRemoteProjectWorkspaces()
+    useAppStore.getState().setProjectWorkspace(p('shop'), 'w2')
+    stop()
+    expect(remoteServers.getState().explicitProjectWorkspaceIds).toEqual({ desk: { shop: true } })
+    useAppStore.setState({ projects: [] })
+    refresh([{ ...shop, workspaceId: 'w1' }], [])
+    expect(project('shop')?.workspaceId).toBe('w2')
+  })
+})

@@ -1,0 +1,29 @@
+import { isHomeProjectId } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { remoteServers } from '../servers/state.ts'
+
+/** So that a row that stays the same stays the same object. */
+const filedRows = new WeakMap<Thread, Thread>()
+
+/**
+ * The host's row with the workspace in which this client shows the thread. Threads are filed with their project; only
+ * those of a host's home project have a workspace of their own, chosen here.
+ */
+export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined): Thread {
+  const isHomeThread = isHomeProjectId(row.projectId)
+  if (!row.remoteServerId || (!isBrowserHost() && !isHomeThread)) return row
+  const { homeThreadWorkspaceIds } = remoteServers.getState()
+  const chosen = isHomeThread ? homeThreadWorkspaceIds[row.id] : undefined
+  const wanted = chosen ?? existing?.workspaceId
+  const { workspaces } = useSharedSettingsStore.getState()
+  const workspaceId = workspaces.find(({ id }) => id === wanted)?.id
+  if (row.workspaceId === workspaceId) return row
+  const filed = filedRows.get(row)
+  if (filed && filed.workspaceId === workspaceId) return filed
+  const next = withFields(row, { workspaceId })
+  filedRows.set(row, next)
+  return next
+}

@@ -1,0 +1,15 @@
+/**
+ * The list with all rows of one host replaced. They take the places of the old ones, so that the rows of several hosts
+ * don't change sides whenever one of them answers. The same list when it stays as it was.
+ */
+export function replaceHostRows<Row extends object>(
+  list: Row[],
+  isOfHost: (row: Row) => boolean,
+  rows: readonly Row[],
+): Row[] {
+  const rest = rows.values()
+  const replaced = list.flatMap((row) => (isOfHost(row) ? (rest.next().value ?? []) : row))
+  const next = [...replaced, ...rest]
+  const isSame = next.length === list.length && next.every((row, index) => row === list[index])
+  return isSame ? list : next
+}

@@ -1,0 +1,34 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { threadHolds } from '../../state/threads/holds.ts'
+import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { deliveredThreads } from './buildRemoteThreadRows.ts'
+
+type Launches = Pick<
+  AppState,
+  'provisioningWorktreeThreadIds' | 'pendingThreadLaunches' | 'connectingThreadIds'
+>
+
+/** Longer than any list of a host is on its way. */
+const NEW_FOR_MS = 60_000
+
+/**
+ * Tells threads that a host may not list yet, or that somebody needs right now. A list that was read just before
+ * such a thread came to be must not take it away again. Ask before the new list is taken in.
+ */
+export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
+  const delivered = deliveredThreads(connectionKey)
+  const held = threadHolds()
+  const newSince = Date.now() - NEW_FOR_MS
+  return ({ id, remoteId, createdAt }) => {
+    const creation = pendingHostThreadCreation(id)
+    return (
+      held.has(id) ||
+      state.provisioningWorktreeThreadIds[id] === true ||
+      state.pendingThreadLaunches[id] !== undefined ||
+      state.connectingThreadIds[id] !== undefined ||
+      (creation !== undefined && !creation.metadataCreated) ||
+      (Date.parse(createdAt) > newSince && !delivered.has(remoteId ?? ''))
+    )
+  }
+}
