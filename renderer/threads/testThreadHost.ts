@@ -84,8 +84,7 @@ export class TestThreadHost {
 
   #send(event: object): void {
     const { id: threadId } = this.thread
-    this.session.recordApplied(++this.seq, [threadId])
-    intakeSupervisorEvent({ ...event, threadId }, { runtimeSequence: this.seq })
+    intakeSupervisorEvent({ ...event, threadId }, { runtimeSequence: ++this.seq })
   }
 
   async read(): Promise<ThreadSnapshot> {

@@ -42,6 +42,13 @@ describe('a snapshot that comes late', () => {
     expect(shownItems()[1]?.streams.assistant_text).toBe('live')
   })
 
+  it('does not undo what the thread reported since', () => {
+    const late = host.snapshot()
+    host.report('idle')
+    installThreadSnapshot(late, { fromServer: true, runtimeFramesHeld: true })
+    expect(useAppStore.getState().threads[0]?.status).toBe('idle')
+  })
+
   it('is refused when it is older than the switch to another agent', () => {
     useAppStore.setState({ threads: [{ ...host.thread, agentKind: 'claude' }] })
     useAppStore.getState().holdProviderSwitch('t1', host.thread.agentKind)

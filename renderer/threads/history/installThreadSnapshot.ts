@@ -9,7 +9,7 @@ import { isSnapshotBeforeProviderSwitch } from '../../state/threads/mergeThreadR
 import { ports } from '../ports.ts'
 import { normalizeRuntimeItem } from '../runtime/normalizeRuntimeItem.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
-import { getRuntimeEventPipeline } from '../runtime/window.ts'
+import { getRuntimeEventPipeline, sequenceResumeTracker } from '../runtime/window.ts'
 import { isHistoryHydrated } from './historyLoads.ts'
 import { installSnapshotState } from './installSnapshotState.ts'
 import { completeFinishedSubAgents, joinOlderSnapshotItems } from './joinSnapshotItems.ts'
@@ -80,7 +80,10 @@ export function installThreadSnapshot(
     // Without it the next start waits for the host.
     ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
   }
-  if (fromServer && !isBehind) useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
+  const hasNewerState = (sequenceResumeTracker.lastStateSequence(threadId) ?? 0) > snapshot.snapshotSeq
+  if (fromServer && !isBehind && !hasNewerState) {
+    useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
+  }
 
   const receivedAt = new Date().toISOString()
   const records = snapshot.runtimeItems.map(normalizeRuntimeItem)

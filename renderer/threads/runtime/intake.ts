@@ -53,7 +53,7 @@ export function intakeSupervisorEvent(message: unknown, options: IntakeOptions =
     ...(onThreadReset && { onThreadReset }),
     ...(onThreadExited && { onThreadExited }),
   }
-  pipeline.dispatch(event.data, undefined, { sideEffects })
+  pipeline.dispatch(event.data, runtimeSequence, { sequenceSpace: 'loopback', sideEffects })
 }
 
 function takeNotice(notice: z.infer<typeof PairedHostNoticeSchema>, options: IntakeOptions): void {
