@@ -67,7 +67,8 @@ export function createAgentRegistry({
     if (!program) return save(definition.kind, '', notInstalled(definition))
     if (!isForced && known.get(definition.kind)?.program === program.state) return
     const status = await probe(definition, program.path, appVersion).catch((error: unknown) => {
-      log('agents', `${definition.label} could not be asked: ${agentErrorMessage(error)}`)
+      // The first line is ours; what the agent wrote itself may hold anything.
+      log('agents', `${definition.label} could not be asked: ${agentErrorMessage(error)?.split('\n')[0]}`)
       return { ...notInstalled(definition), installed: true, executablePath: program.path }
     })
     save(definition.kind, program.state, status)

@@ -18,22 +18,17 @@ import {
   pageLimit,
   TIMELINE_ENTRY_LIMIT,
 } from '../../renderer/contracts/wire/readLimits.ts'
-import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { numberOf, readsCapability } from '../http/query.ts'
 import { get, type Route } from '../http/route.ts'
-import type { ThreadFeed } from '../threads/threadFeed.ts'
-import type { ThreadSupervisor } from '../threads/threadSupervisor.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
 import { deferDetails } from './deferDetails.ts'
-import type { Histories } from './histories.ts'
 import { readItemsPage, type ItemsPage } from './itemsPage.ts'
 import { messageText } from './messageText.ts'
 import { searchConversations } from './searchConversations.ts'
 
-type Parts = { host: HostContext; histories: Histories; feed: ThreadFeed; threads: ThreadSupervisor }
-
 /** Reads of conversations: the newest page, older ones, and what happened since. */
-export function createHistoryRoutes({ host, histories, feed, threads }: Parts): Route[] {
+export function createHistoryRoutes({ host, histories, feed, threads }: ThreadParts): Route[] {
   const { catalog, events } = host
 
   function requireThread(threadId: string) {

@@ -2,17 +2,12 @@ import type { ProcedureResult } from '../../renderer/contracts/procedures/catalo
 import { locationHostPath } from '../../renderer/contracts/records/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
-import type { Histories } from '../history/histories.ts'
-import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
-import type { ThreadFeed } from './threadFeed.ts'
-import type { ThreadSupervisor } from './threadSupervisor.ts'
-
-type Parts = { host: HostContext; histories: Histories; feed: ThreadFeed; threads: ThreadSupervisor }
+import type { ThreadParts } from './threadParts.ts'
 
 /** Takes files and conversation back to before a message. */
 export async function revertCheckpoint(
-  parts: Parts,
+  parts: ThreadParts,
   threadId: string,
   checkpointItemId: string,
 ): Promise<ProcedureResult<'revertCheckpoint'>> {
@@ -43,7 +38,7 @@ export async function revertCheckpoint(
 
 /** Drops what stands after a place. The agent cannot unlearn it, so the next message begins a new session. */
 export function truncateConversation(
-  { host, histories, feed }: Parts,
+  { host, histories, feed }: ThreadParts,
   threadId: string,
   lastKept: number,
 ): void {

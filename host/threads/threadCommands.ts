@@ -7,7 +7,7 @@ import { HostError } from '../http/hostError.ts'
 /** The commands that change nothing but a thread's row, or remove it. */
 export type RowCommand = Exclude<
   ThreadCommand,
-  { kind: 'start' | 'fork' | 'import-session' | 'delete-worktree-group' }
+  { kind: 'start' | 'fork' | 'import-session' | 'delete-worktree-group' | 'remove-threads' }
 >
 
 /** Applies a change of a thread's row. Quick, so that it and its receipt are one write. */
@@ -41,10 +41,6 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
       return requireThread(host, threadId).status === 'finished' ? change({ status: 'idle' }) : undefined
     case 'delete':
       return deleteThreads(host, [threadId])
-    case 'remove-threads':
-      return command.action === 'archive'
-        ? archiveThreads(host, command.threadIds)
-        : deleteThreads(host, command.threadIds)
     case 'set-worktree': {
       const { worktreePath, worktreeBranch } = command
       return change({ worktreePath, ...(worktreeBranch && { worktreeBranch }), updatedAt: now })
@@ -120,7 +116,7 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
   throw new HostError(404, 'thread_not_found', 'This thread no longer exists.')
 }
 
-function archiveThreads({ catalog }: HostContext, threadIds: readonly string[]): void {
+export function archiveThreads({ catalog }: HostContext, threadIds: readonly string[]): void {
   const now = new Date().toISOString()
   for (const id of threadIds) {
     const thread = catalog.thread(id)
@@ -131,7 +127,7 @@ function archiveThreads({ catalog }: HostContext, threadIds: readonly string[]):
 }
 
 /** Deleting what is gone succeeds: the client wanted it gone. */
-function deleteThreads({ catalog, signals }: HostContext, threadIds: readonly string[]): void {
+export function deleteThreads({ catalog, signals }: HostContext, threadIds: readonly string[]): void {
   for (const id of threadIds) {
     catalog.removeThread(id)
     signals.threadRemoved(id)

@@ -11,15 +11,12 @@ import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/record
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
-import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { errorItem } from '../agents/updateMapper.ts'
-import type { HostContext } from '../hostContext.ts'
-import type { Histories } from '../history/histories.ts'
 import { HostError } from '../http/hostError.ts'
-import { toWaitingInput, type FollowUps } from './followUps.ts'
+import { toWaitingInput } from './followUps.ts'
 import { toMessageContent, type PromptInput } from './promptInput.ts'
 import { requireThread } from './threadCommands.ts'
-import type { ThreadFeed } from './threadFeed.ts'
+import type { ThreadParts } from './threadParts.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
 
@@ -51,15 +48,7 @@ export type ThreadSupervisor = {
   closeAll(): Promise<void>
 }
 
-type Parts = {
-  host: HostContext
-  histories: Histories
-  feed: ThreadFeed
-  agents: AgentRegistry
-  followUps: FollowUps
-}
-
-export function createThreadSupervisor(parts: Parts): ThreadSupervisor {
+export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, appVersion } = host
   const sessions = new Map<string, ThreadSession>()

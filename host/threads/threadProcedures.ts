@@ -1,0 +1,55 @@
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure, type Procedure } from '../http/procedure.ts'
+import { requireThread } from './threadCommands.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+/** Messages that wait for the agent, and the catalogue's own ways to start one. */
+export function createThreadProcedures({ host, threads, followUps }: ThreadParts): Procedure[] {
+  const requireChat = (threadId: string): Thread => {
+    const thread = requireThread(host, threadId)
+    if (thread.presentationMode === 'gui') return thread
+    throw new HostError(409, 'not_a_chat', 'Queued follow-ups are only supported for chat threads.')
+  }
+  return [
+    procedure('queueThreadFollowUp', (input) => {
+      requireChat(input.threadId)
+      followUps.add(input)
+      threads.wake(input.threadId)
+    }),
+    procedure('removeQueuedThreadFollowUp', ({ threadId, id }) => followUps.remove(threadId, id)),
+    procedure('reorderQueuedThreadFollowUp', ({ threadId, id, beforeId }) =>
+      followUps.move(threadId, id, beforeId),
+    ),
+    procedure('editQueuedThreadFollowUp', ({ threadId, id, ...change }) =>
+      followUps.edit(threadId, id, change),
+    ),
+    procedure('steerQueuedThreadFollowUp', ({ threadId, id }) => threads.steerQueued(threadId, id)),
+    procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
+    procedure('resumeThreadFollowUps', ({ threadId }) => {
+      const thread = requireChat(threadId)
+      followUps.resume(threadId)
+      // After a restart nobody runs yet who could take the messages.
+      if (!threads.wake(threadId)) threads.launch(thread, { prompt: '', config: thread.config })
+    }),
+    procedure('getThreadFollowUpQueue', ({ threadId }) => followUps.queue(threadId)),
+    procedure('startThread', (start) => {
+      const thread = {
+        ...requireThread(host, start.threadId),
+        agentKind: start.agentKind,
+        config: start.config,
+      }
+      host.catalog.saveThread(thread)
+      threads.launch(thread, { ...start, resume: start.sessionRef?.providerSessionId })
+      return { threadId: start.threadId }
+    }),
+    procedure('ensureThreadRunning', ({ threadId, config, sessionRef }) => {
+      threads.launch(requireThread(host, threadId), {
+        prompt: '',
+        config,
+        resume: sessionRef?.providerSessionId,
+      })
+      return { threadId }
+    }),
+  ]
+}

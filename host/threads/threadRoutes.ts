@@ -1,0 +1,128 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import {
+  isCatalogThreadCommand,
+  ThreadCommandSchema,
+  type ThreadCommand,
+} from '../../renderer/contracts/records/threadCommand.ts'
+import {
+  SteerInputSchema,
+  ThreadInputSchema,
+  ThreadStartSchema,
+} from '../../renderer/contracts/records/threadInput.ts'
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import { notFound } from '../http/hostError.ts'
+import { parseRequest } from '../http/readJsonBody.ts'
+import { post, type Route } from '../http/route.ts'
+import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
+import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
+import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+const nothing = z.unknown()
+/** The thread's id stands in the path. */
+const InputSchema = ThreadInputSchema.omit({ threadId: true })
+const SteerSchema = SteerInputSchema.omit({ threadId: true })
+const StartSchema = ThreadStartSchema.partial({ threadId: true, initialSize: true }).extend({
+  ensureRunning: z.boolean().optional(),
+})
+const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response: z.unknown() })
+
+/** What clients ask of one thread. */
+export function createThreadRoutes(parts: ThreadParts): Route[] {
+  const { host, histories, threads, followUps } = parts
+  const { catalog, events } = host
+  return [
+    post('/api/threads/start', 'session:operate', StartSchema, ({ body, commit }) => {
+      const { threadId, agentKind, agentInstanceId, config, presentationMode } = body
+      if (!threadId) throw notFound('A start needs the id of its thread.')
+      return commit(() => {
+        const known = requireThread(host, threadId)
+        const thread: Thread = {
+          ...known,
+          agentKind,
+          ...(agentInstanceId && { agentInstanceId }),
+          ...(presentationMode && { presentationMode }),
+          config,
+        }
+        catalog.saveThread(thread)
+        threads.launch(thread, {
+          ...body,
+          resume: body.sessionRef?.providerSessionId,
+          isHandoff: body.providerSwitch !== undefined || agentKind !== known.agentKind,
+        })
+        return { threadId }
+      })
+    }),
+    post('/api/threads/:threadId/command', 'session:operate', z.looseObject({}), async (call) => {
+      const { body, params, commit } = call
+      const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
+      switch (command.kind) {
+        case 'start':
+          commit(() => threads.launch(createThread(host, command), command))
+          break
+        case 'fork':
+        case 'import-session':
+          throw notFound('This host cannot do that yet.')
+        case 'delete-worktree-group':
+          await removeWorktreeGroup(host, command, commit)
+          break
+        case 'remove-threads':
+          await removeThreads(host, command, commit)
+          break
+        default:
+          commit(() => applyThreadCommand(host, command))
+      }
+      if (isCatalogThreadCommand(command) || command.kind === 'start') {
+        events.publish({ type: 'remote-threads-changed' })
+      }
+      await Promise.all(threadsAtRest(command).map(threads.close))
+      return {}
+    }),
+    post('/api/threads/:threadId/send', 'session:operate', InputSchema, ({ params, body, commit }) =>
+      commit(() => {
+        requireThread(host, params.threadId)
+        threads.send({ ...body, threadId: params.threadId })
+        return {}
+      }),
+    ),
+    post('/api/threads/:threadId/steer/set', 'session:operate', SteerSchema, async ({ params, body }) => {
+      await threads.steer({ ...body, threadId: params.threadId })
+    }),
+    post('/api/threads/:threadId/steer/clear', 'session:operate', nothing, ({ params }) =>
+      followUps.steer(params.threadId, null),
+    ),
+    post('/api/threads/:threadId/interrupt', 'session:operate', nothing, ({ params }) =>
+      threads.interrupt(params.threadId),
+    ),
+    post('/api/threads/:threadId/close', 'session:operate', nothing, ({ params }) =>
+      threads.close(params.threadId),
+    ),
+    post(
+      '/api/threads/:threadId/checkpoint-revert',
+      'session:operate',
+      z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
+      ({ params, body }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId),
+    ),
+    post(
+      '/api/threads/:threadId/runtime/truncate',
+      'session:operate',
+      z.object({ itemId: nonEmpty }),
+      async ({ params, body }) => {
+        const placed = histories.items.get(params.threadId, body.itemId)
+        if (!placed) throw notFound('This item is no longer part of the conversation.')
+        await threads.close(params.threadId)
+        truncateConversation(parts, params.threadId, placed.position)
+      },
+    ),
+    post('/api/threads/:threadId/requests/resolve', 'requests:resolve', AnswerSchema, ({ params, body }) =>
+      threads.answer(params.threadId, body.requestId, body.response),
+    ),
+  ]
+}
+
+/** Nobody waits for an agent on these any more. */
+function threadsAtRest(command: ThreadCommand): string[] {
+  if (command.kind === 'archive' || (command.kind === 'set-done' && command.done)) return [command.threadId]
+  return command.kind === 'remove-threads' && command.action === 'archive' ? command.threadIds : []
+}
