@@ -7,6 +7,10 @@ import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { callHost, readBridge } from '../runtime/bridge.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
+import { ensureDefaultWorkspaces } from '../remote/rows/ensureDefaultWorkspaces.ts'
+import { remoteRouteHost } from '../remote/servers/routeHost.ts'
+import { fillHydrationPorts } from '../state/hydration/ports.ts'
+import { ensureThreadHistoryHydrated } from '../threads/history/hydration.ts'
 
 /** Hands lower folders what they need of higher ones, before anything renders. */
 export function fillPorts(): void {
@@ -15,7 +19,9 @@ export function fillPorts(): void {
     translateErrorMessage,
     showDangerToast: (text) => toast.danger(text),
     captureException: captureRendererException,
+    routeHost: remoteRouteHost,
   })
+  fillHydrationPorts({ ensureDefaultWorkspaces, ensureThreadHistoryHydrated })
   settingsPorts.settingsHost = {
     getSharedSettings: () => callHost('getSharedSettings'),
     setSharedSettings: (settings) => callHost('setSharedSettings', settings),

@@ -4,6 +4,7 @@ import { NotBuiltError } from '../contracts/notBuilt.ts'
 import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
 import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
+import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { readBridge } from '../runtime/bridge.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
 import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
@@ -34,6 +35,7 @@ Object.assign(document.documentElement.dataset, {
 })
 applyStoredAppTheme()
 fillPorts()
+startRemoteHosts()
 
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')

@@ -63,4 +63,6 @@ export interface NativeHost {
   onQuickComposerDismissRequested: Subscription<[]>
 
   getDroppedFilePaths: (files: readonly File[]) => string[]
+  /** For which providers of usage figures the host keeps a sign-in. */
+  getUsageLoginState: () => Promise<{ stored: Record<string, boolean> }>
 }

@@ -1,6 +1,61 @@
-import { NotBuiltError } from '../../contracts/notBuilt.ts'
+import { readSettingsCopy } from '../../contracts/settings/settingsCopy.ts'
+import type { HostBridge } from '../../runtime/bridge.ts'
+import { boundHost } from './boundHost.ts'
+import { boundHostFunctions } from './boundHostFunctions.ts'
+import { hostProcedures } from './hostProcedures.ts'
+import { pageFunctions } from './pageFunctions.ts'
+import { refusedFunctions, silentSubscriptions } from './absentFunctions.ts'
 
-/** Puts a bridge to the paired host where a desktop window has its shell's. */
-export function installRemoteBridge(_options: { hostSettingsWriteThrough: boolean }): void {
-  throw new NotBuiltError('remote bridge')
+/**
+ * Puts a bridge to the bound host where a desktop window has its shell's, so that screens call the same functions
+ * everywhere. What a browser can't do is absent, or refuses in words. Stores and screens are loaded on the first call that
+ * needs them: they read the client's runtime while they load, and that is installed after this.
+ */
+export function installRemoteBridge({
+  hostSettingsWriteThrough,
+}: {
+  hostSettingsWriteThrough: boolean
+}): void {
+  const bridge: HostBridge = {
+    ...hostProcedures(),
+    ...silentSubscriptions,
+    ...refusedFunctions,
+    ...pageFunctions,
+    ...boundHostFunctions,
+
+    // The page itself keeps what concerns no host; the rest comes from the bound host when there is one.
+    getSharedSettings: async () => readSettingsCopy(),
+    setSharedSettings: async () => {
+      if (!hostSettingsWriteThrough) return
+      const [{ pushDesktopSettingsDiff }, { readSharedSettings }] = await Promise.all([
+        import('./settingsMirror.ts'),
+        import('../../contracts/settings/sharedSettingsStore.ts'),
+      ])
+      pushDesktopSettingsDiff(boundHost()?.client, readSharedSettings())
+    },
+
+    get platform() {
+      return platformOf(boundHost()?.platform)
+    },
+    get appVersion() {
+      return boundHost()?.appVersion ?? '0.0.0'
+    },
+    arch: 'web',
+    windowKind: 'main',
+    channel: 'stable',
+    isDev: false,
+    sentryEnabled: false,
+    posthogEnabled: false,
+    posthogEnableDev: false,
+    posthogHost: '',
+    posthogKey: '',
+  }
+  globalThis.quorvane = bridge
+}
+
+function platformOf(hostPlatform: string | undefined): 'win32' | 'darwin' | 'linux' {
+  if (hostPlatform === 'win32' || hostPlatform === 'darwin' || hostPlatform === 'linux') return hostPlatform
+  const { userAgent } = navigator
+  if (/Mac|iPhone|iPad|iPod/.test(userAgent)) return 'darwin'
+  return userAgent.includes('Win') ? 'win32' : 'linux'
 }

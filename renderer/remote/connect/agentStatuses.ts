@@ -4,18 +4,21 @@ import { refreshAgentSlashCommandCache } from '../browserClient/slashCommands.ts
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteAgentStatuses } from '../servers/types.ts'
 
+export async function fetchAgentStatuses(
+  client: RemoteHostClient,
+  endpoint: string,
+): Promise<RemoteAgentStatuses> {
+  const { windows, wsl, detecting } = await client.agentStatuses({ omitSlashCommands: true })
+  const statuses = { windows, wsl, ...(detecting !== undefined && { detecting }) }
+  return refreshAgentSlashCommandCache(endpoint, statuses, (kind) => client.agentSlashCommands(kind))
+}
+
 /** Nothing when they can't be read: what was known of the host's agents then stays. */
-export async function readAgentStatuses(
+export function readAgentStatuses(
   client: RemoteHostClient,
   endpoint: string,
 ): Promise<RemoteAgentStatuses | undefined> {
-  try {
-    const { windows, wsl, detecting } = await client.agentStatuses({ omitSlashCommands: true })
-    const statuses = { windows, wsl, ...(detecting !== undefined && { detecting }) }
-    return await refreshAgentSlashCommandCache(endpoint, statuses, (kind) => client.agentSlashCommands(kind))
-  } catch {
-    return undefined
-  }
+  return fetchAgentStatuses(client, endpoint).catch(() => undefined)
 }
 
 export async function applyAgentStatuses(

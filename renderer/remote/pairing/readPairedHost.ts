@@ -2,7 +2,7 @@ import type { HostSnapshot } from '../../contracts/records/catalogPages.ts'
 import type { HostEnvironmentDescriptor } from '../../contracts/records/hostEnvironment.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { refreshAgentSlashCommandCache } from '../browserClient/slashCommands.ts'
+import { fetchAgentStatuses } from '../connect/agentStatuses.ts'
 import type { RemoteAgentStatuses } from '../servers/types.ts'
 
 export interface PairedHost {
@@ -15,14 +15,11 @@ const RETRY_DELAYS_MS = [500, 1500, 4000]
 
 /** What a new pairing begins with. */
 export async function readPairedHost(client: RemoteHostClient, endpoint: string): Promise<PairedHost> {
-  const [host, snapshot, agents] = await Promise.all([
+  const [host, snapshot, agentStatuses] = await Promise.all([
     patiently(() => client.environment()),
     patiently(() => client.snapshot({ threadListPageLimit: 100 })),
-    patiently(() => client.agentStatuses({ omitSlashCommands: true })),
+    patiently(() => fetchAgentStatuses(client, endpoint)),
   ])
-  const agentStatuses = await refreshAgentSlashCommandCache(endpoint, agents, (kind) =>
-    client.agentSlashCommands(kind),
-  )
   return { host, snapshot, agentStatuses }
 }
 

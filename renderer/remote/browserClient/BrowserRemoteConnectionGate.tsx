@@ -1,0 +1,63 @@
+import { Fragment, type ReactNode } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { useText } from '../../frame/text/t.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServersState } from '../servers/types.ts'
+import { selectBrowserBridgeClientServer, selectBrowserBridgeServer } from './selectBoundServer.ts'
+
+interface GateProps {
+  children: ReactNode
+  /** The caller is still finding out which hosts there are. */
+  checkingConnection?: boolean
+  /** The content can do something without its host. */
+  allowOffline?: boolean
+  /** Takes the place of the built-in prompt. */
+  fallback?: ReactNode
+  onPair?: () => void
+}
+
+const centered = 'flex h-full w-full flex-col items-center justify-center gap-3 p-6'
+
+/** Shows its content once there is a host to work with, and anew when that becomes another one. */
+export function BrowserRemoteConnectionGate(props: GateProps) {
+  return isBrowserHost() ? <Gate {...props} /> : props.children
+}
+
+function Gate({ children, checkingConnection = false, allowOffline = false, fallback, onPair }: GateProps) {
+  const text = useText()
+  const target = remoteServers((state) => targetKey(state, allowOffline))
+  const isConnecting = remoteServers(({ runtime }) =>
+    Object.values(runtime).some(({ status }) => status === 'connecting'),
+  )
+  const hasStandard = remoteServers((state) => selectBrowserBridgeServer(state) !== undefined)
+
+  if (checkingConnection || (!allowOffline && !hasStandard && isConnecting)) {
+    return (
+      <div className={centered}>
+        <PixelLoader size="lg" />
+      </div>
+    )
+  }
+  if (target !== undefined) return <Fragment key={target}>{children}</Fragment>
+  if (fallback !== undefined) return fallback
+  const pair = onPair ?? (() => usePanelStore.getState().openSettingsSection('remoteServers'))
+  return (
+    <div className={centered}>
+      <p>{text('p42Ymg') /* No paired host is available. */}</p>
+      <Button size="sm" variant="secondary" onPress={pair}>
+        {text('Udybdg') /* Pair with link */}
+      </Button>
+    </div>
+  )
+}
+
+function targetKey(state: RemoteServersState, allowOffline: boolean): string | undefined {
+  const standard = selectBrowserBridgeServer(state)
+  const bound = selectBrowserBridgeClientServer(state)
+  const target = standard ? (bound ?? standard) : allowOffline ? (bound ?? state.servers[0]) : undefined
+  return target && remoteServerConnectionKey(target)
+}

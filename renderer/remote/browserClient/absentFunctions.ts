@@ -1,0 +1,38 @@
+import type { HostBridge } from '../../runtime/bridge.ts'
+
+/* What a page in a browser can't do, and says so. */
+
+const refuse = (message: string) => () => Promise.reject(new Error(message))
+
+const ROUTING_MEMORY = 'Learned routing memory can only be changed on desktop.'
+const QUICK_COMPOSER = 'Quick Composer is not available in a remote session.'
+
+export const refusedFunctions = {
+  removeCrossagentRoutingOverride: refuse('Manual routing preferences can only be changed on desktop.'),
+  removeCrossagentMemoryEntry: refuse(ROUTING_MEMORY),
+  updateCrossagentMemoryEntryTags: refuse(ROUTING_MEMORY),
+  sshConnect: refuse('SSH connections require the Quorvane desktop app.'),
+  submitQuickComposer: refuse(QUICK_COMPOSER),
+  dismissQuickComposer: refuse(QUICK_COMPOSER),
+  pickQuickComposerFiles: refuse(QUICK_COMPOSER),
+} satisfies HostBridge
+
+/** Events of the bound host come over its event socket instead. */
+const subscribeToNothing = () => () => undefined
+
+export const silentSubscriptions = {
+  onSupervisorEvent: subscribeToNothing,
+  onGitStateChanged: subscribeToNothing,
+  onUserNotification: subscribeToNothing,
+  onPrWatchMerged: subscribeToNothing,
+  onPrWatchStatus: subscribeToNothing,
+  onUpdateStatus: subscribeToNothing,
+  onBrowserEvent: subscribeToNothing,
+  onRemoteThreadCommand: subscribeToNothing,
+  onRemoteAccessPairingChanged: subscribeToNothing,
+  onSharedSettingsChanged: subscribeToNothing,
+  onThreadOpenRequested: subscribeToNothing,
+  onQuickComposerSubmit: subscribeToNothing,
+  onQuickComposerDismissRequested: subscribeToNothing,
+  onQuickComposerShown: subscribeToNothing,
+} satisfies HostBridge

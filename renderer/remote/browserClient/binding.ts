@@ -1,0 +1,131 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hostCapabilities.ts'
+import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
+import {
+  getClientRuntime,
+  isRemoteHttpWebsocketTransport,
+  updateHostCapabilities,
+} from '../../runtime/clientRuntime.ts'
+import { liveHostConnection, type HostSocket } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { setLocalContentUrlResolver } from '../../state/drafts/attachmentPreviews.ts'
+import { setBrowserMirrorSender } from '../browserTabs/useBrowserMirrorStore.ts'
+import { useBrowserTabsStore } from '../browserTabs/useBrowserTabsStore.ts'
+import { clientForServer } from '../clients/clientFor.ts'
+import { environmentSessions } from '../clients/environmentClients.ts'
+import { hostSocketChanged } from '../connect/hostSocketChanged.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer, RemoteServersState } from '../servers/types.ts'
+import {
+  boundHost,
+  remoteBridgeLocalImageUrl,
+  resolveRemoteBridgeLocalImagePath,
+  setRemoteBridgeClient,
+} from './boundHost.ts'
+import { boundServerChoice, writeBindingRecord } from './boundServerChoice.ts'
+import { ports } from './ports.ts'
+import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
+import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
+
+/** What the present binding was made for. */
+let signature: string | undefined
+let mirrorSocket: HostSocket | undefined
+
+/** Binds a page in a browser to one of its paired hosts, for the life of the page. Windows with a host need none. */
+export function startRemoteBridgeBinding(): () => void {
+  if (!isRemoteHttpWebsocketTransport()) return () => undefined
+  const sync = () => syncRemoteBridgeBinding(remoteServers.getState())
+  const stops = [remoteServers.subscribe(sync), hostSocketChanged.listen(sync)]
+  sync()
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Cheap when nothing changed: it runs after every change of the paired hosts. */
+export function syncRemoteBridgeBinding(state: RemoteServersState): void {
+  const server = selectBrowserBridgeClientServer(state)
+  const capabilities = server?.hostCapabilities ?? DEFAULT_HOST_CAPABILITIES
+  if (!isSameData(getClientRuntime().hostCapabilities, capabilities)) updateHostCapabilities(capabilities)
+  if (!server) return unbind()
+  const key = remoteServerConnectionKey(server)
+  const host = state.runtime[key]
+  syncMirror(key)
+  const isOtherHost = boundServerChoice.connectionKey !== key
+  if (isOtherHost) boundServerChoice.hasBeenOnline = false
+  boundServerChoice.connectionKey = key
+  if (host?.status === 'online') boundServerChoice.hasBeenOnline = true
+  if (host?.agentStatuses) ports.noteAgentStatuses(host.agentStatuses)
+
+  const { endpoint, accessToken, platform, appVersion } = server
+  const next = [key, endpoint, accessToken, platform, appVersion].join('\0')
+  if (next === signature) return
+  signature = next
+  writeBindingRecord({ connectionKey: key, desktopId: server.desktopId, endpoint })
+  bind(server, isOtherHost)
+}
+
+function bind(server: RemoteServer, isOtherHost: boolean): void {
+  const isEnvironment = server.transport?.kind === 'environment'
+  if (isEnvironment && !environmentSessions.sessionFor(server)) {
+    signature = undefined // A later change may bring its session.
+    return setBinding(undefined)
+  }
+  const key = remoteServerConnectionKey(server)
+  const client = clientForServer(server)
+  const { platform, appVersion } = server
+  setBinding({ client, connectionKey: key, platform, appVersion, reviewOwnerKey: key })
+  resetDesktopSettings({ isOtherHost })
+  const boundAs = signature
+  const isCurrent = () => signature === boundAs
+  ignoreFailure(
+    refreshDesktopSettings(client, isCurrent).catch(() => {
+      if (isCurrent()) resetDesktopSettings()
+    }),
+  )
+}
+
+function unbind(): void {
+  if (signature === undefined && !boundHost()) return
+  signature = undefined
+  boundServerChoice.connectionKey = undefined
+  boundServerChoice.hasBeenOnline = false
+  mirrorSocket = undefined
+  setBrowserMirrorSender(undefined, undefined)
+  setBinding(undefined)
+  resetDesktopSettings()
+  ports.noteAgentStatuses({ windows: [], wsl: [] })
+}
+
+function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
+  if (next?.client !== boundHost()?.client) useBrowserTabsStore.getState().resetOwner()
+  setRemoteBridgeClient(next)
+  setLocalContentUrlResolver(next ? localContentUrl : null)
+}
+
+/** Files of the host's machine can only be shown through the host. */
+function localContentUrl(address: string): string {
+  try {
+    return remoteBridgeLocalImageUrl(resolveRemoteBridgeLocalImagePath(address)) || address
+  } catch {
+    return address
+  }
+}
+
+/** The host's browser is shown over the bound connection's socket, whichever that is now. */
+function syncMirror(connectionKey: string): void {
+  const socket = liveHostConnection(connectionKey)?.socket
+  if (socket === mirrorSocket) return
+  mirrorSocket = socket
+  const send = (message: HostSocketClientMessage) => {
+    if (!socket || liveHostConnection(connectionKey)?.socket !== socket) return false
+    try {
+      socket.send(JSON.stringify(message))
+      return true
+    } catch {
+      return false // It closed just now.
+    }
+  }
+  setBrowserMirrorSender(connectionKey, socket && send)
+}

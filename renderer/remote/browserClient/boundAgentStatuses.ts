@@ -1,0 +1,25 @@
+import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
+import { fetchAgentStatuses, setAgentStatuses } from '../connect/agentStatuses.ts'
+import { remoteServers } from '../servers/state.ts'
+import { boundHost, whenHostBound } from './boundHost.ts'
+
+interface AgentLists {
+  windows: AgentStatus[]
+  wsl: AgentStatus[]
+}
+
+/** The agents of the bound host, as last read. */
+export function boundAgentStatuses(): AgentLists {
+  const { agentStatuses } = remoteServers.getState().runtime[boundHost()?.connectionKey ?? ''] ?? {}
+  return { windows: agentStatuses?.windows ?? [], wsl: agentStatuses?.wsl ?? [] }
+}
+
+export async function refreshBoundAgentStatuses(): Promise<AgentLists & { fromCache: boolean }> {
+  const client = await whenHostBound()
+  const statuses = await fetchAgentStatuses(client, client.endpoint)
+  const bound = boundHost()
+  // The binding takes them on to whoever shows agents.
+  if (bound?.client === client) setAgentStatuses(bound.connectionKey, statuses)
+  const { windows, wsl } = statuses
+  return { windows, wsl, fromCache: false }
+}

@@ -1,0 +1,89 @@
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
+import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
+import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import { shellOwners } from '../../runtime/routing/shellOwners.ts'
+import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
+
+/*
+ * The host that a page in a browser works with as if it were its own. The bridge is installed before any store exists, so
+ * nothing here may import one: `binding.ts` chooses the host and tells.
+ */
+
+export interface BoundHost {
+  client: RemoteHostClient
+  connectionKey: string
+  platform?: string | undefined
+  appVersion?: string | undefined
+  /** Tells what was kept of this host's pull requests from that of others. */
+  reviewOwnerKey: string
+}
+
+interface HostImages {
+  cache: ImageResolutionCache
+  readiness: ImageReadiness
+}
+
+let bound: BoundHost | undefined
+let images: HostImages | undefined
+const listeners = new Set<() => void>()
+let waiting: ((client: RemoteHostClient) => void)[] = []
+
+/** Nothing while no host can be used. */
+export function setRemoteBridgeClient(next: BoundHost | undefined): void {
+  const hasChanged = next?.client !== bound?.client
+  bound = next
+  shellOwners.clear()
+  if (hasChanged) {
+    images?.cache.dispose()
+    images = next && createHostImages(next.client)
+    for (const listener of listeners) listener()
+  }
+  if (!next) return
+  const callers = waiting
+  waiting = []
+  for (const goOn of callers) goOn(next.client)
+}
+
+export const boundHost = (): BoundHost | undefined => bound
+
+/** Called when another client, or none, has taken the place of the bound one. Its images are others, too. */
+export function subscribeRemoteBridgeClient(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export const subscribeRemoteBridgeImages = subscribeRemoteBridgeClient
+
+export const getRemoteBridgeClient = (): RemoteHostClient | undefined => bound?.client
+export const getRemoteBridgeImageReadiness = (): ImageReadiness | undefined => images?.readiness
+
+/** Waits until there is a host: calls made while the page starts must not fail. */
+export function whenHostBound(): Promise<RemoteHostClient> {
+  return bound ? Promise.resolve(bound.client) : new Promise((resolve) => waiting.push(resolve))
+}
+
+/** The URL of an image file of the bound host. Empty until it is there, and without a host. */
+export function remoteBridgeLocalImageUrl(hostPath: string): string {
+  return images?.cache.localImageUrl(hostPath) || (bound?.client.localImageUrl(hostPath) ?? '')
+}
+
+export function remoteBridgeImageRefUrl(ref: ToolImageRef): string {
+  return images?.cache.imageRefUrl(ref) || (bound?.client.imageRefUrl(ref) ?? '')
+}
+
+/** The path that an address of a local file has on the bound host. */
+export function resolveRemoteBridgeLocalImagePath(fileUrl: string): string {
+  if (bound?.platform) return decodeFileUrlPath(fileUrl, bound.platform)
+  // No other system has paths that begin with a drive.
+  return decodeURIComponent(new URL(fileUrl).pathname).replace(/^\/(?=[a-z]:)/i, '')
+}
+
+function createHostImages(client: RemoteHostClient): HostImages {
+  const cache = new ImageResolutionCache({
+    fetchBytes: (requestPath, signal) => client.fetchTicketedImageBytes(requestPath, signal),
+    createObjectUrl: (blob) => URL.createObjectURL(blob),
+    revokeObjectUrl: (url) => URL.revokeObjectURL(url),
+  })
+  return { cache, readiness: createImageReadiness(cache) }
+}

@@ -1,0 +1,33 @@
+import * as z from 'zod'
+import { lazy, text } from '../../contracts/kit.ts'
+import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
+
+/** Which host this page has been bound to. */
+export const boundServerChoice: { connectionKey: string | undefined; hasBeenOnline: boolean } = {
+  connectionKey: undefined,
+  hasBeenOnline: false,
+}
+
+const STORAGE_KEY = 'quorvane.browser.bound-server'
+const RecordSchema = lazy(() => z.tuple([z.literal(1), text, text, text]))
+
+export interface BindingRecord {
+  connectionKey: string
+  desktopId: string
+  endpoint: string
+}
+
+/** The host that the page was bound to before it was loaded anew. */
+export function readBindingRecord(): BindingRecord | undefined {
+  const { data } = RecordSchema.safeParse(readStoredJson(STORAGE_KEY))
+  if (!data) return undefined
+  const [, connectionKey, desktopId, endpoint] = data
+  return { connectionKey, desktopId, endpoint }
+}
+
+export function writeBindingRecord({ connectionKey, desktopId, endpoint }: BindingRecord): void {
+  const stored = readStoredJson(STORAGE_KEY)
+  // What a newer client wrote is its own.
+  const isOurs = stored === undefined || (Array.isArray(stored) && stored[0] === 1)
+  if (isOurs) writeStoredJson(STORAGE_KEY, [1, connectionKey, desktopId, endpoint])
+}

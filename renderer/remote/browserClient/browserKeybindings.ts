@@ -1,0 +1,36 @@
+import {
+  DEFAULT_KEYBINDINGS,
+  KeybindingsFileSchema,
+  migrateKeybindingsFile,
+  type KeybindingsFile,
+} from '../../contracts/records/keybindings.ts'
+import type { StoredKeybindings } from '../../contracts/procedures/groups/desktop.ts'
+
+/* Shortcuts of a page in a browser, which has no settings folder to keep a file in. */
+
+const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
+const PATH = 'browser-storage://keybindings.json'
+
+export async function getKeybindings(): Promise<StoredKeybindings> {
+  return { path: PATH, file: readFile() }
+}
+
+/** Rejects what is no keybindings file, and when the browser can't store it. */
+export async function setKeybindings(file: Partial<KeybindingsFile>): Promise<StoredKeybindings> {
+  const checked = KeybindingsFileSchema.parse(file)
+  localStorage.setItem(STORAGE_KEY, JSON.stringify(checked))
+  return { path: PATH, file: checked }
+}
+
+function readFile(): KeybindingsFile {
+  try {
+    const stored = localStorage.getItem(STORAGE_KEY)
+    if (stored === null) return DEFAULT_KEYBINDINGS
+    const file = KeybindingsFileSchema.parse(JSON.parse(stored))
+    const migrated = migrateKeybindingsFile(file)
+    if (migrated !== file) localStorage.setItem(STORAGE_KEY, JSON.stringify(migrated))
+    return migrated
+  } catch {
+    return DEFAULT_KEYBINDINGS // The user can still use the window, and write the file anew.
+  }
+}

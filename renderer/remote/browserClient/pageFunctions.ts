@@ -1,0 +1,57 @@
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import type { HostBridge } from '../../runtime/bridge.ts'
+import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
+
+/** Anything else could run in the page, or in whatever the system opens it with. */
+const OPENABLE = new Set(['http:', 'https:', 'mailto:'])
+
+/** What the page answers by itself. It keeps no rows: those are read from the hosts. */
+export const pageFunctions = {
+  dbGetProjects: async () => [],
+  dbGetThreads: async () => [],
+  dbGetThreadsPage: async () => ({ threads: [], nextCursor: null }),
+  dbGetState: async () => null,
+  dbSetState: async () => undefined,
+  dbSyncAll: async () => undefined,
+  dbSyncChanges: async () => undefined,
+  getThreadSnapshots: async () => [],
+  readTerminalScrollback: async () => '',
+  getUsageLoginState: async () => ({ stored: {} }),
+  sshDiscoverHosts: async () => [],
+  sshDisconnect: async () => undefined,
+  notifyQuickComposerMainReady: async () => undefined,
+  getDroppedFilePaths: () => [],
+  getKeybindings,
+  setKeybindings,
+
+  async openExternal(address) {
+    const url = parseUrl(address)
+    if (!url || !OPENABLE.has(url.protocol)) throw new Error('This address can not be opened in a browser.')
+    window.open(url.href, '_blank', 'noopener,noreferrer')
+  },
+  focusWindow: async () => window.focus(),
+  reloadRenderer: async () => location.reload(),
+
+  async copyImageToClipboard({ data }) {
+    if (typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) {
+      throw new Error('Browser clipboard image writes are not available.')
+    }
+    const image = new Blob([data as BlobPart], { type: 'image/png' })
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })])
+    return true
+  },
+  async readLocalImageFile({ url }) {
+    const response = await fetch(url)
+    if (!response.ok) throw new Error(`Failed to load image (${response.status})`)
+    return new Uint8Array(await response.arrayBuffer())
+  },
+  async saveImageFile({ data, suggestedName }) {
+    const url = URL.createObjectURL(new Blob([data as BlobPart]))
+    const link = document.createElement('a')
+    link.href = url
+    link.download = suggestedName
+    link.click()
+    URL.revokeObjectURL(url)
+    return null
+  },
+} satisfies HostBridge

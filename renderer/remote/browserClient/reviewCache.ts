@@ -1,0 +1,118 @@
+import * as z from 'zod'
+import { canonicalJson } from '../../contracts/helpers/canonicalJson.ts'
+import { lazy, text } from '../../contracts/kit.ts'
+import { procedureDescriptor } from '../../contracts/procedures/catalogue.ts'
+import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
+import { PrDetailsSchema, PrFileSchema, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
+import { isTransientHostError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { remoteServers } from '../servers/state.ts'
+import { BrowserCache } from './BrowserCache.ts'
+import { reviewOwner, type ReviewOwner } from './reviewOwner.ts'
+
+/* What was last read of pull requests, so that they can be looked at while their host is away. */
+
+const MAX_VALUE_SIZE = 8 * 1024 * 1024
+
+const RecordSchema = lazy(() =>
+  z.object({ id: text, version: z.literal(1), serialized: z.string().max(MAX_VALUE_SIZE) }),
+)
+
+const cache = new BrowserCache({
+  database: 'quorvane-review-cache',
+  version: 1,
+  store: 'snapshots',
+  keyPath: 'id',
+  maxRecords: 60,
+  maxCharacters: 16 * 1024 * 1024,
+  // Records of a newer client are its own business.
+  sizeOf: (record) => RecordSchema.safeParse(record).data?.serialized.length,
+})
+
+/** One pull request as screens keep it. */
+export const PrReviewSnapshotSchema = lazy(() =>
+  z.object({
+    pr: PrSummarySchema.optional(),
+    details: PrDetailsSchema,
+    files: z.array(PrFileSchema),
+    diff: text,
+  }),
+)
+
+export async function readReviewCache<Schema extends z.ZodType>(
+  key: string,
+  schema: Schema,
+): Promise<z.output<Schema> | undefined> {
+  const { data: record } = RecordSchema.safeParse(await cache.read(key))
+  if (record?.id !== key) return undefined
+  try {
+    return schema.safeParse(JSON.parse(record.serialized)).data
+  } catch {
+    return undefined // Damaged: as good as none.
+  }
+}
+
+export async function writeReviewCache(key: string, value: unknown): Promise<void> {
+  const serialized = JSON.stringify(value) as string | undefined
+  if (serialized === undefined || serialized.length > MAX_VALUE_SIZE) return
+  await cache.write(key, (held) => {
+    const isOurs = held === undefined || RecordSchema.safeParse(held).success
+    return isOurs ? { id: key, version: 1, updatedAt: Date.now(), serialized } : undefined
+  })
+}
+
+const CACHED_PROCEDURES: ReadonlySet<string> = new Set([
+  'ghListPullRequests',
+  'forgeListPullRequests',
+  'forgeListPullRequestsInState',
+  'ghListPrs',
+  'forgeListPrs',
+  'forgeGetPrReviewGuide',
+  'forgeGetPrViewedFiles',
+])
+
+/** Calls a procedure of the bound host about a forge. What was read before stands in while the host is away. */
+export async function callForgeProcedureCached(
+  client: Pick<RemoteHostClient, 'callRemoteProcedure'>,
+  name: string,
+  payload: unknown,
+  ownerKey: string | undefined,
+): Promise<unknown> {
+  if (!/^(?:forge|gh)/.test(name) || ownerKey === undefined) return client.callRemoteProcedure(name, payload)
+  const owner = requireOwner(ownerKey)
+  const schema =
+    CACHED_PROCEDURES.has(name) && owner.canRead ? procedureDescriptor(name)?.resultSchema : undefined
+  const key = canonicalJson([ownerKey, name, payload])
+  const readCached = async () => {
+    const cached = schema instanceof z.ZodType ? await readReviewCache(key, schema) : undefined
+    return cached !== undefined && requireOwner(ownerKey).canRead ? cached : undefined
+  }
+
+  if (!owner.online) {
+    const cached = await readCached()
+    if (cached !== undefined) return cached
+    throw new RemoteRequestError('The selected host is offline.', 0, 'offline')
+  }
+  let result: unknown
+  try {
+    result = await client.callRemoteProcedure(name, payload)
+  } catch (error) {
+    const isRead = isRemoteRoutedProcedure(name) && RemoteOwnerRouteTable[name].scope === 'session:read'
+    const cached = isRead && isTransientHostError(error) ? await readCached() : undefined
+    if (cached !== undefined) return cached
+    throw error
+  }
+  requireOwner(ownerKey)
+  if (schema instanceof z.ZodType && schema.safeParse(result).success) {
+    await writeReviewCache(key, result)
+    requireOwner(ownerKey)
+  }
+  return result
+}
+
+/** What one host answered must never be shown as another's. */
+function requireOwner(ownerKey: string): ReviewOwner {
+  const owner = reviewOwner(remoteServers.getState())
+  if (owner?.key === ownerKey) return owner
+  throw new RemoteRequestError('Review owner changed.', 499, 'cancelled')
+}

@@ -1,0 +1,63 @@
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer, RemoteServersState } from '../servers/types.ts'
+import { boundServerChoice, readBindingRecord } from './boundServerChoice.ts'
+
+type State = Pick<RemoteServersState, 'servers' | 'runtime' | 'chosenDesktopId'>
+
+export function hasUsableCredentials({
+  endpoint,
+  accessToken,
+}: Pick<RemoteServer, 'endpoint' | 'accessToken'>): boolean {
+  return endpoint !== '' && accessToken !== ''
+}
+
+/** The host that a page in a browser works with unless it has one already: the user's choice, or the one it came from. */
+export function selectBrowserBridgeServer({
+  servers,
+  runtime,
+  chosenDesktopId,
+}: State): RemoteServer | undefined {
+  const usable = servers.filter(hasUsableCredentials)
+  const isOnline = (server: RemoteServer) => runtime[remoteServerConnectionKey(server)]?.status === 'online'
+  const pageOrigin = globalThis.location?.origin
+  return (
+    usable.find((server) => isNamed(server, chosenDesktopId)) ??
+    usable.find(({ endpoint }) => endpoint === pageOrigin) ??
+    usable.find(isOnline) ??
+    usable[0]
+  )
+}
+
+/** Makes the page work with this host from now on. */
+export function selectBrowserBridgeDesktop(desktopId: string): void {
+  remoteServers.setState({ chosenDesktopId: desktopId })
+}
+
+/**
+ * The host that the page is, or should be, bound to. One that it worked with stays when it goes offline: its
+ * conversations are on the screen. One that was only remembered gives way to a host that answers.
+ */
+export function selectBrowserBridgeClientServer(state: State): RemoteServer | undefined {
+  const { connectionKey, hasBeenOnline } = boundServerChoice
+  const standard = selectBrowserBridgeServer(state)
+  if (standard && isNamed(standard, state.chosenDesktopId)) return standard
+  const record = connectionKey === undefined ? readBindingRecord() : undefined
+  const candidate = state.servers.filter(hasUsableCredentials).find((server) => {
+    const key = remoteServerConnectionKey(server)
+    if (connectionKey !== undefined) return key === connectionKey
+    const { desktopId, endpoint } = server
+    return record?.connectionKey === key && record.desktopId === desktopId && record.endpoint === endpoint
+  })
+  if (!candidate) return standard
+  const isOnline = state.runtime[remoteServerConnectionKey(candidate)]?.status === 'online'
+  return hasBeenOnline || isOnline || !standard ? candidate : standard
+}
+
+export function selectBrowserPanelAvailable(state: State): boolean {
+  return selectBrowserBridgeClientServer(state)?.hostCapabilities?.browserPanel === true
+}
+
+function isNamed(server: RemoteServer, id: string | null): boolean {
+  return id !== null && (server.desktopId === id || remoteServerConnectionKey(server) === id)
+}

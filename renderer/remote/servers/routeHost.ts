@@ -1,0 +1,22 @@
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import type { RemoteRouteHost } from '../../runtime/routing/routeHost.ts'
+import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { boundHost } from '../browserClient/boundHost.ts'
+import { withClient } from '../clients/withClient.ts'
+
+/** Tells which paired host owns a row, and reaches it. */
+export const remoteRouteHost: RemoteRouteHost = {
+  resolveThreadOwner(threadId) {
+    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+    // Threads can be named before their rows are here.
+    return thread ? remoteOwnerOf(thread) : parseRemoteEntityId(threadId, 'thread')
+  },
+  resolveProjectOwner(projectId) {
+    const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+    return project ? remoteOwnerOf(project) : parseRemoteEntityId(projectId, 'project')
+  },
+  /** A page without a host of its own works with the bound one's. */
+  resolveDesktopOwner: () => (isRemoteHttpWebsocketTransport() ? boundHost()?.connectionKey : undefined),
+  withClient,
+}

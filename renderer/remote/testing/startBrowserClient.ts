@@ -1,0 +1,15 @@
+import { openNodeWindow, type NodeWindow } from './openNodeWindow.ts'
+
+/** Starts the whole client but its screens, as the page does. There is one in each process: its stores are modules. */
+export async function startBrowserClient(): Promise<NodeWindow> {
+  const page = openNodeWindow()
+  const { installRemoteBridge } = await import('../browserClient/hostApi.ts')
+  installRemoteBridge({ hostSettingsWriteThrough: true })
+  const { installBrowserClientRuntime } = await import('../../runtime/clientRuntime.ts')
+  installBrowserClientRuntime(globalThis.quorvane!)
+  const { fillPorts } = await import('../../boot/fillPorts.ts')
+  fillPorts()
+  const { startRemoteHosts } = await import('../startRemoteHosts.ts')
+  startRemoteHosts()
+  return page
+}

@@ -1,0 +1,117 @@
+import { createServer, request, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { WebSocket, WebSocketServer } from 'ws'
+
+/** A connection to a host as bad as users have them. Its address stays the same when the host's changes. */
+export interface FaultyProxy {
+  readonly address: string
+  /** Where the host is now. */
+  target: string
+  /** Requests fail and sockets close while this is set. */
+  isDown: boolean
+  /** Answers come this much late. */
+  answerDelayMs: number
+  /** Number of answers to get lost, although the host has done what they were about. */
+  answersToLose: number
+  /** Number of event frames to leave out. */
+  eventsToSkip: number
+  /** Every request that reached the host, as in `POST /api/threads/1/send`. */
+  readonly requests: string[]
+  cutSockets(): void
+  close(): Promise<void>
+}
+
+export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
+  const server = createServer((incoming, response) => {
+    forward(incoming, response).catch(() => response.destroy())
+  })
+  const sockets = new WebSocketServer({ server })
+  sockets.on('connection', (client, { url }) => connect(client, url ?? '/'))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+
+  const proxy: FaultyProxy = {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    target,
+    isDown: false,
+    answerDelayMs: 0,
+    answersToLose: 0,
+    eventsToSkip: 0,
+    requests: [],
+    cutSockets() {
+      for (const socket of sockets.clients) socket.terminate()
+    },
+    async close() {
+      proxy.cutSockets()
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+  return proxy
+
+  async function forward(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (proxy.isDown) return void response.destroy()
+    const body: Buffer[] = []
+    for await (const chunk of incoming) body.push(chunk as Buffer)
+    const { method = 'GET', url = '/' } = incoming
+    proxy.requests.push(`${method} ${url}`)
+    const answer = await ask(method, url, incoming.headers, Buffer.concat(body))
+    if (proxy.answerDelayMs > 0) await new Promise((resolve) => setTimeout(resolve, proxy.answerDelayMs))
+    const isLost = method === 'POST' && proxy.answersToLose > 0 && url.startsWith('/api/threads/')
+    if (isLost) proxy.answersToLose--
+    if (proxy.isDown || isLost) return void response.destroy()
+    response.writeHead(answer.status, answer.headers)
+    response.end(answer.body)
+  }
+
+  function ask(method: string, url: string, headers: IncomingMessage['headers'], body: Buffer) {
+    return new Promise<{ status: number; headers: IncomingMessage['headers']; body: Buffer }>(
+      (resolve, reject) => {
+        const { host } = new URL(proxy.target)
+        const outgoing = request(
+          new URL(url, proxy.target),
+          { method, headers: { ...headers, host }, agent: false },
+          (answer) => {
+            const chunks: Buffer[] = []
+            answer.on('data', (chunk: Buffer) => chunks.push(chunk))
+            answer.on('error', reject)
+            answer.on('end', () =>
+              resolve({
+                status: answer.statusCode ?? 502,
+                headers: answer.headers,
+                body: Buffer.concat(chunks),
+              }),
+            )
+          },
+        )
+        outgoing.on('error', reject)
+        outgoing.end(body)
+      },
+    )
+  }
+
+  function connect(client: WebSocket, url: string): void {
+    client.on('error', () => client.terminate())
+    if (proxy.isDown) return client.terminate()
+    const host = new WebSocket(new URL(url, proxy.target.replace('http', 'ws')))
+    const waiting: string[] = []
+    host.on('open', () => {
+      for (const message of waiting.splice(0)) host.send(message)
+    })
+    host.on('error', () => client.terminate())
+    host.on('close', (code, reason) => {
+      // Codes that only the platform may use stand for a lost connection.
+      if (code >= 1000 && code !== 1005 && code !== 1006) client.close(code, reason)
+      else client.terminate()
+    })
+    host.on('message', (data: Buffer) => {
+      const text = data.toString()
+      if (proxy.eventsToSkip > 0 && text.startsWith('{"type":"event"')) proxy.eventsToSkip--
+      else client.send(text)
+    })
+    client.on('message', (data: Buffer) => {
+      if (host.readyState === WebSocket.OPEN) host.send(data.toString())
+      else waiting.push(data.toString())
+    })
+    client.on('close', () => host.terminate())
+  }
+}
