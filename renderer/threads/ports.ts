@@ -53,6 +53,7 @@ export function fillThreadPorts(filled: Partial<ThreadPorts>): void {
 }
 
 export type HistoryLoadOptions = {
+  signal: AbortSignal
   /** The newest page, when somebody has read it already. */
   page?: ThreadSnapshot
   /** Asked right before anything is installed; false leaves the thread as it is. */
@@ -62,7 +63,7 @@ export type HistoryLoadOptions = {
 /** Reads the newest page and hands it to `installThreadSnapshot`, with the thread's events held back meanwhile. */
 export type LoadThreadHistoryFromHost = (
   threadId: string,
-  options: HistoryLoadOptions & { signal: AbortSignal },
+  options: HistoryLoadOptions,
 ) => Promise<HistoryLoadOutcome>
 
 export type HistoryLoadOutcome =

@@ -1,3 +1,5 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import {
   readThreadRuntimeNotice,
@@ -6,7 +8,7 @@ import {
 } from '../../runtime/history/runtimeNotices.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { ports, type HistoryLoadOptions } from '../ports.ts'
+import { ports, type LoadThreadHistoryFromHost } from '../ports.ts'
 import { scheduleRuntimeWindowCompaction } from '../runtime/compaction.ts'
 import { isHistoryHydrated, markHistoryHydrated, newestLoadOf, startNewestLoad } from './historyLoads.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'
@@ -18,12 +20,19 @@ import {
   isThreadWithoutHost,
 } from './threadHistoryBundle.ts'
 
+export type HydrationOptions = {
+  /** The newest page, when somebody has read it already. */
+  historyPage?: ThreadSnapshot
+  /** Asked right before anything is installed; false leaves the thread as it is. */
+  beforeInstall?: () => boolean
+}
+
 type LoadResult = boolean | 'deferred'
 
 /** Resolves true once the thread's newest history is there. The first call reads it, the others wait for it. */
 export async function ensureThreadHistoryHydrated(
   threadId: string,
-  options: HistoryLoadOptions = {},
+  options: HydrationOptions = {},
 ): Promise<boolean> {
   if (isHistoryHydrated(threadId)) return true
   const running = newestLoadOf(threadId)
@@ -32,11 +41,11 @@ export async function ensureThreadHistoryHydrated(
 }
 
 /** Reads the newest history again, whatever the thread shows. */
-export function reloadThreadHistory(threadId: string, options: HistoryLoadOptions = {}): Promise<boolean> {
+export function reloadThreadHistory(threadId: string, options: HydrationOptions = {}): Promise<boolean> {
   return loadNewestHistory(threadId, options)
 }
 
-function loadNewestHistory(threadId: string, options: HistoryLoadOptions): Promise<boolean> {
+function loadNewestHistory(threadId: string, options: HydrationOptions): Promise<boolean> {
   const { runtimeItemIdsByThread, setRuntimeHydrationStatus } = useAppStore.getState()
   if (!runtimeItemIdsByThread[threadId]?.length) setRuntimeHydrationStatus(threadId, 'pending')
   return startNewestLoad(threadId, async ({ signal }) => {
@@ -67,27 +76,35 @@ function settleAfterCancel(threadId: string): void {
 async function readNewestHistory(
   threadId: string,
   signal: AbortSignal,
-  options: HistoryLoadOptions,
+  options: HydrationOptions,
 ): Promise<LoadResult> {
-  return ports.loadThreadHistoryFromHost
-    ? readFromOwningHost(threadId, signal, options, ports.loadThreadHistoryFromHost)
+  const { loadThreadHistoryFromHost } = ports
+  return loadThreadHistoryFromHost
+    ? readFromOwningHost(threadId, signal, options, loadThreadHistoryFromHost)
     : readFromWindowHost(threadId, signal, options)
 }
 
 async function readFromOwningHost(
   threadId: string,
   signal: AbortSignal,
-  options: HistoryLoadOptions,
-  load: NonNullable<typeof ports.loadThreadHistoryFromHost>,
+  { historyPage, beforeInstall }: HydrationOptions,
+  load: LoadThreadHistoryFromHost,
 ): Promise<LoadResult> {
-  const outcome = await load(threadId, { ...options, signal })
+  const loading = load(threadId, {
+    signal,
+    ...(historyPage && { page: historyPage }),
+    ...(beforeInstall && { beforeInstall }),
+  })
+  // Something to read until the host answers, or while it can't be reached.
+  if (!beforeInstall) ignoreFailure(installCachedHistory(threadId, signal))
+  const outcome = await loading
   if (signal.aborted) return false
   switch (outcome.kind) {
     case 'installed':
       return true
     case 'absent':
       if (isThreadWithoutHost(threadId)) return 'deferred'
-      if (options.beforeInstall && !options.beforeInstall()) return false
+      if (beforeInstall && !beforeInstall()) return false
       getRuntimeHistoryState(threadId).cursor = null
       return true
     case 'stale':
@@ -104,29 +121,34 @@ async function readFromOwningHost(
 async function readFromWindowHost(
   threadId: string,
   signal: AbortSignal,
-  { beforeInstall }: HistoryLoadOptions,
+  { beforeInstall }: HydrationOptions,
 ): Promise<LoadResult> {
-  const versionAtStart = useAppStore.getState().runtimeStructuralVersionByThread[threadId]
-  const findThread = () => useAppStore.getState().threads.find(({ id }) => id === threadId)
-  const thread = findThread()
-  const restored = thread && isBrowserHost() ? await restoreCachedRemoteThreadSnapshot(thread) : undefined
-  if (signal.aborted) return false
+  const options = beforeInstall ? { beforeInstall } : {}
+  const isCached = await installCachedHistory(threadId, signal, options)
+  if (signal.aborted || isCached !== undefined) return isCached ?? false
+  const bundle = await fetchThreadHistoryBundle(threadId)
+  return !signal.aborted && installThreadHistoryBundle(threadId, bundle, options)
+}
 
+/** Shows what the browser kept of a paired host's thread. Nothing when there is none, or the thread changed meanwhile. */
+async function installCachedHistory(
+  threadId: string,
+  signal: AbortSignal,
+  options: { beforeInstall?: () => boolean } = {},
+): Promise<LoadResult | undefined> {
+  const findThread = () => useAppStore.getState().threads.find(({ id }) => id === threadId)
+  const version = () => useAppStore.getState().runtimeStructuralVersionByThread[threadId]
+  const thread = findThread()
+  if (!thread || !isBrowserHost()) return undefined
+  const versionAtStart = version()
+  const cached = await restoreCachedRemoteThreadSnapshot(thread)
   const current = findThread()
+  const { remoteServerId: owner, remoteId } = cached?.thread ?? {}
   const isUsable =
-    restored !== undefined &&
-    useAppStore.getState().runtimeStructuralVersionByThread[threadId] === versionAtStart &&
-    current?.remoteServerId === restored.thread.remoteServerId &&
-    current?.remoteId === restored.thread.remoteId
-  const cached = isUsable ? restored : undefined
-  const owner = cached?.thread.remoteServerId
-  if (cached?.runtimeNotice && owner && !readThreadRuntimeNotice(threadId)) {
+    version() === versionAtStart && current?.remoteServerId === owner && current?.remoteId === remoteId
+  if (!cached || !isUsable || signal.aborted || isHistoryHydrated(threadId)) return undefined
+  if (cached.runtimeNotice && owner && !readThreadRuntimeNotice(threadId)) {
     recordThreadRuntimeNotice(threadId, owner, cached.runtimeNotice as RuntimeNotice)
   }
-  const bundle = cached ? bundleOfSnapshot(cached) : await fetchThreadHistoryBundle(threadId)
-  if (signal.aborted) return false
-  return installThreadHistoryBundle(threadId, bundle, {
-    provisional: cached !== undefined,
-    ...(beforeInstall && { beforeInstall }),
-  })
+  return installThreadHistoryBundle(threadId, bundleOfSnapshot(cached), { ...options, provisional: true })
 }

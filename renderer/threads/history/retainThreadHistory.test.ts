@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { fillThreadPorts } from '../ports.ts'
 import { said, shownItems, started, TestThreadHost, transcript } from '../testThreadHost.ts'
 import { closeTestWindow, openTestWindow, settle } from '../testWindow.ts'
 import { evictUnusedHistories } from './evictUnusedHistories.ts'
@@ -53,4 +54,24 @@ it('keeps what is shown in memory, and reads again what had to leave', async () 
   evictUnusedHistories()
   expect(loaded()).toEqual(others.slice(2))
   await show()
+})
+
+it('shows what the browser kept until the host answers', async () => {
+  const remote = new TestThreadHost('remote:k:thread:h1', { remoteServerId: 'k', remoteId: 'h1' })
+  remote.record(started('a1'), said('a1', 'before the reload '))
+  const kept = remote.snapshot()
+  remote.record(said('a1', 'and after'))
+  openTestWindow(remote)
+  vi.stubGlobal('quorvane', { arch: 'web' })
+  vi.stubGlobal('quorvaneHost', {})
+  const store = vi.fn(async () => undefined)
+  fillThreadPorts({ browserThreadSnapshots: { read: async () => kept, store, storeOlderPage: store } })
+
+  leases.push(retainThreadHistory(remote.thread.id))
+  await settle(remote.answerDelayMs / 2)
+  const shown = () => shownItems(remote.thread.id).map(({ streams }) => streams.assistant_text)
+  expect(shown()).toEqual(['before the reload '])
+  await settle()
+  expect(shown()).toEqual(['before the reload and after'])
+  expect(store).toHaveBeenCalledWith(remote.snapshot())
 })

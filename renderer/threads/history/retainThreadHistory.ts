@@ -18,12 +18,11 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
   let isReleased = false
   return {
     // Events must be on their way before the history is read, or those in between are lost.
-    ready: interest.ready.then(() => {
+    ready: interest.ready.then(async () => {
       if (isReleased) return isHistoryHydrated(threadId)
-      if (isHistoryHydrated(threadId) && !interest.continuous) {
-        getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
-      }
-      return isHistoryHydrated(threadId) ? whenSettled(threadId) : ensureThreadHistoryHydrated(threadId)
+      if (!isHistoryHydrated(threadId)) await ensureThreadHistoryHydrated(threadId)
+      else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
+      return whenSettled(threadId)
     }),
     release() {
       if (isReleased) return
@@ -36,14 +35,14 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
   }
 }
 
-/** Waits for a read that is under way. */
+/** Waits for reads that are under way: one may have taken the place of another. */
 function whenSettled(threadId: string): Promise<boolean> {
   const status = () => useAppStore.getState().runtimeHydrationStatus[threadId]
   return new Promise((resolve) => {
     const settle = () => {
       if (status() === 'pending') return
       stop()
-      resolve(status() !== 'failed')
+      resolve(isHistoryHydrated(threadId) && status() !== 'failed')
     }
     const stop = useAppStore.subscribe((state) => state.runtimeHydrationStatus[threadId], settle)
     settle()

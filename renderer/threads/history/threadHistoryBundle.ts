@@ -34,7 +34,9 @@ export function fetchThreadHistoryBundle(threadId: string): Promise<ThreadHistor
 }
 
 export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle {
-  const { runtimeItems: items, runtimeNextCursor: nextCursor, completedTurns, contextUsage } = snapshot
+  const { runtimeItems, runtimeNextCursor: nextCursor, completedTurns, contextUsage } = snapshot
+  // Questions of that time may have been answered since.
+  const items = runtimeItems.filter(({ type }) => type !== 'pending_request')
   const goal = items.findLast(({ type }) => type === 'goal') ?? null
   return [
     fulfilled({ items, nextCursor }),

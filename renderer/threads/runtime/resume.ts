@@ -3,7 +3,8 @@ import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { usableRuntimeHistoryScan } from '../../runtime/history/historyScans.ts'
 import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
 import { MAX_RELOAD_ATTEMPTS, RECOVERIES_AT_ONCE } from '../limits.ts'
-import { ports, type HistoryLoadOptions } from '../ports.ts'
+import type { HydrationOptions } from '../history/hydration.ts'
+import { ports } from '../ports.ts'
 import type { RecoveryStrategy } from './createThreadRecoveries.ts'
 import type { SequenceArbitration } from './queue.ts'
 
@@ -15,7 +16,7 @@ type SeenSequences = Partial<Record<EventSpace, number>>
  */
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
-  reloadThreadHistory: (threadId: string, options: HistoryLoadOptions) => Promise<boolean>
+  reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
   /** Right before a new history comes in. False: not now. */
   clearThread: (threadId: string) => boolean
 }) {
@@ -40,17 +41,17 @@ export function createSequenceResumeTracker(options: {
     if (answer?.kind === 'stale') return false
     if (answer?.kind === 'applied') return answer.applied
 
-    let page = answer?.page
+    let historyPage = answer?.page
     for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS; attempt++) {
       const seenBefore = { ...lastSeen.get(threadId) }
       const isInstalled = await reloadThreadHistory(threadId, {
-        ...(page && { page }),
+        ...(historyPage && { historyPage }),
         beforeInstall: () => isCurrent() && clearThread(threadId),
       })
       if (!isInstalled || !isCurrent()) return false
       const covered = coveredSequences(threadId, seenBefore)
       if (covered) return discardCovered(threadId, covered)
-      page = undefined
+      historyPage = undefined
     }
     return false
   }

@@ -1,3 +1,4 @@
+import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { scheduleHistoryEvictions } from '../history/evictUnusedHistories.ts'
 import { reloadThreadHistory } from '../history/hydration.ts'
@@ -50,6 +51,8 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
     },
   }))
 }
+
+appNotices.threadForgotten.listen((threadId) => pipeline?.discardQueued(threadId))
 
 /** False when the thread is on its way to another agent: its history would be refused, and the thread left empty. */
 function makeRoomForHistory(threadId: string): boolean {
