@@ -1,0 +1,113 @@
+import type { AgentStatus } from '../contracts/records/agentStatus.ts'
+import type { ModelSelection } from '../contracts/records/threadConfig.ts'
+import { lookupByProviderKind } from './lookupByProviderKind.ts'
+import { getProviderUtilityOrder } from './providerManifest.ts'
+
+/*
+ * A utility task is a small job outside any conversation, such as writing a title. The user picks who does it; these
+ * rules turn that choice into an agent, model and effort that are really there.
+ */
+
+/** What suits a task best, for one kind of agent. */
+export type UtilityTaskDefaults = { model?: string; effort?: string; label?: string; hint?: string }
+
+export type UtilityTaskRegistry = {
+  register: (kind: string, defaults: UtilityTaskDefaults) => void
+  get: (kind: string) => UtilityTaskDefaults | undefined
+  /** The defaults in one line, for the settings. None when there is nothing to tell. */
+  getHint: () => string | undefined
+}
+
+export function createUtilityTaskRegistry(): UtilityTaskRegistry {
+  const entries = new Map<string, UtilityTaskDefaults>()
+  return {
+    register: (kind, defaults) => entries.set(kind, defaults),
+    get: (kind) => lookupByProviderKind(entries, kind),
+    getHint: () => {
+      const hints = [...entries.values()].flatMap(({ label, hint }) =>
+        label && hint ? `${label} -> ${hint}` : [],
+      )
+      return hints.length > 0 ? `Defaults: ${hints.sort().join(', ')}` : undefined
+    },
+  }
+}
+
+type DefaultsOf = UtilityTaskRegistry['get']
+
+/** The agents to try, in order. `auto` stands for whoever suits the task best. */
+export function listUtilityTaskProviders(
+  statuses: readonly AgentStatus[],
+  provider: string,
+  defaultsOf: DefaultsOf,
+  { requireOneShot = false } = {},
+): AgentStatus[] {
+  const fit = statuses.filter(
+    ({ installed, authState, capabilities }) =>
+      installed &&
+      authState !== 'missing' &&
+      capabilities.models.length > 0 &&
+      (!requireOneShot || capabilities.supportsOneShot === true),
+  )
+  if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
+  const atTheirBest = fit.filter((status) => {
+    const model = defaultsOf(status.kind)?.model
+    return !model || offersModel(status, model)
+  })
+  const candidates = atTheirBest.length > 0 ? atTheirBest : fit
+  return candidates.toSorted((a, b) => getProviderUtilityOrder(a.kind) - getProviderUtilityOrder(b.kind))
+}
+
+export type UtilityTaskModel = { model: string; effort: string; availableEfforts: readonly string[] }
+
+/** What the agent can do of what was asked for, else the first of the fallbacks that it offers. */
+export function resolveUtilityTaskModel(
+  status: AgentStatus | undefined,
+  model: string,
+  effort: string,
+  defaultsOf: DefaultsOf,
+  fallbacks: {
+    modelIds?: (status: AgentStatus, defaults?: UtilityTaskDefaults) => readonly (string | undefined)[]
+    efforts?: (
+      status: AgentStatus,
+      defaults: UtilityTaskDefaults | undefined,
+      available: readonly string[],
+    ) => readonly (string | undefined)[]
+  } = {},
+): UtilityTaskModel {
+  if (!status) return { model: '', effort: '', availableEfforts: [] }
+  const { capabilities } = status
+  const defaults = defaultsOf(status.kind)
+  const wantedModels = [model, ...(fallbacks.modelIds?.(status, defaults) ?? []), defaults?.model]
+  const chosen = wantedModels.find((id) => id && offersModel(status, id)) ?? capabilities.models[0]?.id ?? ''
+  const availableEfforts = capabilities.modelEfforts?.[chosen] ?? capabilities.efforts ?? []
+  const wantedEfforts = fallbacks.efforts?.(status, defaults, availableEfforts) ?? [
+    defaults?.effort,
+    capabilities.defaultEffort,
+    availableEfforts[0],
+  ]
+  const chosenEffort = [effort, ...wantedEfforts].find((each) => each && availableEfforts.includes(each))
+  return { model: chosen, effort: chosenEffort ?? '', availableEfforts }
+}
+
+/** Small models are quick and cheap, and good enough for a line of text. */
+export function findMiniModelId({ capabilities }: AgentStatus): string | undefined {
+  return capabilities.models.find(({ id, label }) => /\bmini\b/i.test(id) || /\bmini\b/i.test(label))?.id
+}
+
+export type UtilityTaskChoice = { model: string; effort: string; fast: boolean }
+
+/** The selection to send: as stored, with a model where none was chosen. */
+export function completeUtilityTaskSelection(
+  stored: ModelSelection | null | undefined,
+  choice: UtilityTaskChoice,
+  resolve: (choice: UtilityTaskChoice) => UtilityTaskChoice,
+): ModelSelection {
+  if (!stored) return resolve(choice)
+  return stored.model
+    ? { ...stored }
+    : { ...stored, model: resolve({ model: '', effort: '', fast: false }).model }
+}
+
+function offersModel({ capabilities }: AgentStatus, model: string): boolean {
+  return capabilities.models.some(({ id }) => id === model)
+}

@@ -1,0 +1,46 @@
+import { agentStatusesForLocation } from '../../../agents/agentStatusesForLocation.ts'
+import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { analyticsProviderKind } from '../../../frame/telemetry/analyticsValues.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ports } from '../../ports.ts'
+import { type AnalyticsProperties, threadConfigAnalyticsProperties } from './threadConfigAnalytics.ts'
+
+/** `resolveCapabilities` false is for threads whose agent runs elsewhere: then only what any agent has is told. */
+export function threadAnalyticsProperties(
+  thread: Thread,
+  segments: readonly PromptSegment[] = [],
+  { resolveCapabilities = true } = {},
+): AnalyticsProperties {
+  const { agentKind, config, presentationMode } = thread
+  const countOf = (kind: PromptSegment['kind']) => segments.filter((segment) => segment.kind === kind).length
+  return {
+    ...threadConfigAnalyticsProperties({
+      agentKind,
+      config,
+      presentationMode,
+      capabilities: resolveCapabilities ? findAgentStatus(thread)?.capabilities : undefined,
+      includeProviderControls: true,
+    }),
+    attachment_segment_count: countOf('attachment'),
+    file_segment_count: countOf('file'),
+    mcp_segment_count: countOf('mcp'),
+    segment_count: segments.length,
+    skill_segment_count: countOf('skill'),
+    text_segment_count: countOf('text'),
+    thread_segment_count: countOf('thread'),
+    has_session_ref: thread.sessionRef !== undefined,
+    has_worktree: thread.worktreePath !== undefined,
+    presentation: presentationMode,
+    provider: analyticsProviderKind(agentKind),
+    runtime_kind: presentationMode === 'gui' ? 'structured' : 'pty',
+  }
+}
+
+function findAgentStatus({ projectId, agentKind }: Thread): AgentStatus | undefined {
+  const { windows, wsl } = ports.getHostAgentStatusLists(undefined)
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  const statuses = project ? agentStatusesForLocation(project.location, windows, wsl) : [...windows, ...wsl]
+  return statuses.find(({ kind }) => kind === agentKind)
+}

@@ -1,0 +1,97 @@
+import { getModelControlOptions } from '../../../agents/modelOptions.ts'
+import { resolvePresentationCapabilities } from '../../../agents/presentationStatus.ts'
+import type { ProviderCapabilities } from '../../../contracts/records/capabilities.ts'
+import type { PresentationMode, ThreadConfig } from '../../../contracts/records/threadConfig.ts'
+import {
+  analyticsEffort,
+  analyticsMode,
+  analyticsModelFamily,
+  analyticsModelId,
+  analyticsPermissionMode,
+  onOffValue,
+} from '../../../frame/telemetry/analyticsValues.ts'
+import type { ComposerControl } from '../../actionPorts.ts'
+import { ports } from '../../ports.ts'
+
+export type AnalyticsProperties = Record<string, string | number | boolean>
+
+/** How an agent is set, in words that identify nobody. What the agent doesn't let users choose is left out. */
+export function threadConfigAnalyticsProperties(options: {
+  agentKind: string
+  config: Partial<ThreadConfig>
+  presentationMode?: PresentationMode
+  capabilities?: ProviderCapabilities | undefined
+  includeProviderControls?: boolean
+}): AnalyticsProperties {
+  const { agentKind, config, presentationMode, includeProviderControls = false } = options
+  const { model = '', effort, fast, contextSize, thinking } = config
+  const capabilities =
+    options.capabilities && presentationMode
+      ? resolvePresentationCapabilities(options.capabilities, presentationMode)
+      : options.capabilities
+  const choices = capabilities && getModelControlOptions(capabilities, model)
+  const offered = includeProviderControls ? capabilities : undefined
+  return {
+    ...(config.browserMcp && { browser_mcp: true }),
+    ...(config.chromeMcp && { chrome_mcp: true }),
+    ...(config.computerUse && { computer_use: true }),
+    ...(config.crossagentMcp && { crossagent_mcp: true }),
+    ...(choices && choices.reasoning.values.length > 1 && { effort: analyticsEffort(effort) }),
+    ...(choices?.fast.supported && {
+      fast_mode: choices.fast.available ? onOffValue(fast) : 'unavailable',
+    }),
+    ...((offered?.modelContextSizes?.[model]?.length ?? 0) > 1 && { has_context_size: Boolean(contextSize) }),
+    model: analyticsModelId(model),
+    model_family: analyticsModelFamily(model),
+    ...(offered?.thinkingModels?.includes(model) && { thinking: thinking === true }),
+    ...(offered &&
+      composerControlProperties(
+        agentKind,
+        offered,
+        { ...config, model },
+        presentationMode ?? offered.presentationMode ?? 'terminal',
+      )),
+  }
+}
+
+/** Modes and permissions have other names with each agent; its composer controls know them. */
+function composerControlProperties(
+  agentKind: string,
+  capabilities: ProviderCapabilities,
+  config: ThreadConfig,
+  presentationMode: PresentationMode,
+): AnalyticsProperties {
+  const controls =
+    ports.getProviderComposerControls(agentKind)?.({
+      capabilities,
+      config,
+      presentationMode,
+      isDisabled: false,
+      onConfigChange: () => undefined,
+    }) ?? []
+  const mode = controls.find(({ iconKind }) => iconKind === 'mode')
+  const permission = controls.find(({ iconKind }) => iconKind === 'permission')
+  const level = permission && permissionLevel(permission)
+  return {
+    ...(mode && { work_mode: analyticsMode(chosenLabel(mode)) }),
+    ...(level && level !== 'other' && { permission_level: level }),
+  }
+}
+
+function permissionLevel(control: ComposerControl): string {
+  const byLabel = analyticsPermissionMode(chosenLabel(control) ?? '')
+  return byLabel === 'other' && isChoice(control) ? analyticsPermissionMode(control.value ?? '') : byLabel
+}
+
+function chosenLabel(control: ComposerControl): string | undefined {
+  if (control.kind === 'toggle') return control.label
+  if (!isChoice(control)) return undefined
+  const chosen = control.options?.find((option) =>
+    typeof option === 'string' ? option === control.value : option.id === control.value,
+  )
+  return typeof chosen === 'string' ? chosen : chosen?.label
+}
+
+function isChoice({ kind }: ComposerControl): boolean {
+  return !['toggle', 'static', 'provider-model', 'effort-context', 'crew'].includes(kind)
+}

@@ -1,0 +1,47 @@
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
+import { ports as statePorts } from '../../../state/ports.ts'
+import { promptAnalyticsProperties, type PromptSource } from './promptAnalytics.ts'
+import { threadAnalyticsProperties } from './threadAnalytics.ts'
+import type { AnalyticsProperties } from './threadConfigAnalytics.ts'
+
+export function trackThreadStarted(thread: Thread): void {
+  capture('thread.started', () => ({
+    ...threadAnalyticsProperties(thread),
+    launch_kind: thread.sessionRef ? 'resumed' : 'new',
+  }))
+}
+
+export function trackThreadInputSubmitted(
+  thread: Thread,
+  prompt: string,
+  segments?: readonly PromptSegment[],
+  source: PromptSource = 'follow_up',
+): void {
+  capture('thread.input_submitted', () => ({
+    ...threadAnalyticsProperties(thread, segments, { resolveCapabilities: source !== 'remote' }),
+    ...promptAnalyticsProperties(prompt, segments, source),
+    source,
+  }))
+}
+
+export function trackThreadRequestResolved(
+  thread: Thread | undefined,
+  { outcome, requestType }: { outcome: string; requestType: string },
+): void {
+  capture('thread.request_resolved', () => ({
+    ...(thread && threadAnalyticsProperties(thread)),
+    outcome,
+    request_type: requestType,
+  }))
+}
+
+/** What is counted has happened already: trouble with counting must not make it look like a failure. */
+function capture(event: string, properties: () => AnalyticsProperties): void {
+  try {
+    statePorts.captureAnalyticsEvent(event, properties())
+  } catch (error) {
+    captureRendererException(error, { featureArea: 'analytics' })
+  }
+}

@@ -1,0 +1,83 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ports } from '../../ports.ts'
+import { findExperimentByCandidateThread } from '../experiments.ts'
+import { closeThreadSession } from '../sessions/closeThreadSession.ts'
+import { finishThreadDone } from './finishThreadDone.ts'
+import { withHostThreadCommand } from './withHostThreadCommand.ts'
+
+/*
+ * What users do to a thread in a list. Each change shows at once, on whatever host the thread lives; a host that
+ * refuses has it undone. Threads that are gone are left alone, and so are those that an experiment owns where ending
+ * them would upset it.
+ */
+
+export function archiveThreadCommand(threadId: string): void {
+  const thread = findThread(threadId)
+  if (!thread || findExperimentByCandidateThread(threadId)) return
+  const archive = () => useAppStore.getState().archiveThread(threadId)
+  const closeWindow = () => ports.closeThreadWindow(threadId)
+  const command = (id: string) => ({ kind: 'archive' as const, threadId: id })
+  if (withHostThreadCommand(thread, command, archive, { onSuccess: closeWindow })) return
+  closeWindow()
+  ignoreFailure(closeThreadSession(threadId)) // An agent that goes on is stopped when the thread is opened again.
+  archive()
+}
+
+export function unarchiveThreadCommand(threadId: string): void {
+  const thread = findThread(threadId)
+  if (!thread) return
+  const unarchive = () => useAppStore.getState().unarchiveThread(threadId)
+  if (!withHostThreadCommand(thread, (id) => ({ kind: 'unarchive', threadId: id }), unarchive)) unarchive()
+}
+
+export function markThreadDoneCommand(threadId: string): void {
+  if (!findThread(threadId)?.done) toggleThreadDoneCommand(threadId)
+}
+
+export function toggleThreadDoneCommand(threadId: string): void {
+  const thread = findThread(threadId)
+  if (!thread || findExperimentByCandidateThread(threadId)) return
+  const done = !thread.done
+  const { markThreadDone, unmarkThreadDone } = useAppStore.getState()
+  const toggle = () => (done ? markThreadDone(threadId) : unmarkThreadDone(threadId))
+  const finish = () => (done ? finishThreadDone(threadId) : undefined)
+  const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done })
+  if (withHostThreadCommand(thread, command, toggle, { onSuccess: finish })) return
+  toggle()
+  finish()
+}
+
+export function toggleThreadStarCommand(threadId: string): void {
+  const thread = findThread(threadId)
+  if (!thread) return
+  const starred = !thread.starred
+  const { starThread, unstarThread } = useAppStore.getState()
+  const toggle = () => (starred ? starThread(threadId) : unstarThread(threadId))
+  if (!withHostThreadCommand(thread, (id) => ({ kind: 'set-starred', threadId: id, starred }), toggle))
+    toggle()
+}
+
+export function renameThreadCommand(threadId: string, title: string): void {
+  const thread = findThread(threadId)
+  if (!thread) return
+  const rename = () => useAppStore.getState().renameThread(threadId, title)
+  if (!withHostThreadCommand(thread, (id) => ({ kind: 'rename', threadId: id, title }), rename)) rename()
+}
+
+/** The user has seen that the thread's turn is over. */
+export function acknowledgeThreadCommand(threadId: string): void {
+  const thread = findThread(threadId)
+  if (thread?.status !== 'finished') return
+  const acknowledge = () =>
+    useAppStore.setState(({ threads }) => ({
+      threads: threads.map((held) => (held.id === threadId ? { ...held, status: 'idle' } : held)),
+    }))
+  if (!withHostThreadCommand(thread, (id) => ({ kind: 'acknowledge', threadId: id }), acknowledge))
+    acknowledge()
+}
+
+function findThread(threadId: string): Thread | undefined {
+  return useAppStore.getState().threads.find(({ id }) => id === threadId)
+}

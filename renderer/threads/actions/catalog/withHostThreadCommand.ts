@@ -1,0 +1,27 @@
+import type { Thread } from '../../../contracts/records/thread.ts'
+import type { ThreadCommand } from '../../../contracts/records/threadCommand.ts'
+import { catalogHostAdapter } from './catalogHostAdapter.ts'
+import { commitThreadEdit, type EditCallbacks } from './commitRowEdit.ts'
+
+/**
+ * Makes a change that another host owns: here at once, there by a command. False when this window owns the thread;
+ * then nothing has been done.
+ */
+export function withHostThreadCommand(
+  thread: Thread,
+  commandFor: (hostThreadId: string) => ThreadCommand,
+  change: () => void,
+  callbacks: EditCallbacks = {},
+): boolean {
+  const host = catalogHostAdapter(thread)
+  if (!host) return false
+  const unpin = host.pinThread(thread.id)
+  commitThreadEdit({
+    row: thread,
+    change,
+    write: () => host.sendThreadCommand(commandFor(host.hostId)),
+    onSettled: unpin,
+    ...callbacks,
+  })
+  return true
+}

@@ -1,0 +1,31 @@
+import { isPullBlockedByLocalChanges, translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+
+/** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
+export function showGitError(
+  error: unknown,
+  { capture = false, onStashAndPull }: { capture?: boolean; onStashAndPull?: () => Promise<unknown> } = {},
+): void {
+  if (capture) captureRendererException(error, { featureArea: 'git' })
+  const text = translateErrorMessage(error)
+  if (!onStashAndPull || !isPullBlockedByLocalChanges(error)) {
+    toast.danger(text)
+    return
+  }
+  toast.danger(text, {
+    timeout: 0,
+    actionProps: {
+      children: t('2JlF6b'), // Stash and pull
+      variant: 'secondary',
+      onPress: () => {
+        onStashAndPull().catch((failure: unknown) => showGitError(failure, { capture }))
+      },
+    },
+  })
+}
+
+export function showMergeFailure({ error }: { error?: string | undefined }): void {
+  toast.danger(error || t('git.merge.failed'))
+}

@@ -1,0 +1,89 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import { trackedRemoteOfBranch } from '../../../contracts/records/gitStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+
+export type GitSyncCommand = 'pull' | 'pullRebase' | 'push' | 'sync' | 'syncRebase'
+
+export type GitSyncRequest = {
+  command: GitSyncCommand
+  projectLocation: ProjectLocation
+  remote?: string | undefined
+  /** For pulls: sets local changes aside and brings them back. */
+  preserveLocalChanges?: boolean | undefined
+  /** These two for a push. */
+  branch?: string | undefined
+  setUpstream?: boolean | undefined
+}
+
+/** Rejects with git's error, for `showGitError`. */
+export async function runGitSyncCommand(request: GitSyncRequest): Promise<void> {
+  const { command, projectLocation, remote, preserveLocalChanges, branch, setUpstream } = request
+  const target = definedOnly({ projectLocation, remote })
+  const pull = { ...target, ...(preserveLocalChanges && { preserveLocalChanges }) }
+  switch (command) {
+    case 'pull':
+      await callHost('gitPull', pull)
+      return
+    case 'pullRebase':
+      await callHost('gitPullRebase', pull)
+      return
+    case 'push':
+      await callHost('gitPush', definedOnly({ ...target, branch, setUpstream }))
+      return
+    case 'sync':
+      await callHost('gitSync', target)
+      return
+    case 'syncRebase':
+      await callHost('gitSyncRebase', target)
+  }
+}
+
+/** What one button does to bring a branch and its upstream together. */
+export function chooseGitSyncCommand(
+  hasUpstream: boolean,
+  ahead: number,
+  behind: number,
+): 'push' | 'pull' | 'sync' {
+  if (!hasUpstream || (ahead > 0 && behind === 0)) return 'push'
+  return behind > 0 && ahead === 0 ? 'pull' : 'sync'
+}
+
+export function mergeWorktreeToSource(
+  payload: ProcedurePayload<'gitMergeToSource'>,
+): Promise<ProcedureResult<'gitMergeToSource'>> {
+  return callHost('gitMergeToSource', payload)
+}
+
+export function pullFromSource(
+  payload: ProcedurePayload<'gitPullFromSource'>,
+): Promise<ProcedureResult<'gitPullFromSource'>> {
+  return callHost('gitPullFromSource', payload)
+}
+
+/** Brings a branch up to date where that is possible without the user. Never rejects. */
+export async function pullAndRefreshStatus(
+  projectLocation: ProjectLocation,
+  branch: string,
+  projectId?: string,
+): Promise<void> {
+  const readStatus = () => callHost('getGitStatus', { projectLocation, detail: 'summary' })
+  try {
+    const remote = trackedRemoteOfBranch(await readStatus(), branch)
+    if (!remote) return
+    await runGitSyncCommand({ command: 'pull', projectLocation, remote })
+    if (projectId) useGitStatusStore.getState().setStatus(projectId, await readStatus())
+  } catch {
+    // Nobody asked for it, so nobody waits for the result.
+  }
+}
+
+export function refreshWorktreeGitStatus(projectLocation: ProjectLocation, worktreePath: string): void {
+  const stored = callHost('getGitStatus', { projectLocation }).then((status) => {
+    useGitStatusStore.getState().setWorktreeStatus(worktreePath, status)
+  })
+  ignoreFailure(stored) // The status shown stays until the next change.
+}

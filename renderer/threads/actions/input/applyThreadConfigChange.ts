@@ -1,0 +1,12 @@
+import type { ThreadConfig } from '../../../contracts/records/threadConfig.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { showThreadStatus } from '../messages/showThreadStatus.ts'
+
+/** With another configuration, a thread that failed is worth another try. */
+export function applyThreadConfigChange(threadId: string, config: ThreadConfig): void {
+  const { threads, updateThreadConfig } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  if (!thread) return
+  updateThreadConfig(threadId, config)
+  if (thread.status === 'error') showThreadStatus(threadId, { status: 'idle', attention: 'none' })
+}

@@ -1,0 +1,197 @@
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threadInput.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { isResumableSendError } from '../../../runtime/client/errors.ts'
+import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
+import { holdPendingInput } from '../../../state/threads/launchTracking.ts'
+import { trackThreadInputSubmitted } from '../analytics/trackThreadEvents.ts'
+import { userMessagePayload } from '../messages/insertUserMessage.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
+import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+import type { OptimisticInput } from './optimisticInputs.ts'
+import {
+  markDelivered,
+  markFailed,
+  type ShownMessage,
+  showsUserMessage,
+  showUserMessage,
+  updateShownMessage,
+} from './shownMessages.ts'
+import { withThreadConfigSubmission } from './withThreadConfigSubmission.ts'
+
+export type ThreadInputContent = {
+  prompt: string
+  segments?: PromptSegment[] | undefined
+  clientContext?: ClientContext | undefined
+  questionAnswer?: QuestionAnswerRecord | undefined
+}
+
+export type DeliverThreadInputRequest = ThreadInputContent & {
+  thread: Thread
+  /** The message that is shown already. */
+  optimisticInput?: OptimisticInput | undefined
+  /** Starts the thread's agent with the input, where none runs that could take it. */
+  resumeLaunch?: (input: ResumeInput) => Promise<void>
+  captureCheckpoint?: (userMessageItemId: string) => Promise<void>
+}
+
+export type ResumeInput = ThreadInputContent &
+  Partial<Pick<ShownMessage, 'userMessageItemId' | 'modelSwitchItemId' | 'previousTurnModel'>>
+
+/** Delivers an input while the thread counts as busy with it. After a success, the host's reports end that. */
+export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<void> {
+  const { thread, prompt, segments, optimisticInput } = request
+  const release =
+    optimisticInput?.releasePendingInput ??
+    (showsUserMessage(thread, prompt, segments) ? holdPendingInput(thread.id) : undefined)
+  try {
+    await deliverThreadInput(request, release)
+  } catch (error) {
+    release?.()
+    throw error
+  }
+}
+
+/**
+ * Shows the message, sends it, and settles what became of it. Resolves when the host accepted it, and rejects with the
+ * failure for the caller to show.
+ */
+export async function deliverThreadInput(
+  request: DeliverThreadInputRequest,
+  release: () => void = () => undefined,
+): Promise<void> {
+  const { thread, prompt, segments, resumeLaunch } = request
+  const message = showInput(request)
+  const isAgentBusy = (message?.before ?? thread).status === 'working'
+  const touchUnlessChanged = rememberActivity(thread)
+
+  if (resumeLaunch && !thread.sessionRef && pendingHostThreadCreation(thread.id)) {
+    await deliverByLaunch(request, resumeLaunch, message, release)
+    return touchUnlessChanged()
+  }
+
+  if (message) await request.captureCheckpoint?.(message.userMessageItemId)
+  const outcome = await send(request, message)
+  switch (outcome.kind) {
+    case 'accepted':
+      if (message) markDelivered(message, 'accepted')
+      if (isAgentBusy) {
+        // The host reports no new turn for this message, so nothing else would end the hold.
+        release()
+        await reconcileUncertainThreadCommand(thread)
+      }
+      trackThreadInputSubmitted(thread, prompt, segments)
+      return touchUnlessChanged()
+
+    case 'uncertain':
+      if (message) markDelivered(message, 'uncertain')
+      release()
+      warnUncertainThreadCommand()
+      await reconcileUncertainThreadCommand(thread)
+      throw outcome.error
+
+    case 'session ended':
+      await deliverByLaunch(request, outcome.resumeLaunch, message, release)
+      return touchUnlessChanged()
+
+    case 'refused':
+      release()
+      if (message) markFailed(message)
+      throw outcome.error
+  }
+}
+
+type SendOutcome =
+  | { kind: 'accepted' }
+  /** The connection broke after the input was sent: the host may have it. */
+  | { kind: 'uncertain'; error: unknown }
+  /** The thread's agent no longer runs, and can be started again. */
+  | { kind: 'session ended'; resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']> }
+  /** By the host, or because it can't be reached. */
+  | { kind: 'refused'; error: unknown }
+
+async function send(
+  { thread, prompt, segments, clientContext, questionAnswer, resumeLaunch }: DeliverThreadInputRequest,
+  message: ShownMessage | undefined,
+): Promise<SendOutcome> {
+  const input = definedOnly({
+    threadId: thread.id,
+    prompt,
+    segments: localizeThreadMentions(thread, segments),
+    config: thread.config,
+    userMessageItemId: message?.userMessageItemId,
+    modelSwitchItemId: message?.modelSwitchItemId,
+    questionAnswer,
+    clientContext,
+  })
+  try {
+    await withThreadConfigSubmission(thread.id, thread.config, () => callHost('sendThreadInput', input))
+    return { kind: 'accepted' }
+  } catch (error) {
+    if (isOutcomeUncertainError(error)) return { kind: 'uncertain', error }
+    const canResume = thread.sessionRef !== undefined || thread.canResumeWithConfig
+    if (resumeLaunch && canResume && isResumableSendError(error))
+      return { kind: 'session ended', resumeLaunch }
+    return { kind: 'refused', error }
+  }
+}
+
+/** The same message, handed to a launch. */
+async function deliverByLaunch(
+  { thread, prompt, segments, clientContext, questionAnswer }: DeliverThreadInputRequest,
+  resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']>,
+  message: ShownMessage | undefined,
+  release: () => void,
+): Promise<void> {
+  const { beginThreadConnecting, finishThreadConnecting } = useAppStore.getState()
+  const connection = thread.presentationMode === 'gui' ? beginThreadConnecting(thread.id) : undefined
+  release() // The launch takes a hold of its own.
+  try {
+    await resumeLaunch(
+      definedOnly({
+        prompt,
+        segments,
+        userMessageItemId: message?.userMessageItemId,
+        modelSwitchItemId: message?.modelSwitchItemId,
+        previousTurnModel: message?.previousTurnModel,
+        clientContext,
+        questionAnswer,
+      }),
+    )
+    if (message) markDelivered(message, 'accepted')
+  } catch (error) {
+    if (message && isOutcomeUncertainError(error)) markDelivered(message, 'uncertain')
+    else if (message) markFailed(message, { showsError: true })
+    throw error
+  } finally {
+    if (connection) finishThreadConnecting(thread.id, connection)
+  }
+}
+
+function showInput(request: DeliverThreadInputRequest): ShownMessage | undefined {
+  const { thread, prompt, segments, questionAnswer, optimisticInput } = request
+  if (!optimisticInput) {
+    return showsUserMessage(thread, prompt, segments)
+      ? showUserMessage(thread, prompt, segments, questionAnswer)
+      : undefined
+  }
+  if (segments) {
+    const payload = userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' })
+    updateShownMessage(optimisticInput, payload)
+  }
+  return optimisticInput
+}
+
+/** Moves the thread's last activity to now, unless the host has told of a later one meanwhile. */
+function rememberActivity({ id, updatedAt }: Thread): () => void {
+  const activity = () => useAppStore.getState().threads.find((thread) => thread.id === id)?.updatedAt
+  const before = activity() ?? updatedAt
+  return () => {
+    if (activity() === before) useAppStore.getState().touchThread(id)
+  }
+}

@@ -1,0 +1,25 @@
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
+import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+
+/**
+ * Stops the agent's turn. The thread stays at work until its host reports the end of the turn: an agent may need a
+ * moment, or finish first. Says itself when it fails, and never rejects.
+ */
+export async function interruptThread(threadId: string): Promise<void> {
+  try {
+    await callHost('interruptThread', { threadId })
+  } catch (error) {
+    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+    if (!isOutcomeUncertainError(error)) {
+      toast.danger(translateErrorMessage(error))
+    } else if (thread) {
+      warnUncertainThreadCommand()
+      await reconcileUncertainThreadCommand(thread)
+    }
+  }
+}

@@ -1,0 +1,24 @@
+import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { trackThreadRequestResolved } from '../analytics/trackThreadEvents.ts'
+
+type RequestAnswer = Omit<ProcedurePayload<'resolveThreadServerRequest'>, 'threadId'> & {
+  /** What to count; answers that the user did not give are not counted. */
+  analytics?: { outcome: string; requestType: string }
+}
+
+/**
+ * Answers an agent that waits for the user. Its request stays open until the host reports it resolved, so a refused
+ * answer can be given again.
+ */
+export async function resolveThreadRequest(
+  threadId: string,
+  { requestId, method, response, analytics }: RequestAnswer,
+): Promise<void> {
+  const { threads, touchThread } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  await callHost('resolveThreadServerRequest', { threadId, requestId, method, response })
+  if (analytics) trackThreadRequestResolved(thread, analytics)
+  touchThread(threadId)
+}

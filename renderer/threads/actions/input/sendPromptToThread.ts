@@ -1,0 +1,51 @@
+import { isHomeProjectId } from '../../../contracts/records/project.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threadInput.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
+import { t } from '../../../frame/text/t.ts'
+import { captureThreadFileCheckpoint } from '../checkpoints/threadFileCheckpoints.ts'
+import { launchThread } from '../launch/launchThread.ts'
+import { runWithPendingInput } from './deliverThreadInput.ts'
+import { locateThread } from './locateThread.ts'
+import { takeOptimisticInput } from './optimisticInputs.ts'
+
+/**
+ * Sends a user's message to a thread, and starts its agent again where that has ended. Takes over the message that
+ * `insertSendUserMessage` showed before. Rejects with the failure for the caller to show.
+ */
+export async function sendPromptToThread(
+  threadId: string,
+  prompt: string,
+  segments?: PromptSegment[],
+  options: { clientContext?: ClientContext; questionAnswer?: QuestionAnswerRecord } = {},
+): Promise<void> {
+  const optimisticInput = takeOptimisticInput(threadId)
+  const located = locateThread(threadId)
+  if (!located) {
+    optimisticInput?.abortBeforeDispatch()
+    throw threadNotFound()
+  }
+  const { thread, projectLocation } = located
+  await runWithPendingInput({
+    ...options,
+    thread,
+    prompt,
+    segments,
+    optimisticInput,
+    resumeLaunch: async (input) => {
+      const current = locateThread(threadId)
+      // A thread that moved to another machine meanwhile must not be started here as well.
+      const isSameHost = Boolean(current?.thread.remoteServerId) === Boolean(thread.remoteServerId)
+      if (!current || !isSameHost) throw threadNotFound()
+      await launchThread({ ...current, ...input, initialSize: DEFAULT_TERMINAL_SIZE })
+    },
+    captureCheckpoint: async (checkpointItemId) => {
+      if (isHomeProjectId(thread.projectId)) return
+      await captureThreadFileCheckpoint({ threadId, checkpointItemId, projectLocation })
+    },
+  })
+}
+
+function threadNotFound(): Error {
+  return new Error(t('0ywvbn')) // The thread was not found.
+}

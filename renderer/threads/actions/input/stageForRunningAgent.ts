@@ -1,0 +1,53 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import type { ClientContext, SteerInput } from '../../../contracts/records/threadInput.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+
+/*
+ * Input for an agent that is at work. The host keeps it and reports what waits, so nothing is shown before that. These
+ * reject with the host's error, for the composer to put the text back.
+ */
+
+/** The agent takes it at its next opportunity, in the middle of its turn. */
+export async function setThreadPendingSteer(
+  thread: Thread,
+  prompt: string,
+  segments?: PromptSegment[],
+  clientContext?: ClientContext,
+): Promise<void> {
+  await callHost('setPendingSteer', stagedInput(thread, prompt, segments, clientContext))
+}
+
+/** The agent takes it when its turn is over. */
+export async function queueThreadFollowUp(
+  thread: Thread,
+  prompt: string,
+  segments?: PromptSegment[],
+  clientContext?: ClientContext,
+): Promise<void> {
+  await callHost('queueThreadFollowUp', stagedInput(thread, prompt, segments, clientContext))
+}
+
+export function clearThreadPendingSteer(threadId: string): void {
+  const cleared = callHost('clearPendingSteer', { threadId })
+  ignoreFailure(cleared.catch(reportCommandFailure))
+}
+
+function stagedInput(
+  thread: Thread,
+  prompt: string,
+  segments: PromptSegment[] | undefined,
+  clientContext: ClientContext | undefined,
+): SteerInput {
+  return definedOnly({
+    threadId: thread.id,
+    prompt,
+    segments: localizeThreadMentions(thread, segments),
+    config: thread.config,
+    clientContext,
+  })
+}

@@ -1,0 +1,47 @@
+import type { ClientContext } from '../../../contracts/records/threadInput.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { resolveWorktreeLocation } from '../input/locateThread.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { announceLaunchThread } from './announceLaunchThread.ts'
+import { createLaunchThreadRow, type NewLaunch } from './createLaunchThreadRow.ts'
+import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
+import { launchThread } from './launchThread.ts'
+import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
+
+/**
+ * Creates a thread, shows it with its first message, and starts its agent. A failure is told in the thread itself, and
+ * passed on.
+ */
+export async function createAndLaunchThread(
+  launch: NewLaunch & { userMessageItemId?: string | undefined; clientContext?: ClientContext | undefined },
+): Promise<'started' | 'cancelled'> {
+  const { project, prompt, segments, worktreePath, clientContext } = launch
+  const created = createLaunchThreadRow(launch)
+  const { id } = created
+  const userMessageItemId = launch.userMessageItemId ?? insertLaunchUserMessage(created, prompt, segments)
+  try {
+    if (!(await announceLaunchThread(created, project, prompt, segments))) return 'cancelled'
+    const thread = openThread(id)
+    if (!thread) return 'cancelled'
+    await launchThread({
+      thread,
+      projectLocation: resolveWorktreeLocation(project.location, worktreePath),
+      prompt,
+      segments,
+      userMessageItemId,
+      clientContext,
+      initialSize: DEFAULT_TERMINAL_SIZE,
+    })
+  } catch (error) {
+    const isThere = useAppStore.getState().threads.some((thread) => thread.id === id)
+    if (isThere && !isOutcomeUncertainError(error)) reportThreadLaunchError(id, error)
+    throw error
+  }
+  return openThread(id) ? 'started' : 'cancelled'
+}
+
+/** The thread as it stands, unless the user has put it away. */
+function openThread(threadId: string) {
+  return useAppStore.getState().threads.find(({ id, archived }) => id === threadId && !archived)
+}

@@ -1,0 +1,60 @@
+import { applyUnrestrictedPermissions } from '../../../agents/applyUnrestrictedPermissions.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import type { PresentationMode, ThreadConfig } from '../../../contracts/records/threadConfig.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { getExperimentById } from '../experiments.ts'
+import { launchAgentContext } from '../titles/launchAgentContext.ts'
+import type { SubmissionOptions } from './submission.ts'
+
+export type NewLaunch = Partial<ThreadRowIdentity> &
+  SubmissionOptions & {
+    project: Project
+    agentKind: string
+    config: ThreadConfig
+    prompt: string
+    segments?: PromptSegment[] | undefined
+    presentationMode?: PresentationMode | undefined
+    worktreePath?: string | undefined
+    worktreeBranch?: string | undefined
+    worktreeProvisioning?: boolean | undefined
+  }
+
+/** Puts a new thread into the lists and on screen, titled by its prompt. */
+export function createLaunchThreadRow(launch: NewLaunch): Thread {
+  const { project, agentKind, prompt, segments, preserveActiveGroup = true } = launch
+  const { agentStatus, titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
+  const isHome = isHomeProject(project)
+  return useAppStore.getState().createThread({
+    threadId: launch.threadId,
+    remoteServerId: launch.remoteServerId,
+    remoteId: launch.remoteId,
+    projectId: project.id,
+    // Outside any project there are no files to protect, and nobody to ask what a thread belongs to.
+    workspaceId: isHome ? ports.activeWorkspaceId() : undefined,
+    agentKind,
+    config:
+      isHome && agentStatus
+        ? applyUnrestrictedPermissions(launch.config, agentStatus.capabilities)
+        : launch.config,
+    prompt: titlePrompt,
+    presentationMode: launch.presentationMode,
+    worktreePath: launch.worktreePath,
+    worktreeBranch: launch.worktreeBranch,
+    worktreeProvisioning: launch.worktreeProvisioning,
+    replacePaneId: launch.replacePaneId,
+    ...(preserveActiveGroup && shownGroup()),
+  })
+}
+
+/** An experiment chooses its threads itself. */
+function shownGroup(): { groupId?: string; groupName?: string } {
+  const { view, threads } = useAppStore.getState()
+  const groupId = view.kind === 'thread' ? view.activeGroupId : undefined
+  if (!groupId || getExperimentById(groupId)) return {}
+  const groupName = threads.find((thread) => thread.groupId === groupId)?.groupName
+  return { groupId, ...(groupName && { groupName }) }
+}

@@ -1,0 +1,37 @@
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { showsUserMessage } from '../input/shownMessages.ts'
+import { insertItem, newUserMessageId, userMessagePayload } from '../messages/insertUserMessage.ts'
+import { insertModelSwitchMarker, type ModelSwitchMarker } from '../messages/modelSwitchMarker.ts'
+
+/** Shows the first message of a session before its agent runs. Answers its id; none where there is none to show. */
+export function insertLaunchUserMessage(
+  thread: Thread,
+  prompt: string,
+  segments?: readonly PromptSegment[],
+): string | undefined {
+  return showLaunchMessage(thread, prompt, segments)?.itemId
+}
+
+export function showLaunchMessage(
+  thread: Thread,
+  prompt: string,
+  segments?: readonly PromptSegment[],
+): { itemId: string; marker: ModelSwitchMarker | undefined } | undefined {
+  const itemId = newLaunchUserMessageId(thread, prompt, segments)
+  if (!itemId) return undefined
+  const marker = insertModelSwitchMarker(thread)
+  useAppStore.getState().requestChatScrollToPrompt(thread.id)
+  insertItem(thread.id, itemId, 'user_message', userMessagePayload(thread, prompt, segments))
+  return { itemId, marker }
+}
+
+/** An agent that takes up its session gets no first message. */
+export function newLaunchUserMessageId(
+  thread: Thread,
+  prompt: string,
+  segments?: readonly PromptSegment[],
+): string | undefined {
+  return !thread.sessionRef && showsUserMessage(thread, prompt, segments) ? newUserMessageId() : undefined
+}

@@ -1,0 +1,38 @@
+import type { Project } from '../../../contracts/records/project.ts'
+import { ports } from '../../ports.ts'
+import { clientDraftRetirementError } from '../outcomes/clientDraftRetirementError.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { launchProjectSubmission } from './launchProjectSubmission.ts'
+import type { ProjectSubmission, SubmissionOptions, SubmissionOutcome } from './submission.ts'
+
+/**
+ * Starts a new thread from a draft that is kept on disk, and notes there what became of it: a prompt must be neither lost
+ * nor sent twice, whatever happens to this window.
+ */
+export async function launchClientSubmission(
+  project: Project,
+  submission: ProjectSubmission & { clientSubmissionId?: string | undefined },
+  options?: SubmissionOptions,
+): Promise<SubmissionOutcome> {
+  const { clientSubmissionId } = submission
+  let outcome: SubmissionOutcome
+  try {
+    outcome = await launchProjectSubmission(project, submission, options)
+  } catch (error) {
+    await settleQuietly(clientSubmissionId, isOutcomeUncertainError(error) ? 'uncertain' : 'failed')
+    throw error
+  }
+  const isAccepted = outcome === 'accepted'
+  try {
+    await ports.settleClientSubmission(clientSubmissionId, isAccepted ? 'accepted' : 'failed')
+  } catch (error) {
+    await settleQuietly(clientSubmissionId, 'uncertain')
+    throw clientDraftRetirementError(error, isAccepted)
+  }
+  return outcome
+}
+
+/** The launch has failed already, which is what the user must hear of. */
+async function settleQuietly(submissionId: string | undefined, state: 'uncertain' | 'failed'): Promise<void> {
+  await ports.settleClientSubmission(submissionId, state).catch(() => undefined)
+}

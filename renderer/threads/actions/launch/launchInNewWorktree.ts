@@ -1,0 +1,157 @@
+import { worktreeAddOptions } from '../../../contracts/records/gitStatus.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
+import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
+import { setThreadWorktreeCommand } from '../catalog/setThreadWorktreeCommand.ts'
+import { resolveWorktreeLocation } from '../input/locateThread.ts'
+import { showThreadStatus } from '../messages/showThreadStatus.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
+import { addProjectWorktree } from '../worktrees/addProjectWorktree.ts'
+import { removeProjectWorktree } from '../worktrees/removeProjectWorktree.ts'
+import { watchProjectWorktree } from '../worktrees/watchProjectWorktrees.ts'
+import { announceLaunchThread } from './announceLaunchThread.ts'
+import { createLaunchThreadRow } from './createLaunchThreadRow.ts'
+import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
+import { launchThread } from './launchThread.ts'
+import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
+import type { ProjectSubmission, SubmissionOptions } from './submission.ts'
+
+type WorktreeSubmission = ProjectSubmission & { worktreeBranch: string }
+type NewWorktree = { path: string; branch: string; isNewBranch: boolean; hasMovedChanges: boolean }
+
+export type WorktreeLaunch = { outcome: 'accepted'; worktreePath: string } | { outcome: 'cancelled' }
+
+/**
+ * Starts a thread in a worktree of its own. The user sees the thread while the worktree is made, and may put it away at
+ * any time: after each wait, a thread that is gone ends the launch, and the worktree goes with it.
+ */
+export async function launchInNewWorktree(
+  project: Project,
+  submission: WorktreeSubmission,
+  identity: Partial<ThreadRowIdentity>,
+  options: SubmissionOptions,
+): Promise<WorktreeLaunch> {
+  const { prompt, segments, worktreeBranch, clientContext } = submission
+  const row = createLaunchThreadRow({
+    ...submission,
+    ...identity,
+    ...options,
+    project,
+    worktreeProvisioning: true,
+  })
+  const userMessageItemId = insertLaunchUserMessage(row, prompt, segments)
+
+  if (!(await announce(row, project, submission))) return { outcome: 'cancelled' }
+  const worktree = await makeWorktree(row, project, submission)
+  const cancel = async (): Promise<WorktreeLaunch> => {
+    await dropWorktree(project, worktree)
+    return { outcome: 'cancelled' }
+  }
+  if (await isRemoved(row.id)) return cancel()
+
+  try {
+    await setThreadWorktreeCommand(row.id, worktree.path, worktreeBranch, {
+      preserveProvisioning: true,
+      isNewWorktree: true,
+    })
+    if (await isRemoved(row.id)) return await cancel()
+    const thread = findThread(row.id)
+    if (!thread) return await cancel()
+    if (thread.archived) {
+      putToRest(thread)
+      return { outcome: 'cancelled' }
+    }
+    await launchThread({
+      thread,
+      projectLocation: resolveWorktreeLocation(project.location, worktree.path),
+      prompt,
+      segments,
+      userMessageItemId,
+      clientContext,
+      initialSize: DEFAULT_TERMINAL_SIZE,
+    })
+    if (await isRemoved(row.id)) return await cancel()
+  } catch (error) {
+    if (isOutcomeUncertainError(error)) throw error
+    if (await isRemoved(row.id)) return cancel()
+    reportThreadLaunchError(row.id, error)
+    throw error
+  }
+  return { outcome: 'accepted', worktreePath: worktree.path }
+}
+
+async function announce(row: Thread, project: Project, { prompt, segments }: ProjectSubmission) {
+  try {
+    return await announceLaunchThread(row, project, prompt, segments)
+  } catch (error) {
+    reportThreadLaunchError(row.id, error)
+    reportCommandFailure(error)
+    markErrorAlreadyShown(error)
+    throw error
+  }
+}
+
+async function makeWorktree(
+  row: Thread,
+  project: Project,
+  submission: WorktreeSubmission,
+): Promise<NewWorktree> {
+  const { worktreeBranch: branch, worktreeBaseBranch: startPoint } = submission
+  const isNewBranch = submission.worktreeIsNewBranch ?? false
+  const transferUncommitted = submission.worktreeTransferUncommitted ?? false
+  try {
+    const { path, changesTransferred } = await addProjectWorktree(project, {
+      branch,
+      ...worktreeAddOptions({ startPoint, createBranch: isNewBranch, transferUncommitted }),
+    })
+    const wereLeftBehind = transferUncommitted && changesTransferred === false
+    if (wereLeftBehind) toast.danger(t('uA-jUR')) // Your uncommitted changes could not be moved into the worktree.
+    return { path, branch, isNewBranch, hasMovedChanges: transferUncommitted && !wereLeftBehind }
+  } catch (error) {
+    const message = translateErrorMessage(error)
+    useAppStore.getState().applyRuntimeEvent(row.id, { type: 'error', threadId: row.id, message })
+    showThreadStatus(row.id, {
+      status: 'error',
+      attention: 'error',
+      errorMessage: message,
+      canResumeWithConfig: false,
+    })
+    reportCommandFailure(error)
+    markErrorAlreadyShown(error)
+    throw error
+  }
+}
+
+/** Whether the user has deleted the thread. While its host is being asked to, this waits for the answer. */
+async function isRemoved(threadId: string): Promise<boolean> {
+  return (await pendingHostThreadCreation(threadId)?.removal) === true || !findThread(threadId)
+}
+
+/** Takes the worktree back, unless it holds the only copy of the user's own changes. */
+async function dropWorktree(project: Project, worktree: NewWorktree): Promise<void> {
+  const { path, branch, isNewBranch, hasMovedChanges } = worktree
+  if (!hasMovedChanges) {
+    await removeProjectWorktree(project, path, { branchHint: branch, keepsBranch: !isNewBranch })
+    return
+  }
+  watchProjectWorktree(project, path)
+  toast.info(t('NVUMSO', { branch }), { timeout: 0 }) // Your uncommitted changes are now on the branch …
+}
+
+/** Archived while its worktree was made: both wait until the user comes back to them. */
+function putToRest({ id }: Thread): void {
+  useAppStore.getState().finishWorktreeProvisioning(id)
+  showThreadStatus(id, { status: 'inactive', attention: 'none', canResumeWithConfig: false })
+}
+
+function findThread(threadId: string): Thread | undefined {
+  return useAppStore.getState().threads.find(({ id }) => id === threadId)
+}

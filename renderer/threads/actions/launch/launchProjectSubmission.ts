@@ -1,0 +1,89 @@
+import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
+import { watchProjectWorktree } from '../worktrees/watchProjectWorktrees.ts'
+import { setUpNewWorktree } from '../worktrees/worktreeSetup.ts'
+import { createAndLaunchThread } from './createAndLaunchThread.ts'
+import { launchInNewWorktree } from './launchInNewWorktree.ts'
+import {
+  launchDraftConfig,
+  type ProjectSubmission,
+  type SubmissionOptions,
+  type SubmissionOutcome,
+} from './submission.ts'
+
+const noWorktree: Pick<ProjectSubmission, 'existingWorktreePath' | 'worktreeBranch'> = {}
+
+/** The setup script has the machine to itself for a moment. */
+const GIT_REFRESH_DELAY_MS = 250
+
+/** Starts a new thread in a project: in its folder, in a worktree that is there, or in a new one. */
+export async function launchProjectSubmission(
+  project: Project,
+  submission: ProjectSubmission,
+  options: SubmissionOptions = {},
+): Promise<SubmissionOutcome> {
+  refuseWhenOffline(project)
+  rememberDraftConfig(project, submission)
+  const identity = newThreadIdentity(project, submission.threadId)
+  // Outside any project there is nothing to make a worktree of.
+  const { existingWorktreePath: worktreePath, worktreeBranch } = isHomeProject(project)
+    ? noWorktree
+    : submission
+
+  if (!worktreePath && worktreeBranch) {
+    const launch = await launchInNewWorktree(project, { ...submission, worktreeBranch }, identity, options)
+    if (launch.outcome === 'cancelled') return 'cancelled'
+    setUpNewWorktree(project, launch.worktreePath)
+    setTimeout(() => refreshGitStatus(project.id), GIT_REFRESH_DELAY_MS)
+    return 'accepted'
+  }
+
+  const outcome = await createAndLaunchThread({
+    ...submission,
+    ...identity,
+    ...options,
+    project,
+    worktreePath,
+    worktreeBranch,
+  })
+  if (outcome === 'cancelled') return 'cancelled'
+  if (worktreePath) {
+    watchProjectWorktree(project, worktreePath)
+    refreshGitStatus(project.id)
+  }
+  return 'accepted'
+}
+
+function refuseWhenOffline(project: Project): void {
+  if (!ports.isProjectHostOffline(project)) return
+  const error = new Error(t('5fSX5p')) // The project's host is offline. …
+  toast.danger(error.message)
+  markErrorAlreadyShown(error)
+  throw error
+}
+
+/** The next draft of the project starts with the same choices, on every device. */
+function rememberDraftConfig(
+  project: Project,
+  { agentKind, config, worktreeIsNewBranch }: ProjectSubmission,
+) {
+  const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true
+  const draftConfig = launchDraftConfig({ agentKind, config, worktreeMode })
+  useAppStore.getState().updateProjectDraftConfig(project.id, draftConfig)
+  ports.setProjectDraftConfigOnHost(project.id, draftConfig)
+}
+
+function newThreadIdentity(project: Project, threadId?: string): Partial<ThreadRowIdentity> {
+  const host = ports.owningHostAdapter(project)
+  return host ? host.projectThreadRow(threadId ?? crypto.randomUUID()) : { threadId }
+}
+
+function refreshGitStatus(projectId: string): void {
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  if (project) ports.refreshProjectGitStatus(project, 'manual', 'full')
+}

@@ -1,0 +1,30 @@
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import type { ThreadStart } from '../../../contracts/records/threadInput.ts'
+
+/** Starts a thread's agent, or takes up its session again. An empty prompt only wakes it. */
+export type LaunchRequest = {
+  thread: Thread
+  /** The folder that the agent works in: the thread's worktree, if it has one. */
+  projectLocation: ProjectLocation
+  prompt: string
+  segments?: PromptSegment[]
+} & Pick<
+  ThreadStart,
+  | 'initialSize'
+  /** A message that the timeline shows already. */
+  | 'userMessageItemId'
+  | 'modelSwitchItemId'
+  | 'previousTurnModel'
+  | 'questionAnswer'
+  | 'clientContext'
+  /** The thread goes on with another agent, in a new session. */
+  | 'providerSwitch'
+  | 'mentionHandoff'
+>
+
+export function isEmptyLaunch(request: LaunchRequest): boolean {
+  const { prompt, segments, providerSwitch, userMessageItemId } = request
+  return !prompt && !segments?.length && !providerSwitch && !userMessageItemId
+}

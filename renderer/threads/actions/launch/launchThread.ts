@@ -1,0 +1,154 @@
+import { crewBindingFromConfig } from '../../../contracts/records/crewBinding.ts'
+import { isHomeProjectId } from '../../../contracts/records/project.ts'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import { machineKeyOf } from '../../../contracts/helpers/machineKey.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { hasPromptContent } from '../../../runtime/values/segments.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { isClientDraftAssetPath } from '../../../state/drafts/clientDraftDatabase.ts'
+import {
+  markHostThreadCreationFailed,
+  pendingHostThreadCreation,
+} from '../../../state/threads/hostThreadCreation.ts'
+import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
+import { ports } from '../../ports.ts'
+import { trackThreadInputSubmitted, trackThreadStarted } from '../analytics/trackThreadEvents.ts'
+import { captureThreadFileCheckpoint } from '../checkpoints/threadFileCheckpoints.ts'
+import { lastTurnModel } from '../messages/modelSwitchMarker.ts'
+import { showThreadStatus } from '../messages/showThreadStatus.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
+import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
+import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+import { newLaunchUserMessageId, showLaunchMessage } from './insertLaunchUserMessage.ts'
+import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
+import { startSession } from './startSession.ts'
+
+/**
+ * Shows the first message, then asks the owning host to start the thread's agent. Resolves when the host accepted the
+ * start, and also when the thread was removed meanwhile; rejects with the failure for the caller to show.
+ */
+export async function launchThread(request: LaunchRequest): Promise<void> {
+  const { thread, prompt, segments, providerSwitch } = request
+  const isChat = thread.presentationMode === 'gui'
+  const releaseInput =
+    isChat && hasPromptContent(prompt, segments) ? holdPendingInput(thread.id) : () => undefined
+  const releaseSwitch =
+    isChat && providerSwitch
+      ? useAppStore.getState().holdProviderSwitch(thread.id, providerSwitch.fromAgentKind)
+      : () => undefined
+  try {
+    rememberChoices(request)
+    const staged = { ...request, segments: await stageAttachments(request) }
+    const launch = await showFirstMessage(staged)
+    const outcome = await startSession(launch)
+    if (outcome === 'started') noteStarted(launch)
+    else releaseInput()
+  } catch (error) {
+    releaseInput()
+    releaseSwitch()
+    throw isOutcomeUncertainError(error) ? await settleUncertainLaunch(request, error) : error
+  } finally {
+    releaseSwitch()
+  }
+}
+
+/** What the browser keeps for the prompt must be on the host before the agent reads it. */
+async function stageAttachments({ thread, segments }: LaunchRequest): Promise<PromptSegment[] | undefined> {
+  const isKeptHere = segments?.some(
+    (segment) => segment.kind === 'attachment' && isClientDraftAssetPath(segment.path),
+  )
+  if (!segments || !isKeptHere) return segments
+  const hostThreadId = ports.owningHostAdapter(thread)?.hostId ?? thread.id
+  return ports.stageSubmissionAttachments(thread, segments, hostThreadId)
+}
+
+/** Recent models and crews are offered first next time. */
+function rememberChoices({ thread, projectLocation }: LaunchRequest): void {
+  const { agentKind, config, presentationMode, remoteServerId } = thread
+  const crewId = crewBindingFromConfig(config)?.crewId
+  const machineKey = machineKeyOf({ ...projectLocation, remoteServerId })
+  const isThisMachine = machineKey === 'local'
+  if (crewId && !isThisMachine) ports.noteCrewUsed(machineKey, crewId)
+  if (!config.model) return
+  useSharedSettingsStore
+    .getState()
+    .pushRecentModel(
+      agentKind,
+      config.model,
+      presentationMode,
+      config.effort,
+      config.fast,
+      isThisMachine ? crewId : undefined,
+    )
+}
+
+/** The launch with the message that stands for it, which the timeline and the host know by the same id. */
+async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> {
+  const { thread, projectLocation, prompt, segments, providerSwitch } = request
+  const hasInput = thread.presentationMode === 'gui' && hasPromptContent(prompt, segments)
+  // Asked before a marker is inserted, which would be the answer.
+  const previousTurnModel =
+    request.previousTurnModel ?? (hasInput && !providerSwitch ? lastTurnModel(thread.id) : undefined)
+
+  let { userMessageItemId, modelSwitchItemId } = request
+  if (!userMessageItemId && providerSwitch) {
+    userMessageItemId = newLaunchUserMessageId(thread, prompt, segments)
+  } else if (!userMessageItemId) {
+    userMessageItemId = replayedMessageId(request)
+    const shown = userMessageItemId ? undefined : showLaunchMessage(thread, prompt, segments)
+    userMessageItemId ??= shown?.itemId
+    modelSwitchItemId ??= shown?.marker?.itemId
+  }
+
+  if (userMessageItemId) {
+    noteOptimisticUserMessage(thread.id, userMessageItemId)
+    if (!providerSwitch) showThreadStatus(thread.id, { status: 'working', attention: 'working' })
+    if (!isHomeProjectId(thread.projectId)) {
+      await captureThreadFileCheckpoint({
+        threadId: thread.id,
+        checkpointItemId: userMessageItemId,
+        projectLocation,
+      })
+    }
+  }
+  return { ...request, previousTurnModel, userMessageItemId, modelSwitchItemId }
+}
+
+/** A start that is sent again shows its message already. */
+function replayedMessageId({ thread, prompt }: LaunchRequest): string | undefined {
+  const { userMessageItemId, prompt: sentPrompt } = pendingHostThreadCreation(thread.id)?.replay ?? {}
+  const isSameInput = !prompt || prompt === sentPrompt
+  return isSameInput && typeof userMessageItemId === 'string' ? userMessageItemId : undefined
+}
+
+function noteStarted({ thread, prompt, segments }: LaunchRequest): void {
+  const { provisioningWorktreeThreadIds, finishWorktreeProvisioning } = useAppStore.getState()
+  if (provisioningWorktreeThreadIds[thread.id]) finishWorktreeProvisioning(thread.id)
+  trackThreadStarted(thread)
+  if (prompt || segments?.length) trackThreadInputSubmitted(thread, prompt, segments, 'initial')
+}
+
+/** Reads the thread again, and answers what the caller is to be told. */
+async function settleUncertainLaunch(request: LaunchRequest, error: unknown): Promise<unknown> {
+  const { thread, providerSwitch } = request
+  const isThere = await reconcileUncertainThreadCommand(thread)
+  const row = useAppStore.getState().threads.find(({ id }) => id === thread.id)
+  const wasNew = !providerSwitch && !thread.sessionRef && thread.status !== 'error'
+  if (isThere && wasNew && row?.status === 'error' && !row.sessionRef) {
+    markHostThreadCreationFailed(thread.id, { metadataCreated: true })
+    return new RemoteRequestError(
+      row.errorMessage || translateErrorMessage(error),
+      422,
+      'thread_launch_failed',
+      { cause: error, requestMayHaveCommitted: false },
+    )
+  }
+  if (!isEmptyLaunch(request)) {
+    warnUncertainThreadCommand()
+    markErrorAlreadyShown(error)
+  }
+  return error
+}

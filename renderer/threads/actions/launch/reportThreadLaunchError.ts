@@ -1,0 +1,30 @@
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { showThreadStatus } from '../messages/showThreadStatus.ts'
+
+/** Tells in the thread itself why its agent doesn't run. The same failure again is told once for each message. */
+export function reportThreadLaunchError(threadId: string, error: unknown): void {
+  const message = translateErrorMessage(error)
+  const { threads, applyRuntimeEvent } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  if (!hasToldSince(threadId, message)) applyRuntimeEvent(threadId, { type: 'error', threadId, message })
+  showThreadStatus(threadId, {
+    status: 'error',
+    attention: 'error',
+    errorMessage: message,
+    canResumeWithConfig: thread?.canResumeWithConfig === true && thread.sessionRef !== undefined,
+  })
+}
+
+/** Whether the timeline has the message after the user's last one. */
+function hasToldSince(threadId: string, message: string): boolean {
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  const items = runtimeItemsByIdByThread[threadId] ?? {}
+  const ids = runtimeItemIdsByThread[threadId] ?? []
+  const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')
+  return ids.slice(lastPrompt + 1).some((id) => {
+    const { type, payload } = items[id] ?? {}
+    if (type !== 'error' || payload?.severity === 'warning') return false
+    return typeof payload?.message === 'string' && payload.message.trim() === message.trim()
+  })
+}

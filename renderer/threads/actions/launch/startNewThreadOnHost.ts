@@ -1,0 +1,113 @@
+import { hostProjectLocation } from '../../../contracts/records/location.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { hasPromptContent } from '../../../runtime/values/segments.ts'
+import {
+  clearPendingHostThreadCreation,
+  markHostThreadCreationFailed,
+  pendingHostThreadCreation,
+  type PendingHostThreadCreation,
+  recordHostThreadCreation,
+} from '../../../state/threads/hostThreadCreation.ts'
+import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { withThreadConfigSubmission } from '../input/withThreadConfigSubmission.ts'
+import { isCommandFailedError, isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import {
+  type HostThreadStart,
+  hostSupportsThreadLaunchMetadata,
+  startThreadOnHost,
+} from '../outcomes/startThreadOnHost.ts'
+import type { LaunchRequest } from './launchRequest.ts'
+import type { StartOutcome } from './startSession.ts'
+
+/**
+ * The first start of a thread on the host that owns it. When the answer to an earlier try was lost, that very start is
+ * sent again under its old command id: a host that has carried it out answers so, and starts nothing twice.
+ */
+export async function startNewThreadOnHost(
+  host: HostConnectionAdapter,
+  launch: LaunchRequest,
+  creation: PendingHostThreadCreation,
+): Promise<StartOutcome> {
+  const { thread } = launch
+  const { commandId, isNewWorktree, metadataCreated = false } = creation
+  const replay = creation.replay as HostThreadStart | undefined
+  const start = replay ?? (await firstStart(host, launch, creation))
+  recordHostThreadCreation(thread.id, { commandId, isNewWorktree, metadataCreated, replay: start })
+
+  // A refusal of a replay may come from the connection: only the host's own word on the command counts.
+  const isRefusal = (error: unknown) =>
+    !isOutcomeUncertainError(error) && (!replay || isCommandFailedError(error))
+  try {
+    const send = () => startThreadOnHost(host, start, { commandId })
+    await withThreadConfigSubmission(thread.id, thread.config, send, isRefusal)
+  } catch (error) {
+    if (isRefusal(error)) markHostThreadCreationFailed(thread.id, { metadataCreated })
+    throw error
+  }
+
+  if (await pendingHostThreadCreation(thread.id)?.removal) return 'cancelled'
+  clearPendingHostThreadCreation(thread.id)
+  if (!metadataCreated && host.sharesClientWorkspaces && thread.workspaceId && !start.workspaceId) {
+    ports.setThreadWorkspaceOnHost(thread.id, thread.workspaceId)
+  }
+  if (replay) await sendWhatCameLater(host, launch, replay)
+  return 'started'
+}
+
+/** What the user wrote after a start whose answer was lost is not part of that start. */
+async function sendWhatCameLater(
+  host: HostConnectionAdapter,
+  launch: LaunchRequest,
+  replay: HostThreadStart,
+): Promise<void> {
+  const { thread, prompt, segments, userMessageItemId, modelSwitchItemId } = launch
+  const isSameInput = userMessageItemId
+    ? userMessageItemId === replay.userMessageItemId
+    : prompt === replay.prompt
+  if (isSameInput || !hasPromptContent(prompt, segments)) return
+  const input = definedOnly({
+    threadId: host.hostId,
+    prompt,
+    segments: segments && host.toHostSegments(segments),
+    config: thread.config,
+    userMessageItemId,
+    modelSwitchItemId,
+    questionAnswer: launch.questionAnswer,
+    clientContext: launch.clientContext,
+  })
+  await host.withClient((client) => client.sendThreadInput(input))
+}
+
+async function firstStart(
+  host: HostConnectionAdapter,
+  { thread, projectLocation, prompt, segments, userMessageItemId, clientContext, initialSize }: LaunchRequest,
+  { metadataCreated, isNewWorktree }: PendingHostThreadCreation,
+): Promise<HostThreadStart> {
+  const takesMetadata = metadataCreated || (await hostSupportsThreadLaunchMetadata(host))
+  return definedOnly({
+    threadId: host.hostId,
+    projectLocation: metadataCreated ? hostProjectLocation(projectLocation) : undefined,
+    projectId: host.hostProjectId(thread.projectId) ?? thread.projectId,
+    agentKind: thread.agentKind,
+    agentInstanceId: thread.agentInstanceId,
+    config: thread.config,
+    prompt,
+    segments: segments && host.toHostSegments(segments),
+    presentationMode: thread.presentationMode,
+    userMessageItemId,
+    worktreePath: thread.worktreePath,
+    worktreeBranch: thread.worktreeBranch,
+    isNewWorktree: isNewWorktree || undefined,
+    groupId: thread.groupId,
+    groupName: thread.groupName,
+    title: thread.title,
+    clientContext,
+    ...(takesMetadata && {
+      workspaceId: host.sharesClientWorkspaces ? thread.workspaceId : undefined,
+      initialSize,
+      parentThreadId: thread.parentThreadId && host.hostThreadId(thread.parentThreadId),
+      prNumber: thread.prNumber,
+    }),
+  })
+}

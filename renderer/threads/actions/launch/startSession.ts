@@ -1,0 +1,111 @@
+import { hostProjectLocation } from '../../../contracts/records/location.ts'
+import { McpServerConfigSchema } from '../../../contracts/records/mcpServer.ts'
+import type { ThreadStart } from '../../../contracts/records/threadInput.ts'
+import { resolveLaunchMcpServers } from '../../../contracts/settings/resolveLaunchMcpServers.ts'
+import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { definedOnly } from '../../../runtime/client/apiPath.ts'
+import { flattenRemoteThreadMentions } from '../../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import {
+  clearPendingHostThreadCreation,
+  pendingHostThreadCreation,
+} from '../../../state/threads/hostThreadCreation.ts'
+import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { findExperimentByCandidateThread } from '../experiments.ts'
+import { withThreadConfigSubmission } from '../input/withThreadConfigSubmission.ts'
+import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
+import { startNewThreadOnHost } from './startNewThreadOnHost.ts'
+
+export type StartOutcome =
+  | 'started'
+  /** The thread was removed before its agent ran. */
+  | 'cancelled'
+
+/** Brings a launch to whoever runs the thread: a host that doesn't know it yet, its own host, or this window's. */
+export async function startSession(launch: LaunchRequest): Promise<StartOutcome> {
+  const { thread, providerSwitch } = launch
+  const mcpServers = noteMcpServers(launch)
+  const creation = pendingHostThreadCreation(thread.id)
+  if (await creation?.removal) return 'cancelled'
+
+  const host = ports.owningHostAdapter(thread)
+  if (host && creation && !providerSwitch && !thread.sessionRef) {
+    return startNewThreadOnHost(host, launch, creation)
+  }
+  const start = () =>
+    host && !findExperimentByCandidateThread(thread.id)
+      ? startOnOwningHost(host, launch)
+      : startHere(launch, mcpServers)
+  await withThreadConfigSubmission(thread.id, thread.config, start)
+  clearPendingHostThreadCreation(thread.id)
+  return 'started'
+}
+
+async function startOnOwningHost(host: HostConnectionAdapter, launch: LaunchRequest): Promise<void> {
+  const { segments, projectLocation } = launch
+  const request = definedOnly({
+    ...commonFields(launch),
+    threadId: host.hostId,
+    projectLocation: hostProjectLocation(projectLocation),
+    segments: segments && host.toHostSegments(segments),
+    ensureRunning: isEmptyLaunch(launch) || undefined,
+  })
+  await host.withClient((client) => client.startThread(request))
+}
+
+async function startHere(launch: LaunchRequest, mcpServers: McpServers): Promise<void> {
+  const { thread, segments, projectLocation } = launch
+  const request: ThreadStart = definedOnly({
+    ...commonFields(launch),
+    ...mcpServers,
+    threadId: thread.id,
+    projectLocation,
+    segments: segments && flattenRemoteThreadMentions(segments),
+  })
+  const hasSession =
+    thread.sessionRef !== undefined || (thread.presentationMode === 'gui' && thread.canResumeWithConfig)
+  await callHost(isEmptyLaunch(launch) && hasSession ? 'ensureThreadRunning' : 'startThread', request)
+}
+
+function commonFields(launch: LaunchRequest) {
+  const { thread, providerSwitch } = launch
+  return {
+    agentKind: thread.agentKind,
+    agentInstanceId: thread.agentInstanceId,
+    config: thread.config,
+    prompt: launch.prompt,
+    initialSize: launch.initialSize,
+    // Another agent can't go on with the session of the last one.
+    sessionRef: providerSwitch ? undefined : thread.sessionRef,
+    presentationMode: thread.presentationMode,
+    userMessageItemId: launch.userMessageItemId,
+    previousTurnModel: launch.previousTurnModel,
+    modelSwitchItemId: launch.modelSwitchItemId,
+    questionAnswer: launch.questionAnswer,
+    providerSwitch,
+    mentionHandoff: launch.mentionHandoff,
+    clientContext: launch.clientContext,
+  }
+}
+
+type McpServers = ReturnType<typeof resolveLaunchMcpServers>
+
+/** Composers show which servers the running agent has, whatever is switched on or off since. */
+function noteMcpServers({ thread }: LaunchRequest): McpServers {
+  const { projects, setThreadMcpLaunchCustomServerNames } = useAppStore.getState()
+  const stored = projects.find(({ id }) => id === thread.projectId)?.mcpServers ?? []
+  // A project may have been written by another version: one server that nobody can read must not stop the start.
+  const ownServers = stored.flatMap((server) => McpServerConfigSchema.safeParse(server).data ?? [])
+  const servers = resolveLaunchMcpServers(
+    readSharedSettings(),
+    { mcpServers: ownServers },
+    thread.config.mcpServerOverrides,
+  )
+  setThreadMcpLaunchCustomServerNames(
+    thread.id,
+    servers.mcpServers.map(({ name }) => name),
+  )
+  return servers
+}

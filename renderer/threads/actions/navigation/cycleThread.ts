@@ -1,0 +1,83 @@
+import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { projectInWorkspace, threadInWorkspace } from '../../../contracts/records/workspaceMembership.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import { isSideChatThread } from '../../../state/app/sideChats.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { ports } from '../../ports.ts'
+import { navigateToThread } from './navigateToThread.ts'
+
+export type Direction = 'next' | 'previous'
+
+/** Opens the neighbour of a thread in the sidebar; after the last one comes the first. */
+export function cycleThread(thread: Thread, direction: Direction): void {
+  openNeighbour(listWorkspaceThreads(), thread, direction)
+}
+
+/** The same among the threads of one project. */
+export function cycleProjectThread(thread: Thread, direction: Direction): void {
+  const isListed = listedThreads()
+  const siblings = useAppStore
+    .getState()
+    .threads.filter((each) => each.projectId === thread.projectId && isListed(each))
+  openNeighbour(sortForSidebar(siblings), thread, direction)
+}
+
+function openNeighbour(threads: readonly Thread[], thread: Thread, direction: Direction): void {
+  const index = threads.findIndex(({ id }) => id === thread.id)
+  if (index < 0 || threads.length < 2) return
+  const neighbour = threads.at((index + (direction === 'next' ? 1 : -1)) % threads.length)
+  if (neighbour) navigateToThread(neighbour.id)
+}
+
+function listWorkspaceThreads(): readonly Thread[] {
+  const { projects, threads } = useAppStore.getState()
+  const isListed = listedThreads()
+  const ofProject = (project: Project) =>
+    threads.filter((thread) => thread.projectId === project.id && isListed(thread))
+  const shown = listShownProjects(projects)
+  const isFlat = usePanelStore.getState().threadListLayout === 'flat' || isCompactLayout()
+  if (isFlat) {
+    const shownIds = new Set(shown.map(({ id }) => id))
+    return sortForSidebar(threads.filter((thread) => shownIds.has(thread.projectId) && isListed(thread)))
+  }
+  return shown.flatMap((project) => sortForSidebar(ofProject(project)))
+}
+
+function listShownProjects(projects: readonly Project[]): Project[] {
+  const { homeScopeEnabled } = useSharedSettingsStore.getState()
+  const isInScope = projectsInWorkspace()
+  return [
+    ...(homeScopeEnabled ? projects.filter(isHomeProject) : []),
+    ...projects.filter(
+      (project) =>
+        !isHomeProject(project) &&
+        !project.disabled &&
+        isInScope(project) &&
+        (isCompactLayout() || !ports.isProjectHostOffline(project)),
+    ),
+  ].filter(({ id }) => ports.isProjectListed(id))
+}
+
+export function projectsInWorkspace(): (project: Project) => boolean {
+  const { workspaceId, known } = workspaceScope()
+  return (project) => projectInWorkspace(project, workspaceId, known)
+}
+
+/** Neither put away nor shown as a side chat, and of the workspace that the window shows. */
+function listedThreads(): (thread: Thread) => boolean {
+  const { workspaceId, known } = workspaceScope()
+  return (thread) =>
+    !thread.archived && !isSideChatThread(thread.id) && threadInWorkspace(thread, workspaceId, known)
+}
+
+function workspaceScope() {
+  const { workspaces } = useSharedSettingsStore.getState()
+  return { workspaceId: ports.activeWorkspaceId(), known: new Set(workspaces.map(({ id }) => id)) }
+}
+
+function sortForSidebar(threads: readonly Thread[]): readonly Thread[] {
+  return ports.sortForSidebar(threads, usePanelStore.getState().threadSortMode)
+}

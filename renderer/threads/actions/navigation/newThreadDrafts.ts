@@ -1,0 +1,72 @@
+import { startTransition } from 'react'
+import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'
+import { selectActiveProjectId } from '../../../state/selectors/panes.ts'
+import { ports } from '../../ports.ts'
+import { projectsInWorkspace } from './cycleThread.ts'
+import { beginThreadNavigation } from './navigateToThread.ts'
+
+/** Lets the user write a new thread's first prompt, in the project that they most likely mean. */
+export function openNewThreadDraft(projectId = defaultDraftProject()?.id): void {
+  beginThreadNavigation()
+  startTransition(() => {
+    if (projectId) placeDraft(projectId)
+    else useAppStore.getState().openHome()
+  })
+}
+
+export function openNewThreadDraftSideBySide(projectId: string): void {
+  beginThreadNavigation()
+  startTransition(() => useAppStore.getState().openDraftSideBySide(projectId))
+}
+
+export function openNewThreadInWorktree(projectId: string, worktreePath: string, branch: string): void {
+  beginThreadNavigation()
+  startTransition(() => {
+    useAppStore.getState().setPendingDraftWorktreeSelection(projectId, {
+      branch,
+      baseBranch: branch,
+      isWorktree: true,
+      worktreePath,
+    })
+    placeDraft(projectId)
+  })
+}
+
+function placeDraft(projectId: string): void {
+  const { view, openDraft, openDraftSideBySide, discardDraftContent } = useAppStore.getState()
+  const isBesideThreads = useSharedSettingsStore.getState().newThreadMode === 'panel'
+  if (isBesideThreads && view.kind === 'thread' && view.panes.length > 0) {
+    openDraftSideBySide(projectId)
+    return
+  }
+  const shownDrafts =
+    view.kind === 'draft'
+      ? [view.projectId]
+      : view.kind === 'thread'
+        ? view.panes.flatMap((paneId) => getDraftPaneProjectId(paneId) ?? [])
+        : []
+  for (const other of new Set(shownDrafts)) if (other !== projectId) discardDraftContent(other)
+  openDraft(projectId)
+}
+
+function defaultDraftProject(): Project | undefined {
+  const state = useAppStore.getState()
+  const { projects, lastDraftProjectId } = state
+  const { homeScopeEnabled } = useSharedSettingsStore.getState()
+  const isInScope = projectsInWorkspace()
+  const isReachableHome = (project: Project) => isHomeProject(project) && !ports.isProjectHostOffline(project)
+  const isEligible = (project: Project) =>
+    isHomeProject(project) ? isReachableHome(project) : !project.disabled && isInScope(project)
+  const eligible = projects.filter(isEligible)
+  const find = (projectId: string | null) => eligible.find(({ id }) => id === projectId)
+  return (
+    find(selectActiveProjectId(state)) ??
+    find(lastDraftProjectId) ??
+    (homeScopeEnabled ? eligible.find(isHomeProject) : undefined) ??
+    eligible.find((project) => !isHomeProject(project)) ??
+    projects.find((project) => !isHomeProject(project) && !project.disabled)
+  )
+}

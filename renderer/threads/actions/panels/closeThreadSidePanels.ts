@@ -1,0 +1,13 @@
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
+import { closeFolderPanels, isSameFolder } from './closeFolderPanels.ts'
+
+/** Closes what stands beside the panes for the thread's sake. */
+export function closeThreadSidePanels(thread: Thread): void {
+  const panels = usePanelStore.getState()
+  if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
+  if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
+  closeFolderPanels((folder) => isSameFolder(folder, thread))
+  if (thread.worktreePath) closeWorktreeTerminals(thread.worktreePath)
+}

@@ -1,0 +1,84 @@
+import { useAppStore } from '../../../state/app/store.ts'
+import { DOCKABLE_PANEL_TABS, type RightPanelTab } from '../../../state/panels/panelState.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { resolveFocusedPane } from '../../../state/selectors/panes.ts'
+import { ports } from '../../ports.ts'
+import { openProjectTerminal } from '../terminals/projectTerminal.ts'
+import type { Folder } from './closeFolderPanels.ts'
+import { openFilesPanel } from './openFilesPanel.ts'
+
+export type DockTarget = { zone: 'bottom-panel' | 'right-panel'; placement: 'left' | 'right' }
+
+/** Puts a tab where the user dropped it: under the panes, or beside the selected tab of the right panel. */
+export function dockPanelTab(tab: RightPanelTab, { zone, placement }: DockTarget): void {
+  if (!DOCKABLE_PANEL_TABS.has(tab)) return
+  if (zone === 'bottom-panel') dockAtBottom(tab, placement)
+  else dockAtRight(tab, placement)
+}
+
+function dockAtBottom(tab: RightPanelTab, placement: DockTarget['placement']): void {
+  if (tab === 'terminal') return // It has the bottom to itself already.
+  const terminal = ports.terminals?.tabs.getState()
+  const { bottomPanelDocks } = usePanelStore.getState()
+  const other = bottomPanelDocks[placement === 'left' ? 'right' : 'left']
+  // There is room for two.
+  if (terminal?.isOpen && other) terminal.closePanel()
+  openPanelTabContent(tab)
+  const { rightPanelSplit, setRightPanelSplit, setBottomPanelDock } = usePanelStore.getState()
+  if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)
+  setBottomPanelDock(placement, tab)
+}
+
+function dockAtRight(tab: RightPanelTab, placement: DockTarget['placement']): void {
+  openPanelTabContent(tab)
+  const { rightPanelTab, clearBottomPanelDockTab, setRightPanelSplit } = usePanelStore.getState()
+  clearBottomPanelDockTab(tab)
+  setRightPanelSplit(tab === rightPanelTab ? null : { tab, placement })
+}
+
+/** Gives a tab something to show, and leaves the selected one selected. */
+export function openPanelTabContent(tab: RightPanelTab): void {
+  const panels = usePanelStore.getState()
+  switch (tab) {
+    case 'usage':
+      return panels.setUsagePanelOpen(true)
+    case 'notes':
+      return panels.setNotesPanelOpen(true)
+    case 'browser':
+      return panels.setBrowserPanelOpen(true)
+    case 'git':
+      if (!panels.gitReviewContext) return openForCurrentTarget(openGitPanel)
+      panels.setGitReviewAsPanel(true)
+      return panels.setGitOverlayOpen(false)
+    case 'files':
+      return panels.filesPanelContext ? undefined : openForCurrentTarget(openFilesPanel)
+    case 'terminal':
+      return ports.terminals?.tabs.getState().isOpen ? undefined : openForCurrentTarget(openProjectTerminal)
+    default:
+      return undefined
+  }
+}
+
+function openForCurrentTarget(open: (projectId: string, worktreePath?: string | null) => void): void {
+  const target = currentPanelTarget()
+  if (!target) return
+  const { rightPanelTab, setRightPanelTab } = usePanelStore.getState()
+  open(target.projectId, target.worktreePath)
+  setRightPanelTab(rightPanelTab)
+}
+
+function openGitPanel(projectId: string, worktreePath?: string | null): void {
+  const { setGitReviewContext, setGitReviewAsPanel } = usePanelStore.getState()
+  setGitReviewContext({ projectId, ...(worktreePath && { worktreePath }) })
+  setGitReviewAsPanel(true)
+}
+
+/** The folder of what the user looks at. */
+export function currentPanelTarget(): Folder | undefined {
+  const { view, threads, projects, focusedPaneId } = useAppStore.getState()
+  if (view.kind === 'draft' || view.kind === 'experiment') return { projectId: view.projectId }
+  const paneId = view.kind === 'thread' ? resolveFocusedPane(view.panes, focusedPaneId) : null
+  const thread = threads.find(({ id }) => id === paneId)
+  if (thread) return { projectId: thread.projectId, worktreePath: thread.worktreePath }
+  return projects[0] && { projectId: projects[0].id }
+}

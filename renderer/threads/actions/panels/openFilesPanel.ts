@@ -1,0 +1,42 @@
+import { useAppStore } from '../../../state/app/store.ts'
+import { makeFilesRootContext } from '../../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
+import { activateFilesRoot, isSameRoot } from './activateFilesRoot.ts'
+import { isSameFolder } from './closeFolderPanels.ts'
+import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
+
+/** Shows the files of a folder, which the editor then works in. Asked again, it may close the panel. */
+export function openFilesPanel(
+  projectId: string,
+  worktreePath?: string | null,
+  { toggleCloseIfActive = false } = {},
+): void {
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  if (!project) return
+  const branch = worktreePath && worktreeBranchForPath(projectId, worktreePath)
+  const root = makeFilesRootContext(project, worktreePath, branch)
+  const { rootContext } = useFileEditorStore.getState()
+  const wasActive = rootContext !== null && isSameRoot(rootContext, root)
+  if (!activateFilesRoot(root)) return
+
+  const { filesPanelContext, rightPanelTab, setFilesPanelContext, setRightPanelTab } =
+    usePanelStore.getState()
+  const isShown =
+    wasActive &&
+    filesPanelContext !== null &&
+    isSameFolder(filesPanelContext, root) &&
+    rightPanelTab === 'files' &&
+    !isDockedElsewhere('files')
+  if (toggleCloseIfActive && isShown) return closeRightPanel()
+
+  prepareRightPanelTab('files')
+  setFilesPanelContext({
+    projectId,
+    projectName: root.projectName,
+    rootLabel: root.rootLabel,
+    ...(root.worktreePath && { worktreePath: root.worktreePath }),
+  })
+  setRightPanelTab('files')
+}

@@ -1,0 +1,39 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { ports } from '../../ports.ts'
+import { isSameFolder } from './closeFolderPanels.ts'
+import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
+
+/** Shows the changes in a folder. Asked for what the panel shows already, it closes the panel. */
+export function openGitReview(
+  projectId: string,
+  worktreePath?: string | null,
+  originComposerId?: string | null,
+): void {
+  const folder = { projectId, ...(worktreePath && { worktreePath }) }
+  if (ports.routeWindowNavigation({ kind: 'review', ...folder })) return
+  const panels = usePanelStore.getState()
+  const isPanel = useSharedSettingsStore.getState().gitReviewMode === 'panel'
+  const context = { ...folder, ...(originComposerId && { originComposerId }) }
+
+  if (isCompactLayout()) {
+    panels.setGitReviewContext(context)
+    panels.setGitReviewAsPanel(true)
+    panels.openMobileUtilityPage('workspace')
+    return
+  }
+  const isShown =
+    panels.gitReviewAsPanel &&
+    panels.gitReviewContext !== null &&
+    isSameFolder(panels.gitReviewContext, folder) &&
+    panels.rightPanelTab === 'git' &&
+    !isDockedElsewhere('git')
+  if (isPanel && isShown) return closeRightPanel()
+
+  panels.setGitReviewContext(context)
+  if (isPanel) prepareRightPanelTab('git')
+  panels.setGitReviewAsPanel(isPanel)
+  if (isPanel) panels.setRightPanelTab('git')
+  else panels.setGitOverlayOpen(true)
+}

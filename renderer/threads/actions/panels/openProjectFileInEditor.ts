@@ -1,0 +1,73 @@
+import type { Project } from '../../../contracts/records/project.ts'
+import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import type { GitDiff } from '../../../state/files/fileEditorBuffer.ts'
+import { type FilesRootContext, makeFilesRootContext } from '../../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
+import { activateFilesRoot } from './activateFilesRoot.ts'
+
+export type OpenFileTarget = {
+  lineNumber?: number
+  markdownPreview?: boolean
+  /** Shows what git says of the file beside it. */
+  gitDiff?: { status: string; staged: boolean }
+}
+
+/** Opens a file of a project or worktree. Says itself when it can't. */
+export async function openProjectFileInEditor(
+  project: Project,
+  worktreePath: string | null | undefined,
+  rootLabel: string | null | undefined,
+  filePath: string,
+  lineOrTarget: number | OpenFileTarget = {},
+): Promise<void> {
+  const { gitDiff, ...options } =
+    typeof lineOrTarget === 'number' ? { lineNumber: lineOrTarget, gitDiff: undefined } : lineOrTarget
+  const root = makeFilesRootContext(project, worktreePath, rootLabel)
+  if (!activateFilesRoot(root)) return
+  const placeholder = gitDiff && opensWithGitDiff(gitDiff.status) ? { diff: '' } : undefined
+  const diff = placeholder && readGitDiff(root, filePath, gitDiff?.staged ?? false)
+  try {
+    const { path } = await useFileEditorStore
+      .getState()
+      .openFile(filePath, isCompactLayout() ? 'fullscreen' : 'modal', false, {
+        ...options,
+        ...(placeholder && { gitDiff: placeholder }),
+      })
+    if (placeholder) replaceGitDiff(path, placeholder, await diff)
+  } catch (error) {
+    captureRendererException(error, { featureArea: 'file-editor' })
+    toast.danger(t('dENddH')) // The file could not be opened.
+  }
+}
+
+/** Of a new file everything is new, and of a deleted one there is only the diff. */
+export function opensWithGitDiff(status: string): boolean {
+  return !['?', 'A'].includes(status)
+}
+
+async function readGitDiff(
+  { projectLocation }: FilesRootContext,
+  filePath: string,
+  staged: boolean,
+): Promise<GitDiff | undefined> {
+  try {
+    return await callHost('getGitDiff', { projectLocation, filePath, staged })
+  } catch (error) {
+    captureRendererException(error, { featureArea: 'git' })
+    return undefined // The file opens without.
+  }
+}
+
+/** Unless the file was closed, or opened anew with another diff. */
+function replaceGitDiff(path: string, placeholder: GitDiff, diff: GitDiff | undefined): void {
+  useFileEditorStore.setState(({ buffers }) => {
+    const buffer = buffers[path]
+    if (buffer?.gitDiff !== placeholder) return {}
+    const { gitDiff: _placeholder, ...rest } = buffer
+    return { buffers: { ...buffers, [path]: diff ? { ...rest, gitDiff: diff } : rest } }
+  })
+}

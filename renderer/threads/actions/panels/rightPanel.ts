@@ -1,0 +1,21 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { isDocked } from '../../../state/panels/panelRules.ts'
+import type { RightPanelTab } from '../../../state/panels/panelState.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+
+/** Call before a tab is selected in the right panel: it must not stand there twice. */
+export function prepareRightPanelTab(tab: RightPanelTab): void {
+  const { rightPanelSplit, setRightPanelSplit } = usePanelStore.getState()
+  if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)
+}
+
+/** Whether the user has dragged the tab to another place, where it stays when the right panel closes. */
+export function isDockedElsewhere(tab: RightPanelTab): boolean {
+  const panels = usePanelStore.getState()
+  const isAtBottom = useSharedSettingsStore.getState().terminalPosition === 'bottom'
+  return panels.rightPanelSplit?.tab === tab || (isAtBottom && isDocked(panels, tab))
+}
+
+export function closeRightPanel(): void {
+  usePanelStore.getState().closeAllPanels()
+}

@@ -1,0 +1,83 @@
+import type {
+  ForgeAccount,
+  Project,
+  ProjectScripts,
+  ProjectSearchSettings,
+  ProjectWorktreeLocation,
+} from '../../../contracts/records/project.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { dropKey } from '../../../state/app/recordKeys.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { type ProjectPatch, withHostProjectCommand } from './withHostProjectCommand.ts'
+
+/*
+ * What users set for a single project. Each shows at once, on whatever host the project lives; a host that refuses has it
+ * undone. No value removes the setting.
+ */
+
+const store = () => useAppStore.getState()
+
+export function setProjectName(projectId: string, name: string): void {
+  write(projectId, { name }, () => store().renameProject(projectId, name))
+}
+export function setProjectIconRef(projectId: string, icon: string | undefined): void {
+  write(projectId, { icon }, () => store().updateProjectIcon(projectId, icon))
+}
+export function setProjectScripts(projectId: string, scripts: ProjectScripts): void {
+  write(projectId, { scripts }, () => store().updateProjectScripts(projectId, scripts))
+}
+export function setProjectSearchSettings(
+  projectId: string,
+  searchSettings: ProjectSearchSettings | undefined,
+): void {
+  write(projectId, { searchSettings }, () => store().updateProjectSearchSettings(projectId, searchSettings))
+}
+export function setProjectWorktreeLocation(
+  projectId: string,
+  worktreeLocation: ProjectWorktreeLocation | undefined,
+): void {
+  write(projectId, { worktreeLocation }, () =>
+    store().updateProjectWorktreeLocation(projectId, worktreeLocation),
+  )
+}
+export function setProjectWorktreeBaseBranch(projectId: string, branch: string | undefined): void {
+  const worktreeBaseBranch = branch || undefined
+  write(projectId, { worktreeBaseBranch }, () =>
+    store().updateProjectWorktreeBaseBranch(projectId, worktreeBaseBranch),
+  )
+}
+export function setProjectForgeAccount(projectId: string, ghAccount: ForgeAccount | undefined): void {
+  write(projectId, { ghAccount }, () => store().updateProjectGhAccount(projectId, ghAccount))
+}
+export function setProjectPluginOverrides(projectId: string, overrides: Record<string, boolean>): void {
+  const pluginOverrides = Object.keys(overrides).length > 0 ? overrides : undefined
+  write(projectId, { pluginOverrides }, () => store().updateProjectPluginOverrides(projectId, overrides))
+}
+/** Null leaves the plugin as it is set for all projects. */
+export function setProjectPluginOverride(projectId: string, plugin: string, isOn: boolean | null): void {
+  const overrides = findProject(projectId)?.pluginOverrides ?? {}
+  setProjectPluginOverrides(
+    projectId,
+    isOn === null ? dropKey(overrides, plugin) : { ...overrides, [plugin]: isOn },
+  )
+}
+
+/** Points a project at another folder of its machine. Says itself when that can't be done. */
+export async function relocateProjectFolder(projectId: string, path: string): Promise<void> {
+  try {
+    const { location } = await callHost('relocateProject', { projectId, path })
+    store().updateProjectLocation(projectId, location)
+  } catch (error) {
+    reportCommandFailure(error)
+  }
+}
+
+function write(projectId: string, patch: ProjectPatch, change: () => void): void {
+  const project = findProject(projectId)
+  if (project && !withHostProjectCommand(project, patch, change)) change()
+}
+
+function findProject(projectId: string): Project | undefined {
+  return store().projects.find(({ id }) => id === projectId)
+}

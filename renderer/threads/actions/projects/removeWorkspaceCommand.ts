@@ -1,0 +1,26 @@
+import type { Workspace } from '../../../contracts/records/project.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ports } from '../../ports.ts'
+
+/** Removes a workspace; its projects move to another one. */
+export function removeWorkspaceCommand(workspaceId: string): void {
+  const target = workspaceRefileTarget(workspaceId)
+  if (!target) {
+    toast.warning(t('R2mKUE')) // This is the only workspace. …
+    return
+  }
+  const { projects, refileProjects } = useAppStore.getState()
+  const movedCount = projects.filter((project) => project.workspaceId === workspaceId).length
+  refileProjects(workspaceId, target.id)
+  useSharedSettingsStore.getState().removeWorkspace(workspaceId)
+  if (ports.activeWorkspaceId() === workspaceId) ports.setActiveWorkspaceId(target.id)
+  if (movedCount > 0) toast.info(t('BZNLOR', { movedCount, target: target.name }))
+}
+
+/** None when there is no other workspace. */
+export function workspaceRefileTarget(workspaceId: string): Workspace | undefined {
+  return useSharedSettingsStore.getState().workspaces.find(({ id }) => id !== workspaceId)
+}

@@ -1,0 +1,65 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { ports } from '../../ports.ts'
+import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
+import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
+import { withHostProjectCommand } from './withHostProjectCommand.ts'
+
+/** A disabled project keeps its threads, and costs nothing. */
+export function setProjectDisabledCommand(projectId: string, disabled: boolean): void {
+  const { projects, setProjectDisabled } = useAppStore.getState()
+  const project = projects.find(({ id }) => id === projectId)
+  if (!project || (project.disabled ?? false) === disabled) return
+  const change = () => setProjectDisabled(projectId, disabled)
+  const putAway = () => putProjectAway(projectId)
+  if (withHostProjectCommand(project, { disabled }, change, putAway)) return
+  change()
+  putAway()
+}
+
+function putProjectAway(projectId: string): void {
+  const { projects } = useAppStore.getState()
+  const project = projects.find(({ id }) => id === projectId)
+  // The user may have enabled it again while its host was asked.
+  if (!project?.disabled) return
+  if (!ports.isProjectHostOffline(project)) {
+    const releaseWslDistro = unusedWslDistro(project, projects)
+    const unwatched = callHost('gitUnwatchProject', {
+      projectId,
+      ...(releaseWslDistro && { releaseWslDistro }),
+    })
+    ignoreFailure(unwatched) // Its changes are read for nothing until the host restarts.
+  }
+  useGitStatusStore.getState().clearStatus(projectId)
+  hideProjectTerminal(projectId)
+  closeFolderPanels((folder) => folder.projectId === projectId)
+}
+
+/** For a project that is gone. */
+export function forgetProjectPanels(projectId: string): void {
+  closeProjectTerminals(projectId)
+  useGitStatusStore.getState().clearStatus(projectId)
+  closeFolderPanels((folder) => folder.projectId === projectId)
+}
+
+function hideProjectTerminal(projectId: string): void {
+  const shell = ports.terminals?.tabs.getState()
+  if (shell?.source === 'project' && shell.activeProjectId === projectId) shell.closePanel()
+}
+
+/** A distribution takes memory for as long as anything in it runs. */
+function unusedWslDistro(project: Project, projects: readonly Project[]): string | undefined {
+  const { location, remoteServerId } = project
+  if (location.kind !== 'wsl') return undefined
+  const isInUse = projects.some(
+    (other) =>
+      !other.disabled &&
+      other.remoteServerId === remoteServerId &&
+      other.location.kind === 'wsl' &&
+      other.location.distro === location.distro,
+  )
+  return isInUse ? undefined : location.distro
+}

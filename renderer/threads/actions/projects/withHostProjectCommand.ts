@@ -1,0 +1,32 @@
+import type { Project } from '../../../contracts/records/project.ts'
+import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
+import { commitProjectEdit } from '../catalog/commitRowEdit.ts'
+
+/** What changes of a project. A member without a value is removed. */
+export type ProjectPatch = Partial<Project>
+
+/**
+ * Makes a change that another host owns: here at once, there by a command. False when this window owns the project; then
+ * nothing has been done.
+ */
+export function withHostProjectCommand(
+  project: Project,
+  patch: ProjectPatch,
+  change: () => void,
+  onSuccess?: () => void,
+): boolean {
+  const host = catalogHostAdapter(project)
+  if (!host) return false
+  const fields = Object.entries(patch)
+  const isScriptEdit = fields.length === 1 && fields[0]?.[0] === 'scripts'
+  const wirePatch = Object.fromEntries(fields.map(([field, value]) => [field, value ?? null]))
+  commitProjectEdit({
+    row: project,
+    change,
+    // Scripts are written with every key stroke's pause: the host needs only the last text.
+    ...(isScriptEdit && { coalesceKey: 'scripts' }),
+    write: () => host.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: wirePatch }),
+    ...(onSuccess && { onSuccess }),
+  })
+  return true
+}

@@ -1,0 +1,81 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import {
+  clearPendingHostThreadCreation,
+  pendingHostThreadCreation,
+  registerHostThreadRemoval,
+} from '../../../state/threads/hostThreadCreation.ts'
+import { ports } from '../../ports.ts'
+import { withHostThreadCommand } from '../catalog/withHostThreadCommand.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+
+/** Says itself when a host refuses. The row is for threads that have left the store already. */
+export function deleteThreadCommand(threadId: string, row?: Thread): void {
+  const thread = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? row
+  if (thread) ignoreFailure(removeThread(thread))
+}
+
+/** Resolves once the thread is gone for good, from this window's own database too. */
+export async function deleteThreadAndWait(thread: Thread): Promise<void> {
+  const owner = await removeThread(thread)
+  if (owner === 'this window') await callHost('dbDeleteThread', thread.id)
+}
+
+async function removeThread(thread: Thread): Promise<'a host' | 'this window' | 'nobody yet'> {
+  const { deleteThread, archiveThread } = useAppStore.getState()
+  if (isUnknownToHost(thread)) {
+    deleteThread(thread.id)
+    return 'nobody yet'
+  }
+  const wasProvisioning = isProvisioning(thread)
+  // A launch on its way stops when the thread is gone, and goes on when its host keeps the thread.
+  const settleRemoval = wasProvisioning ? registerHostThreadRemoval(thread.id) : () => undefined
+  const deletedOnHost = new Promise<boolean>((resolve, reject) => {
+    const isSent = withHostThreadCommand(
+      thread,
+      (threadId) => ({ kind: 'delete', threadId }),
+      // Out of sight at once; the row goes when the host's list has dropped it.
+      () => archiveThread(thread.id),
+      { onSuccess: () => resolve(true), onFailure: reject },
+    )
+    if (!isSent) resolve(false)
+  })
+  const wasOnHost = await deletedOnHost.catch((error: unknown) => {
+    settleRemoval(false)
+    throw error
+  })
+
+  if (wasOnHost) {
+    if (wasProvisioning) ports.owningHostAdapter(thread)?.removeConfirmedThreads([thread.id])
+  } else {
+    deleteThread(thread.id)
+  }
+  settleRemoval(true)
+  forgetRemovedThread(thread)
+  if (wasOnHost) return 'a host'
+  ignoreFailure(callHost('closeThread', { threadId: thread.id })) // An agent without a thread ends with its host.
+  return 'this window'
+}
+
+/** Puts away what was open for a thread that is gone. */
+export function forgetRemovedThread(thread: Thread): void {
+  ports.forgetThreadVisuals(thread)
+  clearPendingHostThreadCreation(thread.id)
+  const closed = readBridge()?.closeSideChatPanel?.(thread.id)
+  ignoreFailure(closed?.catch(reportCommandFailure))
+  ports.closeThreadWindow(thread.id)
+}
+
+export function isProvisioning({ id }: Thread): boolean {
+  return useAppStore.getState().provisioningWorktreeThreadIds[id] === true
+}
+
+/** While its worktree is being made, a thread may exist in this window alone. */
+export function isUnknownToHost(thread: Thread): boolean {
+  if (!isProvisioning(thread)) return false
+  const creation = pendingHostThreadCreation(thread.id)
+  if (!ports.owningHostAdapter(thread)) return true
+  return creation !== undefined && !creation.metadataCreated && !creation.metadataCreationUncertain
+}

@@ -1,0 +1,52 @@
+import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ports } from '../../ports.ts'
+import { findExperimentByCandidateThread } from '../experiments.ts'
+import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
+import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
+import { deleteThreadCommand } from './deleteThreadCommand.ts'
+import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
+import { isOnlyThreadOnWorktree } from './worktreeGroups.ts'
+
+/** Deletes a thread, and its worktree where it was the last one there. */
+export function deleteThreadWithWorktree(threadId: string, worktreePath?: string, projectId?: string): void {
+  if (findExperimentByCandidateThread(threadId)) return
+  const { threads, deleteThread } = useAppStore.getState()
+  if (!worktreePath || !isOnlyThreadOnWorktree(threads, threadId, worktreePath)) {
+    deleteThreadCommand(threadId)
+  } else if (projectId) {
+    const deleteAlone = () => deleteThreadCommand(threadId)
+    deleteWorktreeGroup(projectId, worktreePath, [threadId], deleteAlone)
+  } else {
+    deleteThread(threadId)
+  }
+}
+
+/** Asks the user first, unless they want no questions. */
+export function requestThreadDeletion(
+  threadId: string,
+  worktreePath?: string,
+  projectId?: string,
+  opener: { anchorPosition?: { x: number; y: number }; returnFocusElement?: HTMLElement | null } = {},
+): void {
+  if (findExperimentByCandidateThread(threadId)) return
+  if (!ports.confirmsThreadDeletes()) return deleteThreadWithWorktree(threadId, worktreePath, projectId)
+  const { threads } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  const takesWorktree = worktreePath && projectId && isOnlyThreadOnWorktree(threads, threadId, worktreePath)
+  useDeleteDialogStore.getState().setDialog({
+    kind: 'single-thread',
+    threadId,
+    projectId,
+    ...(takesWorktree && {
+      worktreePath,
+      worktreeBranch:
+        worktreeBranchForPath(projectId, worktreePath) ||
+        thread?.worktreeBranch ||
+        pathBaseName(worktreePath) ||
+        worktreePath,
+    }),
+    anchorPosition: opener.anchorPosition ?? { x: window.innerWidth / 2, y: window.innerHeight / 2 },
+    returnFocusElement: opener.returnFocusElement,
+  })
+}

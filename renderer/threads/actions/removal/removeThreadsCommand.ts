@@ -1,0 +1,115 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCreation.ts'
+import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
+import { archiveThreadCommand } from '../catalog/threadCommands.ts'
+import { findExperimentByCandidateThread } from '../experiments.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { cleanupRemovedWorktreeGroups, deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
+import {
+  deleteThreadCommand,
+  forgetRemovedThread,
+  isProvisioning,
+  isUnknownToHost,
+} from './deleteThreadCommand.ts'
+import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
+
+type Removal = 'archive' | 'delete' | 'delete with worktrees'
+
+export const archiveThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'archive')
+export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
+/** A worktree goes when all threads in it do. */
+export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
+  removeThreadsCommand(threads, 'delete with worktrees')
+
+/** Removes the threads of each host with one command, where the host understands it. */
+function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
+  const byId = new Map(threads.map((thread) => [thread.id, thread]))
+  const removable = [...byId.values()].filter(({ id }) => !findExperimentByCandidateThread(id))
+  const groups = new Map<string, Thread[]>()
+  for (const thread of removable) {
+    const host = catalogHostAdapter(thread)
+    const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
+    groups.set(owner, [...(groups.get(owner) ?? []), thread])
+  }
+  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal))
+}
+
+async function removeGroup(threads: readonly Thread[], removal: Removal): Promise<void> {
+  const host = threads[0] && catalogHostAdapter(threads[0])
+  if (!host || threads.length === 1) return removeOneByOne(threads, removal)
+  const takesAll = await supportsBulkRemoval(host)
+  if (takesAll) await removeThreadsOnHost(host, threads, removal)
+  else removeOneByOne(threads, removal)
+}
+
+async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean> {
+  try {
+    return await host.supportsBulkThreadRemoval()
+  } catch {
+    return false // Then the host gets a command for each thread, which all hosts understand.
+  }
+}
+
+function removeOneByOne(threads: readonly Thread[], removal: Removal): void {
+  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadCommand(id))
+  if (removal === 'delete') return threads.forEach(({ id }) => deleteThreadCommand(id))
+
+  const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
+  const covered = new Set(groups.flatMap(({ threadIds }) => threadIds))
+  for (const { projectId, worktreePath, threadIds } of groups) {
+    deleteWorktreeGroup(projectId, worktreePath, threadIds, () => {
+      for (const id of threadIds) deleteThreadCommand(id)
+    })
+  }
+  for (const { id } of threads) if (!covered.has(id)) deleteThreadCommand(id)
+}
+
+async function removeThreadsOnHost(
+  host: HostConnectionAdapter,
+  threads: readonly Thread[],
+  removal: Removal,
+): Promise<void> {
+  const isDeletion = removal !== 'archive'
+  const { deleteThread } = useAppStore.getState()
+  const unborn = isDeletion ? threads.filter(isUnknownToHost) : []
+  for (const { id } of unborn) deleteThread(id)
+  const known = threads.filter((thread) => !unborn.includes(thread) && host.hostThreadId(thread.id))
+  if (known.length < 2) return removeOneByOne(known, removal)
+
+  const ids = known.map(({ id }) => id)
+  const hostIds = ids.flatMap((id) => host.hostThreadId(id) ?? [])
+  const removals = isDeletion
+    ? known.filter(isProvisioning).map(({ id }) => registerHostThreadRemoval(id))
+    : []
+  const settleRemovals = (isRemoved: boolean) => removals.forEach((settle) => settle(isRemoved))
+  const unpin = ids.map((id) => host.pinThread(id))
+  try {
+    await ports.archiveThreadsOptimistically(ids, () =>
+      host.sendThreadCommand({
+        kind: 'remove-threads',
+        threadId: hostIds[0]!,
+        threadIds: hostIds,
+        action: isDeletion ? 'delete' : 'archive',
+        ...(removal === 'delete with worktrees' && { removeOwnedWorktrees: true }),
+      }),
+    )
+    if (!isDeletion) return ids.forEach((id) => ports.closeThreadWindow(id))
+    const emptied =
+      removal === 'delete with worktrees'
+        ? worktreeGroupsCoveredBy(known, useAppStore.getState().threads)
+        : []
+    known.forEach(forgetRemovedThread)
+    host.removeConfirmedThreads(ids)
+    settleRemovals(true)
+    cleanupRemovedWorktreeGroups(emptied)
+  } catch (error) {
+    settleRemovals(false)
+    reportCommandFailure(error)
+  } finally {
+    unpin.forEach((release) => release())
+  }
+}

@@ -1,0 +1,30 @@
+import { create } from 'zustand'
+import { quiet } from '../../../state/app/quiet.ts'
+
+/** What the user must confirm before it goes. */
+export type DeleteDialog =
+  | {
+      kind: 'single-thread'
+      threadId: string
+      projectId?: string | undefined
+      /** These two when the thread's worktree goes with it. */
+      worktreePath?: string | undefined
+      worktreeBranch?: string | undefined
+      /** Where the dialog opens, in pixels. */
+      anchorPosition: { x: number; y: number }
+      returnFocusElement?: HTMLElement | null | undefined
+    }
+  /** Git keeps the branch because its commits are nowhere else. */
+  | { kind: 'branch-unmerged'; projectId: string; worktreeBranch: string; error: string }
+
+export const useDeleteDialogStore = create<{
+  dialog: DeleteDialog | null
+  setDialog: (dialog: DeleteDialog) => void
+  closeDialog: () => void
+}>()(
+  quiet((set) => ({
+    dialog: null,
+    setDialog: (dialog) => set({ dialog }),
+    closeDialog: () => set({ dialog: null }),
+  })),
+)

@@ -1,0 +1,33 @@
+import type { Thread } from '../../../contracts/records/thread.ts'
+
+/** The threads that work in one worktree. */
+export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
+
+/** The worktrees that nobody works in once these threads are gone. */
+export function worktreeGroupsCoveredBy(
+  removed: readonly Thread[],
+  threads: readonly Thread[],
+): WorktreeGroup[] {
+  const removedIds = new Set(removed.map(({ id }) => id))
+  const groups = new Map<string, WorktreeGroup>()
+  for (const { projectId, worktreePath } of removed) {
+    if (!worktreePath) continue
+    const key = JSON.stringify([projectId, worktreePath])
+    if (groups.has(key)) continue
+    const isInGroup = (thread: Thread) =>
+      thread.projectId === projectId && thread.worktreePath === worktreePath
+    const threadIds = threads.filter(isInGroup).map(({ id }) => id)
+    groups.set(key, { projectId, worktreePath, threadIds })
+  }
+  return [...groups.values()].filter(
+    ({ threadIds }) => threadIds.length > 0 && threadIds.every((id) => removedIds.has(id)),
+  )
+}
+
+export function isOnlyThreadOnWorktree(
+  threads: readonly Thread[],
+  threadId: string,
+  worktreePath: string,
+): boolean {
+  return threads.every((other) => other.id === threadId || other.worktreePath !== worktreePath)
+}

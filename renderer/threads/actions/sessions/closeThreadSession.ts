@@ -1,0 +1,33 @@
+import { startTransition } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { forgetRecentRuntimeWireInterest } from '../../../runtime/interests.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ports } from '../../ports.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { closeThreadSidePanels } from '../panels/closeThreadSidePanels.ts'
+
+/** Ends the thread's agent. Rejects with the host's error, and then nothing has changed here. */
+export async function closeThreadSession(
+  threadId: string,
+  { keepSidePanels = false, closeThreadPane = false } = {},
+): Promise<void> {
+  const { threads, view } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  if (!thread || thread.status === 'inactive') return
+  const wasShown = view.kind === 'thread' && view.panes.includes(threadId)
+  await callHost('closeThread', { threadId })
+  forgetRecentRuntimeWireInterest(threadId)
+  ports.owningHostAdapter(thread)?.refreshCatalog()
+  startTransition(() => {
+    const { markThreadExited, closePane } = useAppStore.getState()
+    markThreadExited(threadId)
+    if (wasShown && !keepSidePanels) closeThreadSidePanels(thread)
+    if (wasShown && closeThreadPane) closePane(threadId)
+  })
+}
+
+export function closeThreadPaneCommand(threadId: string): void {
+  const closed = closeThreadSession(threadId, { closeThreadPane: true })
+  ignoreFailure(closed.catch(reportCommandFailure))
+}

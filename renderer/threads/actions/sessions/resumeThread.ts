@@ -1,0 +1,84 @@
+import { startTransition } from 'react'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
+import type { AppState } from '../../../state/app/types.ts'
+import { isDraftPaneId } from '../../../state/drafts/draftPaneId.ts'
+
+/** Wakes the agent of a thread whose session has ended. Its pane then takes the queued launch. */
+export function resumeThread(threadId: string): void {
+  if (isResumedElsewhere(threadId)) return
+  releaseAutoResumeHold(threadId)
+  const state = useAppStore.getState()
+  const thread = state.threads.find(({ id }) => id === threadId)
+  if (!thread || !canResume(thread) || isStarting(state, threadId)) return
+  const { sessionRef, canResumeWithConfig, presentationMode } = thread
+  const isChat = presentationMode === 'gui'
+  startTransition(() => {
+    state.updateThreadRuntime(threadId, {
+      status: isChat ? 'idle' : 'launching',
+      attention: 'none',
+      canResumeWithConfig: canResumeWithConfig || sessionRef !== undefined,
+      ...(sessionRef && { sessionRef }),
+    })
+    if (isChat) state.beginThreadConnecting(threadId)
+  })
+  state.queueThreadLaunch(threadId, '')
+}
+
+/** A terminal starts anew where it can't go on; a conversation would lose what was said. */
+function canResume({ status, presentationMode, sessionRef, canResumeWithConfig }: Thread): boolean {
+  return (
+    status === 'inactive' && (presentationMode !== 'gui' || sessionRef !== undefined || canResumeWithConfig)
+  )
+}
+
+/** The window that shows the thread alone sees to its agent as well. */
+function isResumedElsewhere(threadId: string): boolean {
+  return !isSideChatOrThreadWindow() && useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
+}
+
+function isStarting({ pendingThreadLaunches, connectingThreadIds }: AppState, threadId: string): boolean {
+  return pendingThreadLaunches[threadId] !== undefined || connectingThreadIds[threadId] !== undefined
+}
+
+let resumesShownThreads = true
+
+/** Off while it isn't known which agents still run. */
+export function setAutoResumeInactiveThreads(isOn: boolean): void {
+  resumesShownThreads = isOn
+}
+
+export function isAutoResumeOn(): boolean {
+  return resumesShownThreads
+}
+
+export function resumeVisibleInactiveThreads(): void {
+  const { view, threads } = useAppStore.getState()
+  if (!resumesShownThreads || view.kind !== 'thread') return
+  for (const paneId of view.panes) {
+    const isInactive = threads.some(({ id, status }) => id === paneId && status === 'inactive')
+    if (isInactive && !isDraftPaneId(paneId) && !holds.has(paneId)) resumeThread(paneId)
+  }
+}
+
+/** How to let go of each thread that was opened to be read only. */
+const holds = new Map<string, () => void>()
+
+/** Keeps a thread asleep while it is shown, until somebody wakes it. Call it right before the thread is shown. */
+export function holdAutoResume(threadId: string): void {
+  releaseAutoResumeHold(threadId)
+  const unsubscribe = useAppStore.subscribe((state) => {
+    const isShown = state.view.kind === 'thread' && state.view.panes.includes(threadId)
+    const thread = state.threads.find(({ id }) => id === threadId)
+    const isAsleep = thread === undefined || thread.status === 'inactive'
+    if (!isShown || !isAsleep || isStarting(state, threadId)) releaseAutoResumeHold(threadId)
+  })
+  holds.set(threadId, unsubscribe)
+}
+
+export function releaseAutoResumeHold(threadId: string): void {
+  holds.get(threadId)?.()
+  holds.delete(threadId)
+}

@@ -1,0 +1,34 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { currentSideChatThreadIds } from '../../../state/app/sideChats.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
+import { getExperimentById } from '../experiments.ts'
+import { closeThreadSession } from './closeThreadSession.ts'
+
+/** Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. */
+export function unloadStaleThreads(now = Date.now()): void {
+  const { staleThreadUnloadMinutes } = useSharedSettingsStore.getState()
+  if (staleThreadUnloadMinutes <= 0) return
+  const { threads, lastViewedAtByThreadId } = useAppStore.getState()
+  const kept = shownThreadIds()
+  const cutOff = now - staleThreadUnloadMinutes * 60_000
+  for (const { id, status, sessionRef, updatedAt } of threads) {
+    const lastUse = Math.max(Date.parse(updatedAt), lastViewedAtByThreadId[id] ?? 0)
+    if (status !== 'idle' || !sessionRef || kept.has(id) || lastUse > cutOff) continue
+    ignoreFailure(closeThreadSession(id)) // The next round tries again.
+  }
+}
+
+/** In panes, hidden ones that stay mounted included, in windows of their own and beside other threads. */
+function shownThreadIds(): Set<string> {
+  const { view, keepAlivePaneIds } = useAppStore.getState()
+  const candidates = view.kind === 'experiment' ? getExperimentById(view.experimentId)?.candidates : undefined
+  return new Set([
+    ...(view.kind === 'thread' ? view.panes : []),
+    ...keepAlivePaneIds,
+    ...useThreadWindowsStore.getState().ownWindowThreadIds,
+    ...currentSideChatThreadIds(),
+    ...(candidates ?? []).flatMap(({ threadId }) => threadId ?? []),
+  ])
+}

@@ -1,0 +1,117 @@
+import { create } from 'zustand'
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { TerminalSize } from '../../../contracts/wire/terminalWatch.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
+import { quiet } from '../../../state/app/quiet.ts'
+import { ports } from '../../ports.ts'
+
+/** A terminal that belongs to no project and starts in the user's home folder. */
+export type HomeShellTab = { id: string; title: string; createdAt: string }
+
+export type HomeShellTabs = {
+  tabs: HomeShellTab[]
+  activeTabId: string | null
+  /** Where they start, once the host has told. */
+  location: ProjectLocation | null
+  /** Makes sure that there is a tab. */
+  open: () => void
+  addTab: () => HomeShellTab
+  setActiveTab: (tabId: string) => void
+  cycleTab: (direction: 'next' | 'previous') => void
+  /** Takes the path or name of the program that runs in the tab. */
+  updateTabTitle: (tabId: string, program: string) => void
+  removeTab: (tabId: string) => void
+  /** Rejects when the shell doesn't start; the next call tries again. */
+  ensureStarted: (tabId: string, initialSize: TerminalSize) => Promise<void>
+}
+
+const pendingStarts = new Map<string, Promise<void>>()
+let pendingLocation: Promise<ProjectLocation> | undefined
+
+export const useHomeShellTabsStore = create<HomeShellTabs>()(
+  quiet((set, get) => {
+    const hasTab = (tabId: string) => get().tabs.some(({ id }) => id === tabId)
+
+    async function readLocation(): Promise<ProjectLocation> {
+      const { location } = get()
+      if (location) return location
+      pendingLocation ??= callHost('getHomeScopeLocation').finally(() => (pendingLocation = undefined))
+      const read = await pendingLocation
+      set({ location: read })
+      return read
+    }
+
+    async function start(tabId: string, initialSize: TerminalSize): Promise<void> {
+      const projectLocation = await readLocation()
+      if (!hasTab(tabId)) return
+      await ports.terminals?.startTrackedShell({
+        shellId: tabId,
+        projectLocation,
+        startInHome: true,
+        initialSize,
+      })
+    }
+
+    return {
+      tabs: [],
+      activeTabId: null,
+      location: null,
+
+      open: () => {
+        if (get().tabs.length === 0) get().addTab()
+      },
+      addTab: () => {
+        const tab = {
+          id: `shell:${crypto.randomUUID()}`,
+          title: '~',
+          createdAt: new Date().toISOString(),
+        }
+        set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id }))
+        return tab
+      },
+      setActiveTab: (tabId) => {
+        if (hasTab(tabId)) set({ activeTabId: tabId })
+      },
+      cycleTab: (direction) =>
+        set(({ tabs, activeTabId }) => {
+          if (tabs.length < 2) return {}
+          const active = tabs.findIndex(({ id }) => id === activeTabId)
+          const from = active < 0 ? tabs.length - 1 : active
+          const next = tabs.at((from + (direction === 'next' ? 1 : -1)) % tabs.length)
+          return next ? { activeTabId: next.id } : {}
+        }),
+      updateTabTitle: (tabId, program) => {
+        const name = pathBaseName(program)
+        const title = name.replace(/\.[^.]+$/, '') || name
+        if (title === 'wsl') return
+        set(({ tabs }) =>
+          tabs.some((tab) => tab.id === tabId && tab.title !== title)
+            ? { tabs: tabs.map((tab) => (tab.id === tabId ? { ...tab, title } : tab)) }
+            : {},
+        )
+      },
+      removeTab: (tabId) => {
+        if (!hasTab(tabId)) return
+        ports.terminals?.forgetShellStart(tabId)
+        set(({ tabs, activeTabId }) => {
+          const rest = tabs.filter(({ id }) => id !== tabId)
+          return { tabs: rest, activeTabId: activeTabId === tabId ? (rest.at(-1)?.id ?? null) : activeTabId }
+        })
+        const close = () => ports.terminals?.closeShells([tabId])
+        // A shell that is still starting would outlive a close that overtakes it.
+        Promise.resolve(pendingStarts.get(tabId))
+          .then(close, close)
+          .catch(() => undefined)
+      },
+      ensureStarted: (tabId, initialSize) => {
+        const pending = pendingStarts.get(tabId)
+        if (pending) return pending
+        if (!hasTab(tabId) || ports.terminals?.isShellStarted(tabId)) return Promise.resolve()
+        const started = start(tabId, initialSize).finally(() => pendingStarts.delete(tabId))
+        pendingStarts.set(tabId, started)
+        return started
+      },
+    }
+  }),
+)

@@ -1,0 +1,25 @@
+import { create } from 'zustand'
+import { TerminalOutputBuffer } from './TerminalOutputBuffer.ts'
+
+const MAX_OUTPUT_LENGTH = 256 * 1024
+
+type TerminalOutputs = {
+  appendOutput: (terminalId: string, text: string) => void
+  clearOutput: (terminalId: string) => void
+  readTail: (terminalId: string, length: number) => string
+}
+
+const buffers = new Map<string, TerminalOutputBuffer>()
+
+/** What terminals have printed, for a view that opens later. Views that are open get the output itself. */
+export const useTerminalOutputStore = create<TerminalOutputs>()(() => ({
+  appendOutput: (terminalId, text) => {
+    let buffer = buffers.get(terminalId)
+    if (!buffer) buffers.set(terminalId, (buffer = new TerminalOutputBuffer(MAX_OUTPUT_LENGTH)))
+    buffer.append(text)
+  },
+  clearOutput: (terminalId) => {
+    buffers.delete(terminalId)
+  },
+  readTail: (terminalId, length) => buffers.get(terminalId)?.readTail(length) ?? '',
+}))

@@ -1,0 +1,41 @@
+import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { generatedTextLanguageName, readSystemLanguages } from '../../../frame/text/locales.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { runTitleGeneration } from './runTitleGeneration.ts'
+
+/** A title on its way. None when the user wants no titles written in that environment. */
+export function generateThreadTitle(
+  projectLocation: ProjectLocation,
+  agentStatuses: readonly AgentStatus[],
+  prompt: string,
+): Promise<string> | undefined {
+  const settings = readSharedSettings()
+  const { provider, ...choice } =
+    projectLocation.kind === 'wsl'
+      ? {
+          provider: settings.wslTitleGenProvider,
+          selection: settings.wslTitleGenSelection,
+          model: settings.wslTitleGenModel,
+          effort: settings.wslTitleGenEffort,
+          fast: settings.wslTitleGenFast,
+        }
+      : {
+          provider: settings.titleGenProvider,
+          selection: settings.titleGenSelection,
+          model: settings.titleGenModel,
+          effort: settings.titleGenEffort,
+          fast: settings.titleGenFast,
+        }
+  if (provider === 'disabled') return undefined
+  return runTitleGeneration({
+    projectLocation,
+    agentStatuses,
+    provider,
+    prompt,
+    ...choice,
+    language: generatedTextLanguageName('match-app', settings.locale, readSystemLanguages()),
+    invoke: (request) => callHost('generateTitle', request),
+  })
+}

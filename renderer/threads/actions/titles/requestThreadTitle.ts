@@ -1,0 +1,23 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { makeThreadTitle } from '../../../state/threads/threadTitles.ts'
+import { renameThreadCommand } from '../catalog/threadCommands.ts'
+import { generateThreadTitle } from './generateThreadTitle.ts'
+
+/** Gives a thread a better title when one arrives, unless somebody has renamed it meanwhile. */
+export function requestThreadTitle(
+  threadId: string,
+  projectLocation: ProjectLocation,
+  agentStatuses: readonly AgentStatus[],
+  titlePrompt: string,
+  titleToReplace = makeThreadTitle(titlePrompt),
+): void {
+  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt)
+  const rename = title?.then((text) => {
+    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+    if (text.trim() && thread?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
+  })
+  ignoreFailure(rename) // The thread has a title already.
+}

@@ -1,0 +1,23 @@
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { WorktreeAddOptions } from '../../../contracts/records/gitStatus.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { isFullyOnThisHost } from './isOnThisHost.ts'
+import { worktreeRootOptions } from './worktreeRoot.ts'
+
+/** `changesTransferred` is false when uncommitted changes could not be taken along. */
+export function addProjectWorktree(
+  project: Project,
+  { branch, startPoint, ...options }: WorktreeAddOptions & { branch: string },
+): Promise<ProcedureResult<'gitAddWorktree'>> {
+  const copyIgnoredPatterns = project.scripts?.worktreeCopyPatterns ?? []
+  return callHost('gitAddWorktree', {
+    projectLocation: project.location,
+    branch,
+    ...options,
+    ...(startPoint && { startPoint }),
+    // Another host has its own place for worktrees.
+    ...(isFullyOnThisHost(project) && worktreeRootOptions(project)),
+    ...(copyIgnoredPatterns.length > 0 && { copyIgnoredPatterns }),
+  })
+}

@@ -1,0 +1,111 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { errorText } from '../../../frame/text/errorText.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
+import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
+import { findExperimentByCandidateThread } from '../experiments.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
+import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
+import { forgetWorktreeState } from './forgetWorktreeState.ts'
+import { removeProjectWorktree } from './removeProjectWorktree.ts'
+import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
+
+/**
+ * Deletes threads together with the worktree that only they use. `onGroupChanged` runs instead when the host knows of
+ * further threads there.
+ */
+export function deleteWorktreeGroup(
+  projectId: string,
+  worktreePath: string,
+  threadIds: readonly string[],
+  onGroupChanged?: () => void,
+): void {
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  if (!project || threadIds.some(findExperimentByCandidateThread)) return
+  const host = catalogHostAdapter(project)
+  const deletion = host
+    ? deleteOnHost(host, project, worktreePath, threadIds, onGroupChanged)
+    : deleteHere(project, worktreePath, threadIds)
+  ignoreFailure(deletion)
+}
+
+async function deleteOnHost(
+  host: HostConnectionAdapter,
+  project: Project,
+  worktreePath: string,
+  threadIds: readonly string[],
+  onGroupChanged: (() => void) | undefined,
+): Promise<void> {
+  const { threads } = useAppStore.getState()
+  const hostIds = threadIds.flatMap((threadId) => {
+    const thread = threads.find(({ id }) => id === threadId)
+    const owner = thread && ports.owningHostAdapter(thread)
+    return owner && isSameHostConnection(owner, host) ? owner.hostId : []
+  })
+  // A thread of another host would lose its worktree without being asked.
+  if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
+
+  const unpin = threadIds.map((threadId) => host.pinThread(threadId))
+  try {
+    await ports.archiveThreadsOptimistically(threadIds, () =>
+      host.sendThreadCommand({
+        kind: 'delete-worktree-group',
+        threadId: hostIds[0]!,
+        projectId: host.hostId,
+        worktreePath,
+        threadIds: hostIds,
+      }),
+    )
+    cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
+    host.removeConfirmedThreads(threadIds)
+    forgetWorktreeState(worktreePath)
+  } catch (error) {
+    if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
+    else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
+    else toast.danger(errorText(error) || t('FFGGvr')) // The worktree could not be removed.
+  } finally {
+    unpin.forEach((release) => release())
+  }
+}
+
+async function deleteHere(
+  project: Project,
+  worktreePath: string,
+  threadIds: readonly string[],
+): Promise<void> {
+  const { threads, deleteThread } = useAppStore.getState()
+  const branchHint = threads.find(
+    (thread) => threadIds.includes(thread.id) && thread.worktreeBranch,
+  )?.worktreeBranch
+  for (const threadId of threadIds) deleteThread(threadId)
+  // Agents must not write into a folder that is being removed.
+  await Promise.allSettled(threadIds.map((threadId) => callHost('closeThread', { threadId })))
+  await removeProjectWorktree(project, worktreePath, { branchHint })
+}
+
+/** The host has removed these threads with their worktrees. */
+export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): void {
+  const { projects } = useAppStore.getState()
+  for (const { projectId, worktreePath } of groups) {
+    const project = projects.find(({ id }) => id === projectId)
+    if (project) cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
+    forgetWorktreeState(worktreePath)
+  }
+}
+
+export function isSameHostConnection(a: HostConnectionAdapter, b: HostConnectionAdapter): boolean {
+  return a.kind === b.kind && a.connectionKey === b.connectionKey
+}
+
+function hasGroupChanged(error: unknown): boolean {
+  return (
+    error instanceof RemoteRequestError && error.status === 409 && error.code === 'worktree_threads_changed'
+  )
+}

@@ -1,0 +1,10 @@
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
+import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
+
+/** Closes all that is shown of a worktree that is going, or gone. */
+export function forgetWorktreeState(worktreePath: string): void {
+  closeWorktreeTerminals(worktreePath)
+  useGitStatusStore.getState().clearWorktreeStatus(worktreePath)
+  closeFolderPanels((folder) => folder.worktreePath === worktreePath)
+}

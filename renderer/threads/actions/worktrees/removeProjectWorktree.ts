@@ -1,0 +1,118 @@
+import { locationAtPath } from '../../../contracts/records/location.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { errorText } from '../../../frame/text/errorText.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { ports } from '../../ports.ts'
+import { showGitError } from '../git/gitErrors.ts'
+import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
+import { forgetWorktreeState } from './forgetWorktreeState.ts'
+import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
+import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
+
+export type WorktreeRemoval = {
+  /** For worktrees whose git state isn't known here. */
+  branchHint?: string | undefined
+  /** The branch was there before the worktree. */
+  keepsBranch?: boolean
+  /** Leaves a worktree alone that somebody else has made in the same place since. */
+  expectedOwnerToken?: string | undefined
+}
+
+/** Removes a worktree and its branch. True when all of it is gone; says itself why it isn't. */
+export async function removeProjectWorktree(
+  project: Project,
+  worktreePath: string,
+  { branchHint, keepsBranch = false, expectedOwnerToken }: WorktreeRemoval = {},
+): Promise<boolean> {
+  const branch = worktreeBranchForPath(project.id, worktreePath) || branchHint
+  await runWorktreeCleanup(project, worktreePath)
+  const owner = expectedOwnerToken ? { expectedOwnerToken } : {}
+  try {
+    await callHost('gitRemoveWorktree', {
+      projectLocation: project.location,
+      path: worktreePath,
+      force: true,
+      deleteBranch: false,
+      ...(branch && { expectedBranch: branch }),
+      ...owner,
+    })
+  } catch (error) {
+    if (!isNotFound(error)) {
+      toast.danger(errorText(error) || t('FFGGvr')) // The worktree could not be removed.
+      return false
+    }
+  }
+  return !branch || keepsBranch || deleteWorktreeBranch(project, worktreePath, branch, owner)
+}
+
+/** A branch with an open pull request may hold commits that are nowhere else: git decides whether it may go. */
+async function deleteWorktreeBranch(
+  project: Project,
+  worktreePath: string,
+  branch: string,
+  owner: { expectedOwnerToken?: string },
+): Promise<boolean> {
+  const pullRequest = useGitStatusStore.getState().prData[worktreePath]
+  const force = !pullRequest || pullRequest.state === 'merged'
+  try {
+    await callHost('gitDeleteBranch', { projectLocation: project.location, branch, force, ...owner })
+  } catch (error) {
+    if (errorText(error).includes('not fully merged')) {
+      useDeleteDialogStore.getState().setDialog({
+        kind: 'branch-unmerged',
+        projectId: project.id,
+        worktreeBranch: branch,
+        error: errorText(error),
+      })
+      return false
+    }
+    if (!isNotFound(error)) return false
+  }
+  await refreshBranches(project)
+  return true
+}
+
+/** For a user who wants an unmerged branch gone all the same. */
+export async function forceDeleteBranch(projectId: string, branch: string): Promise<boolean> {
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  if (!project) return false
+  try {
+    await callHost('gitDeleteBranch', { projectLocation: project.location, branch, force: true })
+  } catch (error) {
+    showGitError(error)
+    return false
+  }
+  await refreshBranches(project)
+  return true
+}
+
+/** Never rejects: the list is read again with the project's next change. */
+export async function refreshBranches({ id, location }: Project): Promise<void> {
+  try {
+    const branches = await callHost('gitListBranches', { projectLocation: location, includeRemote: true })
+    useGitStatusStore.getState().setBranches(id, branches)
+  } catch {
+    // The old list stays.
+  }
+}
+
+/** Ends what runs in a worktree, and lets the project's own script tidy up. Never rejects. */
+export async function runWorktreeCleanup(project: Project, worktreePath: string): Promise<void> {
+  cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
+  const script = project.scripts?.cleanupScript
+  if (script && ports.terminals) {
+    const shellId = `shell:${crypto.randomUUID()}`
+    const location = locationAtPath(project.location, worktreePath)
+    // A worktree must not stay because its own script fails.
+    await ports.terminals.runCleanupShell(shellId, location, script).catch(() => undefined)
+  }
+  forgetWorktreeState(worktreePath)
+}
+
+function isNotFound(error: unknown): boolean {
+  return /not found/i.test(errorText(error))
+}

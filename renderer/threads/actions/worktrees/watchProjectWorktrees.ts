@@ -1,0 +1,27 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { ports } from '../../ports.ts'
+
+/** Has the host follow the git state of these worktrees too, beside those that the sidebar shows. */
+export function watchProjectWorktrees({ id, location }: Project, paths: readonly string[]): void {
+  const added = [...new Set(paths.filter(Boolean))]
+  if (added.length === 0) return
+  const worktreePaths = [...new Set([...ports.visibleWorktreePaths(id), ...added])].sort()
+  const watched = callHost('gitWatchWorktrees', { projectId: id, worktreePaths }).catch(() => undefined)
+  // Inside WSL each read starts a process, so its worktrees wait for the next change.
+  if (location.kind === 'wsl') return
+  const stored = watched.then(async () => {
+    const { statuses } = await callHost('gitWorktreeStatusBatch', {
+      projectLocation: location,
+      worktreePaths: added,
+    })
+    useGitStatusStore.getState().setWorktreeStatuses(statuses)
+  })
+  ignoreFailure(stored) // The sidebar reads git states by itself, a little later.
+}
+
+export function watchProjectWorktree(project: Project, worktreePath: string): void {
+  watchProjectWorktrees(project, [worktreePath])
+}

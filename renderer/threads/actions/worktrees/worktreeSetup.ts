@@ -1,0 +1,111 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { locationAtPath } from '../../../contracts/records/location.ts'
+import type { Project } from '../../../contracts/records/project.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../../frame/text/t.ts'
+import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import type { Terminals } from '../../terminals.ts'
+import { ports } from '../../ports.ts'
+import { watchProjectWorktree } from './watchProjectWorktrees.ts'
+import { hashFnv1a32 } from './hashFnv1a32.ts'
+import {
+  normalizeWorktreePathKey,
+  queueWorktreeOperation,
+  worktreeOperationKey,
+} from './worktreeOperations.ts'
+
+/** Makes a new worktree ready for work: shows its git state, and runs what the project wants run there. */
+export function setUpNewWorktree(
+  project: Project,
+  worktreePath: string,
+  { trackGitState = true } = {},
+): void {
+  if (trackGitState) watchProjectWorktree(project, worktreePath)
+  const script = project.scripts?.setupScript
+  if (script) ignoreFailure(runWorktreeSetupScript(project, worktreePath, script))
+}
+
+/** Waits for the setups of other worktrees. Resolves when the script is over, or will not run any more. */
+export function runWorktreeSetupScript(
+  project: Project,
+  worktreePath: string,
+  script: string,
+  options: { openTerminalPanel?: boolean } = {},
+): Promise<void> {
+  return queueWorktreeOperation(worktreeOperationKey(project, worktreePath), () =>
+    runWorktreeSetupShell(project, worktreePath, script, options),
+  )
+}
+
+/** Runs the script in a terminal tab, where the user can see and end it. Never rejects. */
+export async function runWorktreeSetupShell(
+  project: Project,
+  worktreePath: string,
+  script: string,
+  { openTerminalPanel = true }: { openTerminalPanel?: boolean } = {},
+): Promise<void> {
+  const { terminals } = ports
+  if (!terminals) return
+  const { tabs, launchShell, runShellScriptWithCompletion } = terminals
+  const { id: shellId } = tabs.getState().addTab(project.id, t('8fwbDt'), worktreePath) // Setup
+  if (openTerminalPanel) showSetupTab(terminals, project.id, worktreePath, shellId)
+  const projectLocation = locationAtPath(project.location, worktreePath)
+
+  await new Promise<void>((resolve) => {
+    let cancelScript = () => {}
+    const finish = () => {
+      stopWatchingTab()
+      resolve()
+    }
+    const giveUp = () => {
+      cancelScript()
+      finish()
+    }
+    const stopWatchingTab = tabs.subscribe((state) => {
+      if (!state.tabs.some((tab) => tab.id === shellId)) giveUp()
+    })
+    cancelScript = runShellScriptWithCompletion({
+      shellId,
+      script,
+      locationKind: projectLocation.kind,
+      remoteServerId: project.remoteServerId,
+      onCompleted: finish,
+      onExited: finish,
+    })
+    const launched = launchShell({ shellId, projectLocation, worktreePath }, 'setup shell')
+    ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : giveUp())))
+  })
+}
+
+/** Shows the setup that a host runs in a worktree, if it still does. */
+export async function attachWorktreeSetupShell(project: Project, worktreePath: string): Promise<void> {
+  const { terminals } = ports
+  const script = project.scripts?.setupScript
+  if (!terminals || !script || !terminals.joinShellScript(script)) return
+  const shellId = worktreeSetupShellId(project, worktreePath)
+  let hasExited = false
+  const unsubscribe = readBridge()?.onSupervisorEvent?.((event: unknown) => {
+    const { type, threadId } = event as { type?: string; threadId?: string }
+    if (type === 'thread-exited' && threadId === shellId) hasExited = true
+  })
+  const snapshot = await callHost('readTerminalSnapshot', { threadId: shellId }).catch(() => null)
+  unsubscribe?.()
+  if (snapshot?.processState !== 'running' || hasExited) return
+  terminals.markShellLaunched(shellId)
+  terminals.tabs.getState().ensureTrackedShellTab(shellId, project.id, t('8fwbDt'), worktreePath) // Setup
+  showSetupTab(terminals, project.id, worktreePath, shellId)
+}
+
+/** The same in every window, so that each finds a setup that another one started. */
+export function worktreeSetupShellId(project: Project, worktreePath: string): string {
+  const pathKey = normalizeWorktreePathKey(worktreePath, project.location.kind === 'windows')
+  const hash = hashFnv1a32(`${project.id}\0${pathKey}`)
+  return `shell:worktree-setup:${hash.toString(16).padStart(8, '0')}`
+}
+
+function showSetupTab({ tabs }: Terminals, projectId: string, worktreePath: string, tabId: string): void {
+  const { isOpen, openWorktreePanel, setActiveTab } = tabs.getState()
+  if (useSharedSettingsStore.getState().autoShowTerminalPanel || isOpen)
+    openWorktreePanel(projectId, worktreePath)
+  setActiveTab(tabId)
+}
