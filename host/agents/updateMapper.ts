@@ -28,6 +28,9 @@ type OpenCall = {
   isDone: boolean
 }
 
+/** Some commands are never shown. */
+const MAX_EARLY_LENGTH = 100_000
+
 export function createUpdateMapper(threadId: string): UpdateMapper {
   let text: OpenText | undefined
   let planId: string | undefined
@@ -171,7 +174,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
       if (known?.itemId) return [outputOf(known.itemId, output)]
-      terminals.set(terminalId, { early: (known?.early ?? '') + output })
+      terminals.set(terminalId, { early: ((known?.early ?? '') + output).slice(-MAX_EARLY_LENGTH) })
       return []
     },
     endTurn() {

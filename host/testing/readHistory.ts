@@ -8,7 +8,7 @@ export async function readConversation(client: TestClient, threadId: string): Pr
   return runtimeItems.map(toLine)
 }
 
-function toLine({ type, payload, streams }: HostRuntimeItem): string {
+export function toLine({ type, payload, streams }: HostRuntimeItem): string {
   switch (type) {
     case 'user_message':
       return `user: ${(payload.content as { text?: string }[]).map(({ text }) => text).join('')}`

@@ -37,7 +37,8 @@ export function recoverThreads({ catalog, store }: HostContext, histories: Histo
 function atRest({ activeTurnStartedAt, ...thread }: Thread): Thread {
   if (thread.status === 'error') return thread
   const rested: Thread = { ...thread, status: 'inactive', attention: 'none' }
-  if (!isTurnActiveStatus(thread.status) || !activeTurnStartedAt) return rested
+  const hadTurn = isTurnActiveStatus(thread.status) && thread.status !== 'launching'
+  if (!hadTurn || !activeTurnStartedAt) return rested
   return {
     ...rested,
     lastTurnStartedAt: activeTurnStartedAt,

@@ -70,7 +70,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
 /** A thread that exists already is taken as it is: the client was told too late that it had been made. */
 export function createThread(
   { catalog }: HostContext,
-  command: ThreadCommandOf<'create'> | (ThreadCommandOf<'start'> & { title?: string }),
+  command: ThreadCommandOf<'create'> | ThreadCommandOf<'start'>,
 ): Thread {
   const known = catalog.thread(command.threadId)
   if (known) return known
@@ -83,7 +83,7 @@ export function createThread(
   const thread: Thread = {
     id: command.threadId,
     projectId: command.projectId,
-    title: command.title ?? 'New thread',
+    title: command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread',
     agentKind: command.agentKind,
     config: command.config,
     status: 'launching',
@@ -108,6 +108,11 @@ export function createThread(
   }
   catalog.saveThread(thread)
   return thread
+}
+
+function titleOf(prompt: string): string {
+  const [line = ''] = prompt.trim().split('\n')
+  return line.length > 60 ? `${line.slice(0, 60).trimEnd()}…` : line
 }
 
 export function requireThread({ catalog }: HostContext, threadId: string): Thread {

@@ -11,6 +11,7 @@ import {
   ThreadStartSchema,
 } from '../../renderer/contracts/records/threadInput.ts'
 import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
@@ -30,13 +31,18 @@ const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response:
 
 /** What clients ask of one thread. */
 export function createThreadRoutes(parts: ThreadParts): Route[] {
-  const { host, histories, threads, followUps } = parts
+  const { host, histories, feed, threads, followUps } = parts
   const { catalog, events } = host
+  /** What agents reported before is stored by itself: it must not be undone with a command that fails. */
+  const apart = (commit: Commit): Commit => {
+    feed.flush()
+    return commit
+  }
   return [
     post('/api/threads/start', 'session:operate', StartSchema, ({ body, commit }) => {
       const { threadId, agentKind, agentInstanceId, config, presentationMode } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
-      return commit(() => {
+      return apart(commit)(() => {
         const known = requireThread(host, threadId)
         const thread: Thread = {
           ...known,
@@ -59,7 +65,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
       switch (command.kind) {
         case 'start':
-          commit(() => threads.launch(createThread(host, command), command))
+          apart(commit)(() => threads.launch(createThread(host, command), command))
           break
         case 'fork':
         case 'import-session':

@@ -30,6 +30,7 @@ type Options = {
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
   onTurnEnded(): void
+  onFailed(): void
   /** The agent found a name for the conversation. */
   onTitle(title: string): void
   /** The agent is gone, and this session with it. */
@@ -112,6 +113,7 @@ export class ThreadSession {
       await this.#session.configure(this.#config)
     } catch (error) {
       if (!this.#isClosed) this.#fail(error)
+      await this.#session?.close()
       throw error
     }
     const session = this.#session
@@ -171,14 +173,16 @@ export class ThreadSession {
       while (!this.#isClosed) {
         const input = this.#inputs.shift() ?? this.#options.nextInput()
         if (!input) break
-        await this.#runTurn(input)
+        // What failed once would fail for every message that waits.
+        if (!(await this.#runTurn(input))) break
       }
     } finally {
       this.#isWorking = false
     }
   }
 
-  async #runTurn(input: PromptInput): Promise<void> {
+  /** False when the agent failed. */
+  async #runTurn(input: PromptInput): Promise<boolean> {
     const { threadId, feed, cwd, agents, definition } = this.#options
     const session = this.#session!
     const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
@@ -200,7 +204,8 @@ export class ThreadSession {
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
     const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
     feed.record(threadId, [...this.#mapper.endTurn(), { type: 'turn.completed', threadId, state }])
-    if (failure && !wasCancelled) this.#fail(failure)
+    const isFailed = failure !== undefined && !wasCancelled
+    if (isFailed) this.#fail(failure)
     else {
       if (reason && reason in stopMessages) {
         const message = stopMessages[reason as keyof typeof stopMessages]
@@ -209,6 +214,7 @@ export class ThreadSession {
       feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     }
     this.#options.onTurnEnded()
+    return !isFailed
   }
 
   /** A call that failed because the agent is gone fails with words that say nothing. */
@@ -249,7 +255,7 @@ export class ThreadSession {
   }
 
   #fail(error: unknown): void {
-    const { threadId, feed, agents, definition } = this.#options
+    const { threadId, feed, agents, definition, onFailed } = this.#options
     const needsSignIn = isSignInMissing(error)
     if (needsSignIn) agents.noteSignIn(definition.kind, 'missing')
     const message = needsSignIn
@@ -260,6 +266,7 @@ export class ThreadSession {
       errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),
     )
     feed.update(threadId, { status: 'error', attention: 'error', errorMessage: message })
+    onFailed()
   }
 
   #onExit(): void {

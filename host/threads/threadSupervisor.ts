@@ -98,6 +98,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
         return next
       },
       onTurnEnded: () => signals.filesChanged(location),
+      onFailed: () => holdQueue(thread.id),
       onTitle: (title) => adoptTitle(thread.id, title),
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
@@ -125,6 +126,10 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     if (!thread || thread.isTitleChosen || thread.title === title) return
     catalog.saveThread({ ...thread, title })
     host.events.publish({ type: 'remote-threads-changed' })
+  }
+
+  function holdQueue(threadId: string): void {
+    if (followUps.queue(threadId)) followUps.pause(threadId)
   }
 
   function live(threadId: string): ThreadSession {
@@ -156,8 +161,10 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
 
   return {
     launch(thread, launch) {
-      const transcript = transcriptOf(histories, thread.id)
+      const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
+      if (running && !hasInput) return
+      const transcript = transcriptOf(histories, thread.id)
       recordMessage(thread.id, launch)
       feed.update(thread.id, {
         status: hasInput ? 'working' : 'launching',
@@ -165,14 +172,11 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
         config: launch.config,
         interruptedTurn: null,
       })
-      const running = sessions.get(thread.id)
-      if (running && !launch.isHandoff) {
-        if (hasInput) running.send(launch)
-        else feed.update(thread.id, { status: 'idle', attention: 'none' })
-        return
-      }
+      if (running) return running.send(launch)
+
+      const earlier = sessions.get(thread.id)
       sessions.delete(thread.id)
-      ignoreFailure(running?.close())
+      ignoreFailure(earlier?.close())
       const session = startSession(thread, launch, transcript)
       if (!session) return
       if (hasInput) session.send(launch)
@@ -200,7 +204,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     },
     async interrupt(threadId) {
       // Whoever stops the agent does not want the next message sent at once.
-      if (followUps.queue(threadId)) followUps.pause(threadId)
+      holdQueue(threadId)
       const session = sessions.get(threadId)
       await (session?.isOpen ? session.interrupt() : close(threadId))
     },

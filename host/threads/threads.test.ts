@@ -167,6 +167,16 @@ describe('input while the agent works', () => {
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
   })
 
+  it('keeps the queue back when the agent fails', async () => {
+    const thread = await startThread(script({ ask: 'Wait?' }, { fail: 'No.' }))
+    await thread.until('needs_approval')
+    const { threadId } = thread
+    await host.client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'later' }), config })
+    await thread.answer('allow')
+    await thread.until('error')
+    expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toMatchObject({ paused: true })
+  })
+
   it('hands a steering message over as soon as the agent can take it', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }))
     await thread.until('needs_approval')

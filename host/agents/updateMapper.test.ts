@@ -1,0 +1,89 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk'
+import { expect, it } from 'vitest'
+import { createHistories } from '../history/histories.ts'
+import { openStore } from '../store/openStore.ts'
+import { toLine } from '../testing/readHistory.ts'
+import { createUpdateMapper } from './updateMapper.ts'
+
+const says = (text: string, messageId?: string): SessionUpdate => ({
+  sessionUpdate: 'agent_message_chunk',
+  content: { type: 'text', text },
+  ...(messageId && { messageId }),
+})
+const call = (id: string, rest: object): SessionUpdate =>
+  ({ sessionUpdate: 'tool_call', toolCallId: id, title: 'Tool', ...rest }) as SessionUpdate
+const update = (id: string, rest: object): SessionUpdate =>
+  ({ sessionUpdate: 'tool_call_update', toolCallId: id, ...rest }) as SessionUpdate
+const prints = (text: string) => [{ type: 'content', content: { type: 'text', text } }]
+
+it.each<[string, Report[], string[]]>([
+  ['words of one message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
+  ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
+  [
+    'a call between two sentences',
+    [says('Before'), call('1', { kind: 'read', status: 'completed', title: 'Read a' }), says('After')],
+    ['agent: Before', 'tool_call success: Read a', 'agent: After'],
+  ],
+  [
+    'a call that is told bit by bit',
+    [
+      call('1', { kind: 'execute', title: 'Terminal', rawInput: {} }),
+      update('1', { rawInput: { command: 'ls' }, title: null }),
+      update('1', { _meta: { seen: true } }),
+      update('1', { status: 'completed', rawOutput: { output: 'a\nb', exitCode: 0 } }),
+    ],
+    ['command success: ls > a\nb'],
+  ],
+  [
+    'output that comes whole each time, wrapped as a message',
+    [
+      call('1', { kind: 'execute', rawInput: { command: ['npm', 'test'] } }),
+      update('1', { content: prints('```console\none\n```') }),
+      update('1', { content: prints('```console\none\ntwo\n```'), status: 'failed' }),
+    ],
+    ['command error: npm test > one\ntwo'],
+  ],
+  [
+    'a terminal that prints before its call names it',
+    [
+      call('1', { kind: 'execute', rawInput: { command: 'make' } }),
+      ['t', 'early '],
+      update('1', { content: [{ type: 'terminal', terminalId: 't' }] }),
+      ['t', 'late'],
+      update('1', { status: 'completed' }),
+    ],
+    ['command success: make > early late'],
+  ],
+  [
+    'calls, one of which never ended',
+    [
+      call('1', { kind: 'search', title: 'First', status: 'completed' }),
+      call('2', { kind: 'search', title: 'Second' }),
+    ],
+    ['tool_call success: First', 'tool_call error: Second'],
+  ],
+])('tells %s', (_name, reports, lines) => {
+  expect(readTurns([reports])).toEqual(lines)
+})
+
+it('tells calls apart that are numbered anew in each turn', () => {
+  const turn = (title: string) => [call('1', { kind: 'search', title, status: 'completed' })]
+  expect(readTurns([turn('First'), turn('Second')])).toEqual([
+    'tool_call success: First',
+    'tool_call success: Second',
+  ])
+})
+
+type Report = SessionUpdate | [terminal: string, text: string]
+
+function readTurns(turns: readonly (readonly Report[])[]): string[] {
+  const histories = createHistories(openStore(':memory:'))
+  const mapper = createUpdateMapper('t')
+  for (const reports of turns) {
+    for (const report of reports) {
+      histories.apply('t', Array.isArray(report) ? mapper.terminalOutput(...report) : mapper.map(report))
+    }
+    histories.apply('t', mapper.endTurn())
+  }
+  return [...histories.items.backwards('t')].map(({ item }) => toLine(item)).reverse()
+}
