@@ -1,11 +1,20 @@
 import { appNotices } from '../state/app/notices.ts'
+import { fillThreadPorts } from '../threads/ports.ts'
 import { startRemoteBridgeBinding } from './browserClient/binding.ts'
 import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
+import { fillRemotePorts } from './fillRemotePorts.ts'
+import { remoteThreadPorts } from './history/remoteThreadPorts.ts'
+import { recordHomeThreadWorkspace } from './rows/remoteThreadWorkspace.ts'
 import { watchRemoteProjectWorkspaces } from './rows/watchRemoteProjectWorkspaces.ts'
+import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 
 /** Everything about paired hosts that runs as long as the window does. Connecting them is up to the shell. */
 export function startRemoteHosts(): void {
+  fillRemotePorts()
+  fillThreadPorts(remoteThreadPorts)
   appNotices.setHostOriginatedApplication(isHostOriginatedApplication)
+  appNotices.threadWorkspaceSet.listen(recordHomeThreadWorkspace)
   startRemoteBridgeBinding()
   watchRemoteProjectWorkspaces()
+  watchSharedServers()
 }

@@ -9,6 +9,9 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
  * `remoteServerId`. It is reached over HTTP like a paired host.
  */
 
+/** Stands for its rows where those of a paired host have a connection key. */
+export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
+
 /** One connection to the back end. A new one has a new number. */
 export interface ManagedHostSession {
   readonly seq: number

@@ -1,8 +1,6 @@
 import { create } from 'zustand'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
-import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
-import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { quiet } from '../../state/app/quiet.ts'
 
 const ACTIVE_KEY = 'quorvane-active-workspace'
@@ -49,12 +47,4 @@ export function currentWorkspaceId(): string | undefined {
   const { activeWorkspaceId } = useActiveWorkspaceStore.getState()
   const { workspaces } = useSharedSettingsStore.getState()
   return workspaces.find(({ id }) => id === activeWorkspaceId)?.id
-}
-
-/** The workspace to which lists are narrowed; none for all. */
-export function useShownWorkspaceId(): string | undefined {
-  const isCompact = useCompactLayout()
-  const activeId = useActiveWorkspaceId()
-  const boundId = useBoundWorkspaceId()
-  return isCompact && isCompactBrowserClient() ? boundId : activeId
 }

@@ -1,7 +1,11 @@
 import { useAppStore } from '../../state/app/store.ts'
 import { removePanes } from '../../state/view/viewPanes.ts'
+import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
+import { getManagedHost } from '../catalog/managedHost.ts'
 import { clearCatalogPatch } from '../catalog/patches.ts'
 import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
 import { useVisualUiViewStateStore } from '../small/useVisualUiViewStateStore.ts'
 
 export interface VisualThread {
@@ -17,6 +21,14 @@ export function forgetVisualThread({ viewThreadId, hostThreadId, visualHostId }:
   useVisualUiViewStateStore.getState().forgetThread(visualHostId, hostThreadId)
   clearCatalogPatch('thread', viewThreadId)
   useAppStore.getState().deleteThread(viewThreadId)
+}
+
+/** What the user did in panels that the thread's agent drew. */
+export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecord): void {
+  const hostId = remoteServerId
+    ? findRemoteServer(remoteServers.getState(), remoteServerId)?.desktopId
+    : getManagedHost().description()?.hostDesktopId
+  useVisualUiViewStateStore.getState().forgetThread(hostId, remoteId ?? id)
 }
 
 /** The project's host no longer has it. */

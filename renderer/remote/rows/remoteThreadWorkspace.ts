@@ -2,7 +2,7 @@ import { isHomeProjectId } from '../../contracts/records/project.ts'
 import type { Thread } from '../../contracts/records/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
-import { withFields } from '../../state/app/recordKeys.ts'
+import { setOrDrop, withFields } from '../../state/app/recordKeys.ts'
 import { remoteServers } from '../servers/state.ts'
 
 /** So that a row that stays the same stays the same object. */
@@ -26,4 +26,15 @@ export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined)
   const next = withFields(row, { workspaceId })
   filedRows.set(row, next)
   return next
+}
+
+/** Remembers where the user filed such a thread; its host knows nothing of it. */
+export function recordHomeThreadWorkspace(
+  { id, projectId, remoteServerId }: Pick<Thread, 'id' | 'projectId' | 'remoteServerId'>,
+  workspaceId: string | undefined,
+): void {
+  if (!remoteServerId || !isHomeProjectId(projectId)) return
+  remoteServers.setState(({ homeThreadWorkspaceIds }) => ({
+    homeThreadWorkspaceIds: setOrDrop(homeThreadWorkspaceIds, id, workspaceId),
+  }))
 }

@@ -1,0 +1,86 @@
+import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
+import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
+import { pinThread } from '../../state/threads/holds.ts'
+import { makeThreadOrderFence } from '../../threads/history/makeThreadOrderFence.ts'
+import { hostSupportsBulkThreadRemoval } from '../catalog/capabilities.ts'
+import { sendManagedProjectCommand, sendManagedThreadCommand } from '../catalog/managedCommands.ts'
+import {
+  getManagedHost,
+  managedHostUnavailableError,
+  managedRootHostSession,
+  MANAGED_ROOT_CATALOG_KEY,
+} from '../catalog/managedHost.ts'
+import { commitManagedThreadRows } from '../rows/commitManagedRows.ts'
+import type { HostAdapter } from './types.ts'
+
+/** For a row of a desktop window's own back end. It stands for the present connection to it. */
+export function managedHostAdapter(hostId: string): HostAdapter {
+  const host = getManagedHost()
+  const session = host.session()
+  const isCurrent = () => session !== null && host.session()?.seq === session.seq
+  const hostThreadId = (localId: string) => (isRemoteEntityId(localId, 'thread') ? undefined : localId)
+  const withClient: HostAdapter['withClient'] = (work) =>
+    session ? work(session.client) : Promise.reject(managedHostUnavailableError())
+  /** Right or wrong, what the host has now is what counts. */
+  const thenRefresh = async (command: Promise<unknown>) => {
+    try {
+      await command
+    } finally {
+      host.refreshCatalogSoon()
+    }
+  }
+  const describedSession = () => {
+    const description = host.description()
+    return session && description?.client === session.client ? description : undefined
+  }
+  return {
+    kind: 'managed',
+    hostId,
+    sessionKey: `managed:${session?.seq ?? 'offline'}`,
+    authority: session?.authority,
+    historyResumeAuthority: session?.authority,
+    session: managedRootHostSession,
+    get isConnected() {
+      return host.session() !== null
+    },
+    omitsHistoryScrollback: false,
+    get recentHistoryKey() {
+      const description = describedSession()
+      return description && `managed:${description.hostDesktopId}`
+    },
+    sharesClientWorkspaces: true,
+    runsOnThisMachine: true,
+    get catalogOrder() {
+      return makeThreadOrderFence(MANAGED_ROOT_CATALOG_KEY, session?.seq, withClient)
+    },
+
+    isCurrent,
+    onReplaced: (listener) =>
+      host.subscribe(() => {
+        if (!isCurrent()) listener()
+      }),
+    withClient,
+    sendThreadCommand: (command, options) => thenRefresh(sendManagedThreadCommand(command, options)),
+    runProjectCommand: (command, options) => thenRefresh(sendManagedProjectCommand(command, options)),
+    supportsBulkThreadRemoval: () => describedSession()?.bulkThreadRemoval ?? hostSupportsBulkThreadRemoval(),
+    refreshCatalog: host.refreshCatalogSoon,
+
+    projectSnapshot: (snapshot) => snapshot,
+    projectRuntimeItems: (items) => [...items],
+    projectThread: (thread) => thread,
+    projectRuntimeEvents: (events) => events,
+    toHostSegments: (segments) => toHostThreadMentions(segments, hostThreadId),
+
+    hostThreadId,
+    hostProjectId: (localId) => (isRemoteEntityId(localId, 'project') ? undefined : localId),
+    projectThreadRow: (threadId) => ({ threadId }),
+    pinThread,
+    removeConfirmedThreads: (ids) =>
+      catalogSyncOwnerFor(MANAGED_ROOT_CATALOG_KEY)?.deps.removeThreadRows(MANAGED_ROOT_CATALOG_KEY, ids),
+    adoptThreadRow(row) {
+      commitManagedThreadRows([row], new Set())
+      return row
+    },
+  }
+}

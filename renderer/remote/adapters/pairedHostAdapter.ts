@@ -1,0 +1,121 @@
+import type { Thread } from '../../contracts/records/thread.ts'
+import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import {
+  pairedHistoryResumeAuthority,
+  pairedHostSession,
+} from '../../runtime/connections/connectionSequences.ts'
+import { terminalCursorSyncOf } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { hasBulkThreadRemovalSupport } from '../../runtime/connections/hostFlags.ts'
+import {
+  localIdOfRemoteThread,
+  projectRemoteRuntimeItems,
+  projectRemoteThread,
+  projectRemoteThreadEvent,
+  projectRemoteThreadSnapshot,
+  remoteProjectId,
+  remoteThreadId,
+} from '../../runtime/values/remoteIds.ts'
+import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+import { pinThread } from '../../state/threads/holds.ts'
+import { makeThreadOrderFence } from '../../threads/history/makeThreadOrderFence.ts'
+import { withClient } from '../clients/withClient.ts'
+import { mergeIncomingThreadRow } from '../rows/mergeIncomingThreadRow.ts'
+import { runProjectCommand, sendThreadCommand } from '../servers/serverActions.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { HostAdapter } from './types.ts'
+
+/** For a row of a paired host. It stands for the connection as it is now, and says so when that has been replaced. */
+export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
+  const key = connectionKey
+  const generation = connectionGeneration(key)
+  const isCurrent = () => connectionGeneration(key) === generation
+  const isConnected = () => remoteServers.getState().runtime[key]?.status === 'online'
+  const hostThreadId = (localId: string) => localIdOfRemoteThread(key, localId)
+  const withHost: HostAdapter['withClient'] = (work) => withClient(key, work)
+  return {
+    kind: 'paired',
+    connectionKey: key,
+    hostId,
+    sessionKey: `paired:${key}:${generation}`,
+    authority: key,
+    get historyResumeAuthority() {
+      return pairedHistoryResumeAuthority(key)
+    },
+    get session() {
+      return pairedHostSession(key)
+    },
+    get isConnected() {
+      return isConnected()
+    },
+    get omitsHistoryScrollback() {
+      // Then the socket brings it, from where it broke off.
+      return terminalCursorSyncOf(key) !== undefined
+    },
+    get recentHistoryKey() {
+      const server = findRemoteServer(remoteServers.getState(), key)
+      if (!server?.recentHistoryCacheId || !isConnected() || !isCurrent()) return undefined
+      return JSON.stringify([key, server.recentHistoryCacheId, server.desktopId])
+    },
+    sharesClientWorkspaces: false,
+    runsOnThisMachine: false,
+    get catalogOrder() {
+      return makeThreadOrderFence(key, generation, withHost)
+    },
+
+    isCurrent,
+    onReplaced: (listener) =>
+      remoteServers.subscribe(() => {
+        if (!isCurrent()) listener()
+      }),
+    withClient: withHost,
+    sendThreadCommand: (command, options) => sendThreadCommand(key, command, options),
+    runProjectCommand: (command, options) => runProjectCommand(key, command, options),
+    supportsBulkThreadRemoval: () => hasBulkThreadRemovalSupport(key),
+    refreshCatalog: () => remoteServers.getState().scheduleServerRefresh(key),
+
+    projectSnapshot: (snapshot) => projectRemoteThreadSnapshot(key, snapshot),
+    projectRuntimeItems: (items) => projectRemoteRuntimeItems(key, items),
+    projectThread: (thread) => projectRemoteThread(key, thread),
+    projectRuntimeEvents(events) {
+      const batch = { type: 'thread-runtime-events', threadId: hostId, events }
+      return projectRemoteThreadEvent(key, batch).events
+    },
+    toHostSegments: (segments) => toHostThreadMentions(segments, hostThreadId),
+
+    hostThreadId,
+    hostProjectId(localId) {
+      const project = projectsById(useAppStore.getState().projects).get(localId)
+      if (project) return project.remoteServerId === key ? project.remoteId : undefined
+      const prefix = remoteProjectId(key, '')
+      return localId.startsWith(prefix) ? localId.slice(prefix.length) || undefined : undefined
+    },
+    projectThreadRow: (id) => ({ threadId: remoteThreadId(key, id), remoteServerId: key, remoteId: id }),
+    pinThread,
+    removeConfirmedThreads(localIds) {
+      const ids = localIds.flatMap((id) => hostThreadId(id) ?? [])
+      if (ids.length > 0) catalogSyncOwnerFor(key)?.deps.removeThreadRows(key, ids)
+    },
+    adoptThreadRow(hostRow) {
+      const thread = adoptRow(projectRemoteThread(key, hostRow))
+      remoteServers.getState().scheduleServerRefresh(key)
+      return thread
+    },
+  }
+}
+
+/** The row as it stands in the store afterwards. */
+function adoptRow(row: Thread): Thread {
+  const { threads, pendingThreadConfigByThreadId: pendingConfigs } = useAppStore.getState()
+  const existing = threads.find(({ id }) => id === row.id)
+  const merged = mergeIncomingThreadRow(existing, row, pendingConfigs[row.id])
+  useAppStore.setState({
+    threads: existing
+      ? threads.map((thread) => (thread === existing ? merged : thread))
+      : [...threads, merged],
+  })
+  return merged
+}

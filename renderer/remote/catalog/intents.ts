@@ -1,0 +1,67 @@
+import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { DraftSelection } from '../../contracts/records/threadConfig.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { pinThread } from '../../state/threads/holds.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { hostAdapterFor } from '../adapters/hostAdapterFor.ts'
+import { isHostOriginatedApplication } from './hostOriginated.ts'
+import { sendManagedProjectCommand, sendManagedThreadCommand } from './managedCommands.ts'
+import { getManagedHost, managedRootOwnerOf } from './managedHost.ts'
+
+/*
+ * Changes that were made here already and that their host only has to hear of. Nothing is taken back when it refuses:
+ * the user is told, and the host's own rows follow.
+ */
+
+/** Answers whether there was a host to tell: paired hosts have workspaces of their own. */
+export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string | undefined): boolean {
+  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  if (!thread || !managedRootOwnerOf(thread) || isHostOriginatedApplication()) return false
+  const unpin = pinThread(threadId)
+  const command = { kind: 'set-workspace', threadId, workspaceId: workspaceId ?? null } as const
+  tell(sendManagedThreadCommand(command), () => {
+    getManagedHost().refreshCatalogSoon()
+    unpin()
+  })
+  return true
+}
+
+export function setProjectWorkspaceOnHost(projectId: string, workspaceId: string | undefined): boolean {
+  const project = projectsById(useAppStore.getState().projects).get(projectId) ?? { id: projectId }
+  if (!managedRootOwnerOf(project) || isHostOriginatedApplication()) return false
+  const command = { kind: 'set-workspace', projectId, workspaceId: workspaceId ?? null } as const
+  tell(sendManagedProjectCommand(command), getManagedHost().refreshCatalogSoon)
+  return true
+}
+
+export interface ThreadGroupAssignment {
+  threadId: string
+  /** None takes the thread out of its group. */
+  groupId?: string | undefined
+  groupName?: string | undefined
+}
+
+export function setThreadGroupsOnHost(assignments: readonly ThreadGroupAssignment[]): void {
+  for (const { threadId, groupId, groupName } of assignments) {
+    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    const host = hostAdapterFor(thread)
+    if (!thread || !host) continue
+    const command: ThreadCommand = groupId
+      ? { kind: 'set-group', threadId: host.hostId, groupId, groupName: groupName ?? thread.title }
+      : { kind: 'clear-group', threadId: host.hostId }
+    tell(host.sendThreadCommand(command), host.pinThread(threadId))
+  }
+}
+
+/** So that the next thread of the project starts with the same choices in every client. */
+export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: DraftSelection): boolean {
+  const host = hostAdapterFor(projectsById(useAppStore.getState().projects).get(projectId))
+  if (!host) return false
+  tell(host.runProjectCommand({ kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig }))
+  return true
+}
+
+function tell(command: Promise<unknown>, afterwards: () => void = () => undefined): void {
+  command.catch(reportCommandFailure).finally(afterwards).catch(reportCommandFailure)
+}

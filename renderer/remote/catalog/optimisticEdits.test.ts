@@ -1,0 +1,135 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Thread } from '../../contracts/records/thread.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { takeReapplyMark } from '../rows/reapplyMarks.ts'
+import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
+import { clearCatalogPatch, overlayOptimisticPatch, patchRecordOf, pickPatchedFields } from './patches.ts'
+
+const row = testThread('a', { title: 'old', remoteServerId: 'desk' })
+/** The thread as this window shows it. */
+let shown: Thread
+
+beforeEach(() => {
+  clearCatalogPatch('thread', 'a')
+  shown = row
+})
+
+/** A write that the test answers. */
+function host() {
+  const writes: { succeed: () => void; fail: (error: unknown) => void }[] = []
+  const write = vi.fn(
+    () =>
+      new Promise<void>((resolve, reject) => {
+        writes.push({ succeed: () => resolve(), fail: reject })
+      }),
+  )
+  return { write, writes }
+}
+
+function edit(patch: Partial<Thread>, write: () => Promise<unknown>, coalesceKey?: string) {
+  return commitOptimisticCatalogEdit({
+    kind: 'thread',
+    row: shown,
+    patch,
+    serverGeneratedFields: ['updatedAt'],
+    ...(coalesceKey && { coalesceKey }),
+    apply: () => (shown = { ...shown, ...patch }),
+    write,
+    restore: (restored) => (shown = pickPatchedFields(shown, restored, patch)),
+  })
+}
+
+/** What the host says of the thread now. */
+const receive = (fields: Partial<Thread> = {}) =>
+  (shown = overlayOptimisticPatch('thread', { ...row, ...fields }))
+
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+const refusal = new RemoteRequestError('no', 409, 'refused', { requestMayHaveCommitted: false })
+
+it('lays a change over the rows of its host until the host has caught up', async () => {
+  const { write, writes } = host()
+  const renamed = edit({ title: 'new', updatedAt: 'here' }, write)
+  expect(receive().title).toBe('new')
+  writes[0]!.succeed()
+  await renamed
+  expect(receive().title).toBe('new')
+  expect(receive({ title: 'new', updatedAt: 'there' }).updatedAt).toBe('there')
+  // From now on the host decides again.
+  expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
+})
+
+it('takes back what the host refuses, and nothing else', async () => {
+  const { write, writes } = host()
+  const starred = edit({ starred: true }, write)
+  const renamed = edit({ title: 'new' }, write)
+  writes[0]!.fail(refusal)
+  await expect(starred).rejects.toBe(refusal)
+  expect(shown).toMatchObject({ starred: false, title: 'new' })
+  await settle()
+  writes[1]!.succeed()
+  await renamed
+  expect(receive()).toMatchObject({ starred: false, title: 'new' })
+})
+
+it('keeps a later change of the same field when an earlier one is refused', async () => {
+  const { write, writes } = host()
+  const first = edit({ title: 'first' }, write)
+  const second = edit({ title: 'second' }, write)
+  expect(write).toHaveBeenCalledOnce()
+  writes[0]!.fail(refusal)
+  await expect(first).rejects.toBe(refusal)
+  expect(shown.title).toBe('second')
+  await settle()
+  writes[1]!.fail(refusal)
+  await expect(second).rejects.toBe(refusal)
+  expect(shown.title).toBe('old')
+})
+
+describe('when the answer was lost', () => {
+  const lost = new Error('unreachable', {
+    cause: new RemoteRequestError('timeout', 0, 'timeout', { requestMayHaveCommitted: true }),
+  })
+
+  it.each(['new', 'old'])('shows the change until the host says "%s"', async (truth) => {
+    const { write, writes } = host()
+    const renamed = edit({ title: 'new' }, write)
+    writes[0]!.fail(lost)
+    await expect(renamed).rejects.toBe(lost)
+    expect(shown.title).toBe('new')
+    expect(takeReapplyMark('desk')).toBe(true)
+    expect(receive({ title: truth }).title).toBe(truth)
+  })
+})
+
+it('sends only the last of several changes that wait', async () => {
+  const { write, writes } = host()
+  const sent: string[] = []
+  const rename = (title: string) =>
+    edit(
+      { title },
+      () => {
+        sent.push(title)
+        return write()
+      },
+      'title',
+    )
+  const edits = ['a', 'ab', 'abc'].map(rename)
+  writes[0]!.succeed()
+  await settle()
+  writes[1]!.succeed()
+  await Promise.all(edits)
+  expect(sent).toEqual(['a', 'abc'])
+})
+
+it('lets a row decide that came while the change was on its way', async () => {
+  const { write, writes } = host()
+  const renamed = edit({ title: 'new' }, write)
+  receive({ title: 'elsewhere' })
+  writes[0]!.succeed()
+  await renamed
+  // Whether "elsewhere" is older or newer only the next row tells.
+  expect(receive({ title: 'elsewhere' }).title).toBe('new')
+  expect(receive({ title: 'new' }).title).toBe('new')
+  expect(patchRecordOf('thread:a')).toBeUndefined()
+})

@@ -1,0 +1,35 @@
+import { isHomeProjectId } from '../../contracts/records/project.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { getManagedHost } from '../catalog/managedHost.ts'
+import { clearCatalogPatch } from '../catalog/patches.ts'
+import { removalPendingProjects, settlePendingProject } from '../catalog/removalPendingProjects.ts'
+import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
+import { isLocalRow } from './localRows.ts'
+import { replaceProjectList } from './replaceProjectList.ts'
+
+/** Threads that this window's own back end no longer has. */
+export function removeLocalThreadRows(threadIds: readonly string[]): void {
+  const visualHostId = getManagedHost().description()?.hostDesktopId
+  for (const id of threadIds) {
+    const thread = threadsById(useAppStore.getState().threads).get(id)
+    if (!thread || isLocalRow(thread)) {
+      forgetVisualThread({ viewThreadId: id, hostThreadId: id, visualHostId })
+    }
+  }
+}
+
+export function removeLocalProjectRows(projectIds: readonly string[]): void {
+  const ids = new Set(projectIds.filter((id) => !isHomeProjectId(id)))
+  if (ids.size === 0) return
+  for (const project of removalPendingProjects()) {
+    if (ids.has(project.id) && isLocalRow(project)) forgetProjectLocally(project.id)
+  }
+  for (const id of ids) {
+    settlePendingProject(id)
+    clearCatalogPatch('project', id)
+  }
+  const { projects } = useAppStore.getState()
+  const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
+  if (kept.length < projects.length) replaceProjectList(kept)
+}

@@ -1,0 +1,98 @@
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import {
+  type ProjectIdMap,
+  remapGroupLayoutPaneIds,
+  remapThreadProjectIds,
+  remapViewProjectIds,
+  renameRecordKeys,
+} from '../../state/app/projectIds.ts'
+import { setKey } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { currentPathCaseOptions } from '../../state/app/windowEnv.ts'
+import { mergeComposerSeeds } from '../../state/drafts/composerSeed.ts'
+import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { remapDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { dedupeProjectsByLocation } from '../../state/projects/mergeProjects.ts'
+import { projectLocationKey } from '../../state/projects/projectLocationKey.ts'
+import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
+import { useExperimentsStore } from '../small/useExperimentsStore.ts'
+import { projectDraftSources, readProjectDraftSources } from './projectDraftSources.ts'
+
+/**
+ * Puts another list of projects into the store. What a project leaves behind whose folder is also that of a kept one
+ * (threads, drafts, panes, open panels) goes to the kept one.
+ */
+export function replaceProjectList(list: Project[], extraThreads: readonly Thread[] = []): void {
+  const before = useAppStore.getState()
+  const { kept, ids } = absorbDuplicates(list, before.projects)
+  const draftContents = mergeDrafts(before.draftContents, ids)
+  const knownThreadIds = new Set(before.threads.map(({ id }) => id))
+  const added = extraThreads.filter(({ id }) => !knownThreadIds.has(id))
+
+  runAsHostOriginated(() => {
+    useAppStore.setState((state) => ({
+      projects: kept,
+      threads: remapThreadProjectIds(added.length > 0 ? [...state.threads, ...added] : state.threads, ids),
+      view: remapViewProjectIds(state.view, ids),
+      focusedPaneId: state.focusedPaneId && remapDraftPaneId(state.focusedPaneId, ids),
+      groupLayouts: remapGroupLayoutPaneIds(state.groupLayouts, ids),
+      draftContents,
+      pendingDraftWorktreeSelections: renameRecordKeys(state.pendingDraftWorktreeSelections, ids),
+      pendingComposerSeeds: renameRecordKeys(state.pendingComposerSeeds, ids, mergeComposerSeeds),
+      draftContentDiscardRequests: renameRecordKeys(state.draftContentDiscardRequests, ids),
+    }))
+    remapPanels(ids)
+    const experiments = useExperimentsStore.getState()
+    experiments.remapProjectIds(ids)
+    experiments.reconcileExperiments(new Set(kept.map(({ id }) => id)))
+  })
+}
+
+/** The kept projects, and for each project that is not among them the kept one in its folder, if there is one. */
+function absorbDuplicates(
+  list: Project[],
+  former: readonly Project[],
+): { kept: Project[]; ids: ProjectIdMap } {
+  const options = currentPathCaseOptions()
+  const { projects: kept, duplicateIds } = dedupeProjectsByLocation(list, options)
+  const keptIds = new Set(kept.map(({ id }) => id))
+  const idByFolder = new Map(kept.map((project) => [projectLocationKey(project, options), project.id]))
+  const ids = new Map(duplicateIds)
+  for (const project of former) {
+    const absorber = idByFolder.get(projectLocationKey(project, options))
+    if (absorber && !keptIds.has(project.id)) ids.set(project.id, absorber)
+  }
+  return { kept, ids }
+}
+
+/** Open composers hold what is newest, so they are read first and told last. */
+function mergeDrafts(stored: Record<string, DraftContent>, ids: ProjectIdMap): Record<string, DraftContent> {
+  let contents = stored
+  for (const id of new Set([...ids.keys(), ...ids.values()])) {
+    const open = readProjectDraftSources(id).read()
+    if (open) contents = setKey(contents, id, open)
+  }
+  const merged = renameRecordKeys(contents, ids, mergeDraftContent)
+  for (const id of ids.keys()) for (const source of projectDraftSources(id)) source.transfer()
+  for (const id of new Set(ids.values())) {
+    const content = merged[id]
+    if (content) for (const source of projectDraftSources(id)) source.restore(content)
+  }
+  return merged
+}
+
+function remapPanels(ids: ProjectIdMap): void {
+  const remap = <Context extends { projectId?: string | null }>(context: Context | null): Context | null => {
+    const projectId = context?.projectId && ids.get(context.projectId)
+    return context && projectId ? { ...context, projectId } : context
+  }
+  usePanelStore.setState((state) => ({
+    projectSettingsId: ids.get(state.projectSettingsId ?? '') ?? state.projectSettingsId,
+    gitReviewContext: remap(state.gitReviewContext),
+    prReviewContext: remap(state.prReviewContext),
+    githubActionsContext: remap(state.githubActionsContext),
+    filesPanelContext: remap(state.filesPanelContext),
+  }))
+}
