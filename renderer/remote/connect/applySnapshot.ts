@@ -17,8 +17,9 @@ import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
 export function applySnapshot(
   key: string,
   snapshot: HostSnapshot,
-  { generation, reappliesAll }: { generation: number; reappliesAll: boolean },
+  options: { generation: number; reappliesAll: boolean; hasCatalogMoved: () => boolean },
 ): void {
+  const { generation, reappliesAll, hasCatalogMoved } = options
   const host = remoteServers.getState().runtime[key]
   if (!host) return // The host was removed meanwhile.
   const { snapshotSeq } = snapshot
@@ -27,8 +28,9 @@ export function applySnapshot(
     generation,
     ...(snapshot.snapshotEpoch !== undefined && { epoch: snapshot.snapshotEpoch }),
   })
-  // Something was added or removed since: another read is on its way, and until then nothing may go that is missing here.
-  const isOutdated = isSameEpoch && catalogChangeSequence(key) > snapshotSeq
+  // Something was added, moved or removed since. Until it is read again, nothing may go that is missing here.
+  const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
+  if (isOutdated) remoteServers.getState().scheduleServerRefresh(key, { includeAgentStatuses: false })
 
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? threadStateSequence(key, id) : undefined,

@@ -3,6 +3,7 @@ import { t } from '../../frame/text/t.ts'
 import { connectionSequenceGeneration } from '../../runtime/connections/connectionSequences.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { ports as runtimePorts } from '../../runtime/ports.ts'
+import { catalogGeneration, hasInFlightCatalogIntents } from '../catalog/generations.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { applyHostFailure, classifyHostFailure } from '../clients/reportServerError.ts'
 import { markHostRowsForReapply, takeReapplyMark } from '../rows/reapplyMarks.ts'
@@ -82,6 +83,8 @@ interface HostRead {
   generation: number
   /** Rows go into the application store even where they didn't change. */
   reappliesAll: boolean
+  /** The user has moved or changed rows since the read began. */
+  hasCatalogMoved: () => boolean
   /** False when nobody wants any more what was read, or can place it: the host's numbering was taken up anew. */
   isUsable: () => boolean
 }
@@ -105,12 +108,13 @@ async function readHost(
   }
   if (runtime[key]?.status !== 'online') ports.catalogSync?.resetCatalogSyncPasses(key)
   const reappliesAll = takeReapplyMark(key)
+  const hasCatalogMoved = watchCatalog(key)
   let isRead = false
   try {
     const client = requireClient(key)
     // Rows are shown without waiting for agents, which a host may still be looking for.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
-    isRead = await readRows({ key, client, generation, reappliesAll, isUsable })
+    isRead = await readRows({ key, client, generation, reappliesAll, hasCatalogMoved, isUsable })
     if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
   } catch (error) {
     if (!isCurrent()) return
@@ -144,4 +148,14 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
   if (!isUsable()) return false
   applySnapshot(key, snapshot, options)
   return true
+}
+
+/** Answers whether the lists were changed here since, so that what was read may be older than they are. */
+function watchCatalog(key: string): () => boolean {
+  const kinds = ['threads', 'projects'] as const
+  const before = kinds.map((kind) => catalogGeneration(key, kind))
+  return () =>
+    kinds.some(
+      (kind, index) => hasInFlightCatalogIntents(key, kind) || catalogGeneration(key, kind) !== before[index],
+    )
 }

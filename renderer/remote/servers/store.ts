@@ -5,6 +5,7 @@ import { imageReadinessFor, imageRefUrl, localImageUrl } from '../clients/hostIm
 import { withClient } from '../clients/withClient.ts'
 import { connectAll, reconnectServer, verifyConnections } from '../connect/connections.ts'
 import { refreshServer, scheduleServerRefresh } from '../connect/refresh.ts'
+import { closeRemoteThread, openRemoteThread } from '../history/openRemoteThread.ts'
 import { ensureStandaloneOwner, pairServer, pairSshServer } from '../pairing/pairServer.ts'
 import {
   browseHostDirectory,
@@ -40,8 +41,8 @@ const actions: RemoteServersActions = {
   checkHostUpdate: () => notBuilt('updates of hosts'),
   installHostUpdate: () => notBuilt('updates of hosts'),
 
-  openRemoteThread: () => notBuilt('opening a thread of a host'),
-  closeRemoteThread: () => undefined, // notBuilt: opening a thread of a host
+  openRemoteThread,
+  closeRemoteThread,
   loadAgentSlashCommands,
 
   withClient,

@@ -1,0 +1,61 @@
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { loadOlderRemoteTurns } from '../../threads/history/loadOlderRemoteTurns.ts'
+import { restoreCachedRemoteThreadSnapshot } from '../../threads/history/restoreCachedRemoteThreadSnapshot.ts'
+import { bundleOfSnapshot, installThreadHistoryBundle } from '../../threads/history/threadHistoryBundle.ts'
+import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../threads/ports.ts'
+import { hostAdapterForThreadId } from '../adapters/hostAdapterFor.ts'
+import { browserThreadSnapshots } from '../browserClient/threadSnapshots.ts'
+import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
+import { remoteServers } from '../servers/state.ts'
+import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
+import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
+
+/** Reads that found the connection replaced. The next one may begin under the new connection. */
+const MAX_ATTEMPTS = 3
+
+/** What the thread runtime needs to read histories from the hosts that own the threads. */
+export const remoteThreadPorts = {
+  loadThreadHistoryFromHost: loadThreadHistory,
+  historyResumeProvider: {
+    resume: resumeThreadHistoryChanges,
+    resumeAuthority: (threadId) => hostAdapterForThreadId(threadId)?.historyResumeAuthority,
+  },
+  loadOlderTurns: loadOlderRemoteTurns,
+  browserThreadSnapshots,
+  requestCatalogOrderRefresh: (connectionKey) => {
+    // A refused move left the list in an order that the host's rows don't tell of.
+    markHostRowsForReapply(connectionKey)
+    remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })
+  },
+} satisfies Partial<ThreadPorts>
+
+async function loadThreadHistory(
+  threadId: string,
+  options: HistoryLoadOptions & { signal: AbortSignal },
+): Promise<HistoryLoadOutcome> {
+  await showCachedHistory(threadId, options)
+  let outcome: HistoryLoadOutcome = { kind: 'stale' }
+  for (let attempt = 0; attempt < MAX_ATTEMPTS && outcome.kind === 'stale'; attempt++) {
+    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    if (!thread || options.signal.aborted) return { kind: 'stale' }
+    const { page, ...again } = options
+    outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
+  }
+  return outcome
+}
+
+/** A page that was loaded anew shows at once what it knew, and keeps it while the host is away. */
+async function showCachedHistory(
+  threadId: string,
+  { signal, page, beforeInstall }: HistoryLoadOptions & { signal: AbortSignal },
+): Promise<void> {
+  const isEmpty = () => !useAppStore.getState().runtimeItemIdsByThread[threadId]?.length
+  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  if (!isBrowserHost() || !thread || page || beforeInstall || !isEmpty()) return
+  const cached = await restoreCachedRemoteThreadSnapshot(thread)
+  if (cached && isEmpty() && !signal.aborted) {
+    installThreadHistoryBundle(threadId, bundleOfSnapshot(cached), { provisional: true })
+  }
+}
