@@ -18,6 +18,7 @@ export async function askOnce(options: {
   const { definition, config, prompt, appVersion, signal } = options
   const cwd = await mkdtemp(join(tmpdir(), 'quorvane-question-'))
   let answer = ''
+  let messageId: string | null | undefined
   const nothing = () => undefined
   const session = await startAgentSession({
     definition,
@@ -27,6 +28,9 @@ export async function askOnce(options: {
     listener: {
       onUpdate(update) {
         if (update.sessionUpdate !== 'agent_message_chunk') return
+        // Some agents add a message of their own about the account.
+        if (messageId && update.messageId !== messageId) return
+        messageId ??= update.messageId
         if (update.content.type === 'text') answer += update.content.text
       },
       onOptionsChanged: nothing,

@@ -31,7 +31,7 @@ export function createWritingProcedures({ appVersion }: HostContext, agents: Age
     }
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal })
-    const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim()
+    const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$|^"([^"]*)"$/, '$1$2').trim()
     if (text) return text
     throw new HostError(502, 'agent_said_nothing', `${definition.label} gave no answer.`)
   }
