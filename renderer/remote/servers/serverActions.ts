@@ -4,6 +4,7 @@ import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { sendHostThreadCommand, sendProjectCommand } from '../catalog/commands.ts'
+import { beginCatalogIntent } from '../catalog/generations.ts'
 import { hasProjectCommandResults } from '../catalog/projectCommandResults.ts'
 import { disposeSessionRenewal } from '../clients/clientFor.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -52,9 +53,11 @@ export async function sendThreadCommand(
   command: ThreadCommand,
   options?: CommandOptions,
 ): Promise<void> {
+  const endIntent = beginCatalogIntent(key, 'threads')
   try {
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
+    endIntent()
     remoteServers.getState().scheduleServerRefresh(key)
   }
 }
@@ -65,6 +68,7 @@ export async function runProjectCommand(
   options?: CommandOptions,
 ): Promise<ProjectCommandResult> {
   const { refreshServer, scheduleServerRefresh } = remoteServers.getState()
+  const endIntent = beginCatalogIntent(key, 'projects')
   let result: ProjectCommandResult
   try {
     result = await withClient(key, (client) =>
@@ -76,6 +80,8 @@ export async function runProjectCommand(
   } catch (error) {
     scheduleServerRefresh(key)
     throw error
+  } finally {
+    endIntent()
   }
   // Callers go on with the new row.
   if (command.kind === 'update') scheduleServerRefresh(key)

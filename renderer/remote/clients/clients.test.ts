@@ -1,0 +1,130 @@
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { parsePairingLink } from '../pairing/pairingLink.ts'
+import { remoteServers } from '../servers/state.ts'
+import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import {
+  connectionRefreshToken,
+  forgetRefreshToken,
+  rememberConnectionRefreshToken,
+} from '../vault/refreshTokens.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
+import { vault } from '../vault/vaultCipher.ts'
+import { commitVaultTokens, readVaultTokens } from '../vault/vaultTokens.ts'
+import { requireClient } from './clientFor.ts'
+import { latchUnreachable, clearUnreachableLatch } from './serverStatus.ts'
+import { withClient } from './withClient.ts'
+
+const subject = connectionSubject('desk')
+const scheduleServerRefresh = vi.fn()
+const host = { current: undefined as unknown as TestHost }
+const desk = () => remoteServers.getState()
+
+beforeAll(async () => {
+  vi.stubGlobal('localStorage', createTestWebStorage())
+  host.current = await startTestHost()
+})
+afterAll(() => host.current.stop())
+
+/** As after a pairing, with tokens in the vault. */
+beforeEach(async () => {
+  vault.close()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  scheduleServerRefresh.mockClear()
+  const { address } = host.current
+  const { token } = parsePairingLink(host.current.pairingLink())!
+  const grant = await new RemoteHostClient(address).exchangePairingCredential({ credential: token })
+  connectionIncarnation.begin('desk')
+  await commitVaultTokens({
+    subject,
+    expected: null,
+    refreshToken: grant.refreshToken,
+    bearer: { connectionKey: 'desk', accessToken: grant.accessToken },
+    isCurrent: () => true,
+    supersedePendingWrites: true,
+  })
+  rememberConnectionRefreshToken('desk', grant.refreshToken!)
+  remoteServers.setState({
+    servers: [
+      { desktopId: 'desk', label: 'Desk', endpoint: address, accessToken: grant.accessToken, scopes: [] },
+    ],
+    runtime: { desk: { status: 'online', projects: [], threads: [] } },
+    scheduleServerRefresh,
+  })
+})
+
+const setAccessToken = (accessToken: string) =>
+  remoteServers.setState(({ servers }) => ({
+    servers: servers.map((server) => ({ ...server, accessToken })),
+  }))
+const readRows = () => withClient('desk', (client) => client.snapshot())
+
+it('keeps one client until it would need another token', () => {
+  const client = requireClient('desk')
+  expect(requireClient('desk')).toBe(client)
+  setAccessToken('newer')
+  expect(requireClient('desk')).not.toBe(client)
+})
+
+it('renews a token that the host no longer takes, and stores the new one', async () => {
+  setAccessToken('expired')
+  await readRows()
+  const [server] = desk().servers
+  expect(server!.accessToken).not.toBe('expired')
+  await expect
+    .poll(() => readVaultTokens(subject, 'desk'))
+    .toMatchObject({ accessToken: server!.accessToken })
+})
+
+it('finds its tokens again after a reload', async () => {
+  setAccessToken('')
+  forgetRefreshToken(subject)
+  rememberVaultAccessToken('desk', null)
+  await Promise.all([readRows(), readRows()])
+  expect(desk().servers[0]!.accessToken).not.toBe('')
+  expect(connectionRefreshToken('desk')).toBeDefined()
+})
+
+it('asks to pair again when the host refuses the refresh token, too', async () => {
+  setAccessToken('expired')
+  rememberConnectionRefreshToken('desk', 'revoked')
+  const known = await readVaultTokens(subject)
+  await commitVaultTokens({
+    subject,
+    expected: known.status === 'ok' ? known.refreshSlot : null,
+    refreshToken: 'revoked',
+    isCurrent: () => true,
+  })
+  await expect(readRows()).rejects.toMatchObject({ status: 401 })
+  expect(desk().runtime.desk).toMatchObject({ status: 'error', message: expect.any(String) })
+  expect(connectionRefreshToken('desk')).toBeUndefined()
+  await expect.poll(() => readVaultTokens(subject)).toMatchObject({ refreshToken: undefined })
+})
+
+it('shows whether the host can be reached', async () => {
+  const lost = new TypeError('fetch failed')
+  await expect(withClient('desk', () => Promise.reject(lost))).rejects.toBe(lost)
+  expect(desk().runtime.desk!.status).toBe('online')
+
+  remoteServers.setState(({ servers }) => ({
+    servers: servers.map((server) => ({ ...server, endpoint: 'http://127.0.0.1:1' })),
+  }))
+  await expect(readRows()).rejects.toThrow()
+  expect(desk().runtime.desk).toMatchObject({ status: 'offline', message: expect.any(String) })
+
+  remoteServers.setState(({ servers }) => ({
+    servers: servers.map((server) => ({ ...server, endpoint: host.current.address })),
+  }))
+  latchUnreachable('desk')
+  await readRows()
+  expect(desk().runtime.desk!.status).toBe('offline')
+  clearUnreachableLatch('desk')
+  await readRows()
+  expect(desk().runtime.desk).toEqual({ status: 'online', projects: [], threads: [] })
+  expect(scheduleServerRefresh).toHaveBeenCalledOnce()
+})

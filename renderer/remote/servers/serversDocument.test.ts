@@ -1,0 +1,138 @@
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { emptyStoredServers, REMOTE_SERVERS_STORE as NAME } from './storedServers.ts'
+import type { RemoteServer, StoredServersState } from './types.ts'
+
+const server = (id: string, fields: Partial<RemoteServer> = {}): RemoteServer => ({
+  connectionId: id,
+  desktopId: id,
+  label: id,
+  endpoint: `http://${id}`,
+  accessToken: `${id}-token`,
+  scopes: ['session:read'],
+  ...fields,
+})
+
+/** The document as one window uses it: over the same storage as the others, with modules of its own. */
+async function openWindow(isRead = true) {
+  vi.resetModules()
+  const { SharedServersDocument, applyForeignChanges } = await import('./serversDocument.ts')
+  const document = new SharedServersDocument()
+  const read = () => document.getItem(NAME)
+  const tab = {
+    document,
+    state: emptyStoredServers,
+    async read() {
+      tab.state = (await read())?.state ?? emptyStoredServers
+    },
+    async change(fields: Partial<StoredServersState>) {
+      tab.state = { ...tab.state, ...fields }
+      document.setItem(NAME, { state: tab.state, version: 1 })
+      await tab.reconcile() // Comes after the write.
+    },
+    reconcile: () =>
+      document.reconcile(NAME, (changes) => (tab.state = applyForeignChanges(tab.state, changes))),
+  }
+  if (isRead) await tab.read()
+  return tab
+}
+
+const stored = () => JSON.parse(localStorage.getItem(NAME) ?? 'null')
+const put = (state: object) => localStorage.setItem(NAME, JSON.stringify({ state, version: 1 }))
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.stubGlobal('localStorage', createTestWebStorage())
+})
+afterEach(() => void vi.unstubAllGlobals())
+
+it('keeps tokens out of the document, and gives them back after a reload', async () => {
+  const tab = await openWindow()
+  await tab.change({ servers: [server('desk')] })
+  expect(localStorage.getItem(NAME)).not.toContain('desk-token')
+  expect((await openWindow()).state.servers).toEqual([server('desk')])
+})
+
+it('writes nothing before it has read', async () => {
+  put({ servers: [server('desk')], projectNameOverrides: { desk: { a: 'Shop' } } })
+  const tab = await openWindow(false)
+  await tab.change({ excludedProjectIds: { desk: ['b'] } })
+  expect(stored().state).toMatchObject({ projectNameOverrides: { desk: { a: 'Shop' } } })
+  expect(stored().state.excludedProjectIds).toBeUndefined()
+})
+
+it('keeps a token in the document until the vault can take it, and adds none', async () => {
+  vi.stubGlobal('indexedDB', undefined)
+  put({ servers: [server('old', { accessToken: 'pending' })] })
+  const tab = await openWindow()
+  await tab.change({ servers: [...tab.state.servers, server('new')] })
+  expect(stored().state.servers.map(({ accessToken }: RemoteServer) => accessToken)).toEqual(['pending', ''])
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await openWindow()
+  expect(stored().state.servers[0].accessToken).toBe('')
+})
+
+describe('two windows', () => {
+  it('keep what the other one changed', async () => {
+    const first = await openWindow()
+    await first.change({ servers: [server('desk')] })
+    const second = await openWindow()
+    await Promise.all([
+      first.change({ servers: [server('desk', { label: 'Desk' })], excludedProjectIds: { desk: ['a'] } }),
+      second.change({
+        servers: [...second.state.servers, server('laptop')],
+        excludedProjectIds: { laptop: ['b'] },
+      }),
+    ])
+    await first.reconcile()
+    await second.reconcile()
+    expect(first.state).toEqual(second.state)
+    expect(first.state.servers).toEqual([server('desk', { label: 'Desk' }), server('laptop')])
+    expect(first.state.excludedProjectIds).toEqual({ desk: ['a'], laptop: ['b'] })
+  })
+
+  it('agree on removed hosts and on new tokens', async () => {
+    const first = await openWindow()
+    await first.change({ servers: [server('desk'), server('laptop')] })
+    const second = await openWindow()
+    const moved = server('desk', { endpoint: 'http://new', accessToken: 'newer' })
+    await second.change({ servers: [moved] })
+    // A late change of a removed host doesn't bring it back.
+    await first.change({ servers: [server('desk'), server('laptop', { label: 'Laptop' })] })
+    expect(stored().state.servers).toHaveLength(1)
+    expect(first.state.servers).toEqual([moved])
+  })
+})
+
+it('reads what is sound of a damaged document', async () => {
+  const workspace = { id: 'w', name: 'Work' }
+  put({
+    servers: [{ label: 'no id' }, server('desk', { platform: 'beos' as never })],
+    hostWorkspaces: { desk: [workspace] },
+    excludedProjectIds: 7,
+  })
+  const { state } = await openWindow()
+  expect(state.servers).toEqual([server('desk')])
+  expect(state).toMatchObject({ hostWorkspaces: { desk: [workspace] }, excludedProjectIds: {} })
+})
+
+it('takes over pairings of the former product once, and leaves no empty database behind', async () => {
+  await openWindow()
+  expect(await indexedDB.databases()).not.toContainEqual(
+    expect.objectContaining({ name: 'embervale-remote-pairings' }),
+  )
+  await new Promise((resolve) => {
+    const request = indexedDB.open('embervale-remote-pairings')
+    request.onupgradeneeded = () => {
+      const pairings = request.result.createObjectStore('pairings', { keyPath: 'desktopId' })
+      pairings.put({ ...server('old'), transport: { kind: 'teleport' } })
+      pairings.put({ desktopId: 'broken' })
+    }
+    request.onsuccess = resolve
+  })
+  const { connectionId: _id, ...pairing } = server('old')
+  expect((await openWindow()).state.servers).toEqual([pairing])
+  expect(stored().state.servers).toEqual([{ ...pairing, accessToken: '' }])
+})
