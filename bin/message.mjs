@@ -11,8 +11,12 @@ if (!existsSync(join(root, 'renderer', folder))) fail(`There is no folder render
 
 const file = join(root, 'locales', 'en', `${folder}.json`)
 const messages = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-const id = generateMessageId(text, context)
-if (messages[id] !== text) {
+// The library's ids are plain base64; ours also stand in addresses and file names.
+const id = generateMessageId(text, context).replaceAll('+', '-').replaceAll('/', '_')
+const shared = JSON.parse(readFileSync(join(root, 'locales', 'en', 'given.json'), 'utf8'))
+if (shared[id] !== undefined) {
+  if (shared[id] !== text) console.error(`This text is already worded for everybody: ${shared[id]}`)
+} else if (messages[id] !== text) {
   messages[id] = text
   const sorted = Object.fromEntries(Object.entries(messages).sort(([a], [b]) => (a < b ? -1 : 1)))
   writeFileSync(file, `${JSON.stringify(sorted, null, 2)}\n`)
