@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestHost, type TestHost } from '../../host/testing/startTestHost.ts'
+import type { HostSnapshot } from '../contracts/records/catalogPages.ts'
+import type { HostFetch } from '../runtime/client/core.ts'
+import { startBrowserClient } from './testing/startBrowserClient.ts'
+
+/** What happens to the next commands of a kind on their way to the host. */
+const trouble: { refused?: string; answerLost?: string } = {}
+
+const unreliableFetch: HostFetch = async (url, { method, headers, body, signal }) => {
+  const kind = /"kind":"([\w-]+)"/.exec(String(body))?.[1]
+  if (kind && kind === trouble.refused) {
+    return Response.json({ error: { code: 'thread_busy', message: 'This thread is busy.' } }, { status: 409 })
+  }
+  const answer = await fetch(url, { method, headers, body: body as string, signal: signal ?? null })
+  if (kind && kind === trouble.answerLost) throw new TypeError('connection lost')
+  return answer
+}
+
+let host: TestHost
+let threadId: string
+
+async function loadClient() {
+  const [{ useAppStore }, { useRemoteServersStore }, { toast }, commands] = await Promise.all([
+    import('../state/app/store.ts'),
+    import('./servers/store.ts'),
+    import('../frame/toast/toast.ts'),
+    import('../threads/actions/catalog/threadCommands.ts'),
+  ])
+  return { useAppStore, useRemoteServersStore, toast, ...commands }
+}
+let client: Awaited<ReturnType<typeof loadClient>>
+
+const shown = () => client.useAppStore.getState().threads.find(({ id }) => id === threadId)
+const onHost = async () => (await host.client.get<HostSnapshot>('/api/snapshot')).threads[0]
+
+beforeAll(async () => {
+  host = await startTestHost()
+  await startBrowserClient()
+  client = await loadClient()
+  const { RemoteHostClient } = await import('../runtime/client/remoteHostClient.ts')
+  const { rehydrate, setClientFactory, pairServer } = client.useRemoteServersStore.getState()
+  setClientFactory((endpoint, token) => new RemoteHostClient(endpoint, token, unreliableFetch))
+  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: host.dataDir,
+  })
+  await host.client.post(`/api/threads/${randomUUID()}/command`, {
+    kind: 'create',
+    projectId: project.id,
+    agentKind: 'acp-generic:practice',
+    config: { model: 'quick' },
+    title: 'Old',
+  })
+  await rehydrate()
+  await pairServer({ endpoint: host.address, token: host.pairingLink() })
+  threadId = client.useAppStore.getState().threads[0]!.id
+})
+afterAll(() => host.stop())
+
+beforeEach(() => {
+  delete trouble.refused
+  delete trouble.answerLost
+  vi.restoreAllMocks()
+  vi.spyOn(client.toast, 'danger')
+  vi.spyOn(client.toast, 'warning')
+})
+
+it('takes back only the edit that the host refuses, and says why', async () => {
+  trouble.refused = 'set-starred'
+  client.toggleThreadStarCommand(threadId)
+  client.renameThreadCommand(threadId, 'New')
+  expect(shown()).toMatchObject({ starred: true, title: 'New' })
+  await expect.poll(() => shown()).toMatchObject({ starred: false, title: 'New' })
+  expect(client.toast.danger).toHaveBeenCalledExactlyOnceWith('This thread is busy.')
+  await expect.poll(onHost).toMatchObject({ starred: false, title: 'New' })
+})
+
+it('reports an edit whose answer was lost as uncertain, and shows what became of it', async () => {
+  trouble.answerLost = 'rename'
+  client.renameThreadCommand(threadId, 'Arrived')
+  await expect.poll(() => vi.mocked(client.toast.warning).mock.calls).toHaveLength(1)
+  expect(client.toast.danger).not.toHaveBeenCalled()
+  expect(shown()!.title).toBe('Arrived')
+  expect(await onHost()).toMatchObject({ title: 'Arrived' })
+
+  // This one never gets there: the host's row, read again, takes it back although that row stayed the same.
+  const { fetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    if (JSON.stringify(request).includes('Lost')) throw new TypeError('connection lost')
+    return fetch(...request)
+  })
+  client.renameThreadCommand(threadId, 'Lost')
+  expect(shown()!.title).toBe('Lost')
+  await expect.poll(() => shown()!.title, { timeout: 5000 }).toBe('Arrived')
+  expect(client.toast.danger).not.toHaveBeenCalled()
+})
