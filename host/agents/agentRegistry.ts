@@ -27,6 +27,8 @@ export type AgentRegistry = {
   /** A session tells more than a look from outside. */
   noteSession(kind: string, session: Pick<AgentSession, 'about' | 'choices' | 'commands'>): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
+  /** Stops looking: the store is about to close. */
+  close(): void
 }
 
 /** What was learned about an installed program, good until the program changes. */
@@ -47,6 +49,7 @@ export function createAgentRegistry({
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
   let updatedAt = Date.now()
   let looking: Promise<void> | undefined
+  let isClosed = false
 
   const definitionOf = (kind: string) =>
     definitions.find((definition) => definition.kind === kind) ??
@@ -54,6 +57,7 @@ export function createAgentRegistry({
     definitions.find((definition) => kind.startsWith(`${definition.kind}:`))
 
   function save(kind: string, program: string, status: AgentStatus): void {
+    if (isClosed) return
     const before = known.get(kind)
     if (before?.program === program && JSON.stringify(before.status) === JSON.stringify(status)) return
     known.set(kind, { program, status })
@@ -94,12 +98,12 @@ export function createAgentRegistry({
       const run = (looking ?? Promise.resolve()).then(async () => {
         for (const definition of definitions) {
           const isMeant = !kinds || kinds === 'all' || kinds.includes(definition.kind)
-          if (isMeant) await look(definition, kinds !== undefined)
+          if (isMeant && !isClosed) await look(definition, kinds !== undefined)
         }
       })
       looking = run
       await run
-      if (looking !== run) return
+      if (looking !== run || isClosed) return
       looking = undefined
       updatedAt = Date.now()
       events.publish({ type: 'agent-status-updated' })
@@ -118,6 +122,7 @@ export function createAgentRegistry({
         save(definition.kind, program.state, status)
       }
     },
+    close: () => void (isClosed = true),
     noteSignIn(kind, authState) {
       const before = known.get(definitionOf(kind)?.kind ?? kind)
       if (before) save(before.status.kind, before.program, { ...before.status, authState })

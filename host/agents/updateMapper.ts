@@ -19,7 +19,7 @@ export type UpdateMapper = {
   endTurn(): RuntimeEvent[]
 }
 
-type OpenText = { itemId: string; stream: RuntimeStream; messageId: string | null | undefined }
+type OpenText = { itemId: string; stream: RuntimeStream; messageId: string | undefined }
 type OpenCall = {
   itemId: string
   type: ToolItemType
@@ -54,9 +54,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const delta = plainText(content)
     if (!delta) return []
     const events: RuntimeEvent[] = []
-    if (text?.stream !== stream || (messageId && text.messageId && messageId !== text.messageId)) {
+    if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
       events.push(...closeText())
-      text = { itemId: randomUUID(), stream, messageId }
+      text = { itemId: randomUUID(), stream, messageId: messageId ?? undefined }
       const itemType = stream === 'assistant_text' ? 'assistant_message' : 'reasoning'
       events.push({ type: 'item.started', threadId, itemId: text.itemId, itemType, payload: {} })
     }

@@ -52,6 +52,7 @@ export class ThreadSession {
   readonly #inputs: PromptInput[] = []
   #session: AgentSession | undefined
   #config: ThreadConfig
+  #work: Promise<void> | undefined
   #isFirstTurn = true
   #isWorking = false
   #isCancelled = false
@@ -137,7 +138,7 @@ export class ThreadSession {
   /** Works off what waits, unless it does already. */
   wake(): void {
     if (this.#isWorking || !this.#session || this.#isClosed) return
-    this.#work().catch((error: unknown) => this.#fail(error))
+    this.#work = this.#workOff().catch((error: unknown) => this.#fail(error))
   }
 
   async steer(input: PromptInput): Promise<boolean> {
@@ -165,9 +166,11 @@ export class ThreadSession {
     this.#isCancelled = true
     this.#requests.cancelAll()
     await this.#session?.close()
+    // The turn still tells how it ended.
+    await this.#work
   }
 
-  async #work(): Promise<void> {
+  async #workOff(): Promise<void> {
     this.#isWorking = true
     try {
       while (!this.#isClosed) {

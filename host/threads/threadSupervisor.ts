@@ -217,7 +217,14 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     locationOf: (threadId) => locationOf(requireThread(host, threadId)),
     async closeAll() {
-      await Promise.all([...sessions.values()].map((session) => session.close()))
+      const stopped = [...sessions].map(async ([threadId, session]) => {
+        const startedAt = catalog.thread(threadId)?.activeTurnStartedAt
+        const wasWorking = session.isWorking
+        await session.close()
+        if (!wasWorking) return
+        feed.update(threadId, { interruptedTurn: { startedAt, reason: 'host_stopped' } })
+      })
+      await Promise.all(stopped)
       feed.flush()
     },
   }

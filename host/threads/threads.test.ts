@@ -4,6 +4,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { hostEventSchema, PairedHostNoticeSchema } from '../../renderer/contracts/records/hostEvent.ts'
 import type { Project } from '../../renderer/contracts/records/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/thread.ts'
@@ -12,12 +13,15 @@ import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import type { ScriptStep } from '../agents/practice/script.ts'
 import { readConversation } from '../testing/readHistory.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import type { TestSocket } from '../testing/testClient.ts'
 
 let host: TestHost
 let folder: string
 let projectId: string
+let socket: TestSocket
 beforeAll(async () => {
   host = await startTestHost()
+  socket = await host.client.connect()
   folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   await writeFile(join(folder, 'README.md'), '# A small project\n')
   execFileSync('git', ['init', '--quiet', folder])
@@ -26,6 +30,11 @@ beforeAll(async () => {
   projectId = project.id
 })
 afterAll(async () => {
+  // Clients drop what does not fit their records, without a word.
+  const events = socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
+  const misfits = events.filter((event) => !hostEventSchema.safeParse(event).success)
+  expect(misfits.filter((event) => !PairedHostNoticeSchema.safeParse(event).success)).toEqual([])
+  expect(host.log).toEqual([])
   await host.stop()
   await rm(folder, { recursive: true })
 })
@@ -227,6 +236,16 @@ describe('a session', () => {
     const { thread: row } = await thread.history()
     expect(row).toMatchObject({ status: 'inactive', canResumeWithConfig: false })
     expect(await thread.lines()).toHaveLength(3)
+  })
+
+  it('shows as interrupted when the host was stopped while the agent worked', async () => {
+    const thread = await startThread(script({ say: 'Busy' }, { wait: 60_000 }))
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Busy')
+    await socket.close()
+    await host.restart()
+    const { thread: row, completedTurns } = await thread.history()
+    expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
+    expect(completedTurns).toHaveLength(1)
   })
 
   it('ends with its thread', async () => {

@@ -42,6 +42,9 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),
     ],
-    close: () => threads.closeAll(),
+    async close() {
+      agents.close()
+      await threads.closeAll()
+    },
   }
 }
