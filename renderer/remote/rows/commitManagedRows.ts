@@ -1,3 +1,4 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { Project } from '../../contracts/records/project.ts'
 import type { Thread } from '../../contracts/records/thread.ts'
 import { mergeCatalogRow } from '../../runtime/catalogSync/rows.ts'
@@ -41,7 +42,7 @@ export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds:
     useAppStore.setState((state) => {
       let configs = state.lastRuntimeConfigByThreadId
       for (const { id, config } of incoming.values()) {
-        if (!switchedIds.has(id)) configs = setKey(configs, id, config)
+        if (!switchedIds.has(id) && !isSameData(configs[id], config)) configs = setKey(configs, id, config)
       }
       return {
         threads: merged,

@@ -1,0 +1,106 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { raiseConnectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { setManagedHost } from '../catalog/managedHost.ts'
+import { remoteServers } from '../servers/state.ts'
+import { hostAdapterFor, isSameHostConnection } from './hostAdapterFor.ts'
+import { managedHostAdapter } from './managedHostAdapter.ts'
+import { pairedHostAdapter } from './pairedHostAdapter.ts'
+
+const scheduleServerRefresh = vi.fn()
+const server = { desktopId: 'desk', label: '', endpoint: 'http://desk', accessToken: 'a', scopes: [] }
+beforeEach(() => {
+  useAppStore.setState({ threads: [], projects: [] })
+  remoteServers.setState({
+    servers: [{ ...server, recentHistoryCacheId: 'cache' }],
+    runtime: { desk: { status: 'online', projects: [], threads: [] } },
+    scheduleServerRefresh,
+  })
+})
+
+describe('for a row of a paired host', () => {
+  it('belongs to one connection, and tells when that is gone', () => {
+    const adapter = pairedHostAdapter('desk', 't')
+    const onReplaced = vi.fn()
+    const stop = adapter.onReplaced(onReplaced)
+    const change = (label: string) => remoteServers.setState({ servers: [{ ...server, label }] })
+    expect(adapter.recentHistoryKey).toContain('cache')
+    change('a')
+    expect(onReplaced).not.toHaveBeenCalled()
+    raiseConnectionGeneration('desk')
+    change('b')
+    stop()
+    change('c')
+    expect(onReplaced).toHaveBeenCalledOnce()
+    expect(adapter.isCurrent()).toBe(false)
+    expect(adapter.recentHistoryKey).toBeUndefined()
+    expect(isSameHostConnection(adapter, pairedHostAdapter('desk', 't'))).toBe(false)
+  })
+
+  it("knows its host's own ids", () => {
+    const { hostThreadId, hostProjectId, toHostSegments } = pairedHostAdapter('desk', 't')
+    useAppStore.setState({
+      projects: [testProject(remoteProjectId('pc', 'p'), { remoteServerId: 'pc', remoteId: 'p' })],
+    })
+    expect(hostThreadId(remoteThreadId('desk', 'a'))).toBe('a')
+    expect(hostThreadId(remoteThreadId('pc', 'a'))).toBeUndefined()
+    expect(hostProjectId(remoteProjectId('desk', 'abc'))).toBe('abc')
+    expect(hostProjectId(remoteProjectId('desk', ''))).toBeUndefined()
+    expect(hostProjectId(remoteProjectId('pc', 'p'))).toBeUndefined()
+    const mention = (id: string) => ({ kind: 'thread' as const, threadId: id, title: 'Fix' })
+    expect(toHostSegments([mention(remoteThreadId('desk', 'a')), mention('mine')])).toEqual([
+      mention('a'),
+      { kind: 'text', content: '@Fix' },
+    ])
+  })
+
+  it('takes a row of the host into the list', () => {
+    const row = testThread('new', { projectId: 'p' })
+    const thread = pairedHostAdapter('desk', 'new').adoptThreadRow(row)
+    expect(thread).toMatchObject({
+      id: remoteThreadId('desk', 'new'),
+      projectId: remoteProjectId('desk', 'p'),
+    })
+    expect(useAppStore.getState().threads).toEqual([thread])
+    expect(scheduleServerRefresh).toHaveBeenCalledWith('desk')
+    expect(pairedHostAdapter('desk', 'new').adoptThreadRow(row)).toBe(thread)
+  })
+})
+
+describe("for a row of a desktop window's own back end", () => {
+  it('fails in words while there is no connection', async () => {
+    const adapter = managedHostAdapter('t')
+    await expect(adapter.withClient(async () => 1)).rejects.toThrow()
+    await expect(adapter.sendThreadCommand({ kind: 'archive', threadId: 't' })).rejects.toThrow()
+    expect(adapter.isCurrent()).toBe(false)
+  })
+
+  it('sends commands over its connection, and reads the rows again', async () => {
+    const client = { endpoint: 'http://127.0.0.1:1', sendThreadCommand: vi.fn(async () => undefined) }
+    const session = { seq: 1, endpoint: client.endpoint, client: client as never, authority: 'own' }
+    const refreshCatalogSoon = vi.fn()
+    setManagedHost({
+      session: () => session,
+      subscribe: () => () => undefined,
+      description: () => ({ client: client as never, hostDesktopId: 'me', bulkThreadRemoval: true }),
+      refreshCatalogSoon,
+    })
+    const adapter = managedHostAdapter('t')
+    await adapter.sendThreadCommand({ kind: 'archive', threadId: 't' })
+    setManagedHost(undefined)
+    expect(client.sendThreadCommand).toHaveBeenCalledWith(
+      { kind: 'archive', threadId: 't' },
+      { commandId: expect.any(String) },
+    )
+    expect(refreshCatalogSoon).toHaveBeenCalledOnce()
+    expect(adapter.supportsBulkThreadRemoval()).toBe(true)
+    expect(adapter.hostThreadId(remoteThreadId('desk', 'a'))).toBeUndefined()
+  })
+})
+
+it('is not there for rows that nobody else owns', () => {
+  expect(hostAdapterFor(testThread('a'))).toBeUndefined()
+  expect(hostAdapterFor({ id: 'x', remoteServerId: 'desk', remoteId: 'a' })).toMatchObject({ hostId: 'a' })
+})

@@ -1,0 +1,134 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { clearCatalogPatch } from '../catalog/patches.ts'
+import { commitOptimisticCatalogEdit } from '../catalog/optimisticEdits.ts'
+import { useExperimentsStore } from '../small/useExperimentsStore.ts'
+import { applyManualOrder } from './applyManualOrder.ts'
+import { commitManagedProjectRows, commitManagedThreadRows } from './commitManagedRows.ts'
+import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
+import { registerProjectDraftSource } from './projectDraftSources.ts'
+import { removeLocalProjectRows } from './removeLocalRows.ts'
+
+const state = useAppStore.getState
+const none = new Set<string>()
+const paired = testThread('x', { remoteServerId: 'desk', remoteId: 'x' })
+
+beforeEach(() => {
+  clearCatalogPatch('thread', 'a')
+  useAppStore.setState({
+    projects: [],
+    threads: [testThread('a'), paired, testThread('b')],
+    view: { kind: 'home' },
+    lastRuntimeConfigByThreadId: {},
+  })
+})
+
+it('wakes nobody for a page without news', () => {
+  const page = Array.from({ length: 100 }, (_, index) => testThread(`t${index}`))
+  commitManagedThreadRows(page, none)
+  const listener = vi.fn()
+  const stop = useAppStore.subscribe(listener)
+  commitManagedThreadRows(structuredClone(page), none)
+  stop()
+  expect(listener).not.toHaveBeenCalled()
+})
+
+it('takes over what is new, and leaves alone what is newer here or belongs to another host', async () => {
+  let finish = () => {}
+  const renamed = commitOptimisticCatalogEdit({
+    kind: 'thread',
+    row: testThread('a'),
+    patch: { title: 'mine' },
+    apply: () => undefined,
+    write: () => new Promise<void>((resolve) => (finish = resolve)),
+    restore: () => undefined,
+  })
+  const rows = ['a', 'b', 'x', 'new'].map((id) => testThread(id, { title: 'host', starred: true }))
+  commitManagedThreadRows(rows, new Set(['b']))
+  expect(state().threads.map(({ id, title, starred }) => [id, title, starred])).toEqual([
+    ['a', 'mine', true],
+    ['x', 'x', false],
+    ['b', 'b', false],
+    ['x', 'host', true],
+    ['new', 'host', true],
+  ])
+  finish()
+  await renamed
+})
+
+it('takes threads off the screen that were archived elsewhere', () => {
+  useAppStore.setState({ view: { kind: 'thread', panes: ['a', 'b'] } })
+  commitManagedThreadRows([testThread('a', { archived: true })], none)
+  expect(state().view).toEqual({ kind: 'thread', panes: ['b'] })
+  expect(state().threads[0]).toMatchObject({ archivedAt: expect.any(String) })
+})
+
+it("keeps a project's own tools whatever the host lists", () => {
+  const mcpServers = [{ id: 's', name: 'Search' }]
+  useAppStore.setState({ projects: [testProject('p', { mcpServers })] })
+  commitManagedProjectRows([testProject('p', { name: 'New', mcpServers: [] })])
+  expect(state().projects).toEqual([testProject('p', { name: 'New', mcpServers })])
+})
+
+it('does not set back the clock of a turn that this window saw begin', () => {
+  const at = (seconds: number) => new Date(seconds * 1000).toISOString()
+  const working = (fields = {}) => testThread('a', { status: 'working', ...fields })
+  const local = working({ activeTurnStartedAt: at(5) })
+  const merge = (fields: object) => mergeIncomingThreadRow(local, working(fields), undefined)
+  expect(merge({ activeTurnStartedAt: at(8) })).toBe(local)
+  expect(merge({ activeTurnStartedAt: at(3) }).activeTurnStartedAt).toBe(at(3))
+  expect(merge({ activeTurnStartedAt: at(8), lastTurnEndedAt: at(7) }).activeTurnStartedAt).toBe(at(8))
+})
+
+describe("a host's own order", () => {
+  const rows = ['a', 'x', 'b', 'c'].map((id) => ({ id }))
+  const order = (ids: string[]) =>
+    applyManualOrder(rows, ({ id }) => id !== 'x', ids)
+      .map(({ id }) => id)
+      .join('')
+
+  it('moves its rows among their own places', () => {
+    expect(order(['c', 'a'])).toBe('cxab')
+    expect(order(['c', 'a', 'c'])).toBe('cxab')
+  })
+  it.each([[[]], [['a', 'b', 'c']], [['unknown']]])('changes nothing for %j', (ids) => {
+    expect(applyManualOrder(rows, ({ id }) => id !== 'x', ids)).toBe(rows)
+  })
+})
+
+it('gives what a removed project leaves to the other project in its folder', () => {
+  const text = (content: string) => ({ segments: [{ kind: 'text' as const, content }], attachments: [] })
+  const location = { kind: 'posix', path: '/code/shop' } as const
+  const projects = [
+    testProject('kept', { location }),
+    testProject('gone', { location }),
+    testProject('other'),
+  ]
+  const source = { read: () => text('open'), transfer: vi.fn(), restore: vi.fn() }
+  const unregister = registerProjectDraftSource('gone', source)
+  useAppStore.setState({
+    projects,
+    threads: [testThread('a', { projectId: 'gone' })],
+    view: { kind: 'thread', panes: ['draft:gone#1', 'a'] },
+    draftContents: { kept: text('kept'), gone: text('stored') },
+  })
+  usePanelStore.setState({ projectSettingsId: 'gone' })
+  const experiment = { id: 'e', projectId: 'gone', candidates: [] }
+  useExperimentsStore.setState({ experiments: { e: experiment as never } })
+
+  removeLocalProjectRows(['gone'])
+  unregister()
+  expect(state()).toMatchObject({
+    projects: [{ id: 'kept' }, { id: 'other' }],
+    threads: [{ id: 'a', projectId: 'kept' }],
+    view: { panes: ['draft:kept#1', 'a'] },
+  })
+  expect(
+    state().draftContents.kept?.segments.map((segment) => 'content' in segment && segment.content),
+  ).toEqual(['kept', '\n\n', 'open'])
+  expect(source.transfer).toHaveBeenCalledOnce()
+  expect(usePanelStore.getState().projectSettingsId).toBe('kept')
+  expect(useExperimentsStore.getState().experiments.e?.projectId).toBe('kept')
+})
