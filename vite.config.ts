@@ -23,6 +23,8 @@ export default defineConfig({
   publicDir: 'public',
   plugins: [messageCatalogs(), pageScripts(), react(), tailwindcss()],
   define: { __APP_VERSION__: JSON.stringify(version) },
+  // Found at the start: the server would reload the page for each package it meets later.
+  optimizeDeps: { entries: ['index.html', '**/*.{ts,tsx}', '!**/*.test.{ts,tsx}'] },
   build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
   server: {
     proxy: {
