@@ -22,14 +22,9 @@ export function commitThreadEdit({ row: before, change, ...edit }: RowEdit<'thre
   const { status: _status, ...patch } = changedFields(before, after)
   commit('thread', before, patch, edit, (row) => {
     useAppStore.setState(({ threads }) => ({
-      threads: threads.map((thread) => {
-        if (thread.id !== before.id) return thread
-        const isStatusOurs = after.status !== before.status && thread.status === after.status
-        return withFields(thread, {
-          ...pickFields(row, patch),
-          status: isStatusOurs ? before.status : thread.status,
-        })
-      }),
+      threads: threads.map((thread) =>
+        thread.id === before.id ? withFields(thread, pickFields(row, patch)) : thread,
+      ),
     }))
     view.restore()
   })

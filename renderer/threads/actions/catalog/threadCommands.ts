@@ -1,8 +1,9 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread, ThreadStatus } from '../../../contracts/records/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../experiments.ts'
+import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
@@ -70,12 +71,22 @@ export function renameThreadCommand(threadId: string, title: string): void {
 export function acknowledgeThreadCommand(threadId: string): void {
   const thread = findThread(threadId)
   if (thread?.status !== 'finished') return
-  const acknowledge = () =>
-    useAppStore.setState(({ threads }) => ({
-      threads: threads.map((held) => (held.id === threadId ? { ...held, status: 'idle' } : held)),
-    }))
-  if (!withHostThreadCommand(thread, (id) => ({ kind: 'acknowledge', threadId: id }), acknowledge))
-    acknowledge()
+  const acknowledge = () => replaceStatus(threadId, 'finished', 'idle')
+  const command = (id: string) => ({ kind: 'acknowledge' as const, threadId: id })
+  // A status is no part of what hosts list, so it isn't undone with the rest.
+  const onFailure = (error: unknown) => {
+    if (!isOutcomeUncertainError(error)) replaceStatus(threadId, 'idle', 'finished')
+  }
+  if (!withHostThreadCommand(thread, command, acknowledge, { onFailure })) acknowledge()
+}
+
+/** Unless the thread has gone on since. */
+function replaceStatus(threadId: string, from: ThreadStatus, status: ThreadStatus): void {
+  useAppStore.setState(({ threads }) => ({
+    threads: threads.map((thread) =>
+      thread.id === threadId && thread.status === from ? { ...thread, status } : thread,
+    ),
+  }))
 }
 
 function findThread(threadId: string): Thread | undefined {

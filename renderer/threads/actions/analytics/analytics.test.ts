@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import { analyticsModelId, analyticsPermissionMode } from '../../../frame/telemetry/analyticsValues.ts'
+import { promptAnalyticsProperties } from './promptAnalytics.ts'
+
+const text = (content: string): PromptSegment => ({ kind: 'text', content })
+const file: PromptSegment = { kind: 'file', path: 'secret.txt' }
+const mcp: PromptSegment = { kind: 'mcp', id: 'm', name: 'm' }
+
+it.each([
+  ['  /review', undefined, 'slash', '1_50'],
+  ['', [text('  '), file], 'file', '1_50'],
+  ['', [text('Read'), file], 'mixed', '1_50'],
+  ['', [file, mcp], 'mixed', '0'],
+  ['', undefined, 'empty', '0'],
+])('tells of the prompt %j with %j only that it is "%s"', (prompt, segments, kind, bucket) => {
+  const properties = { prompt_kind: kind, prompt_length_bucket: bucket }
+  expect(promptAnalyticsProperties(prompt, segments)).toEqual(properties)
+})
+
+it.each([
+  ['claude-sonnet-4-5-20250929', 'claude-sonnet-4-5-20250929'],
+  ['openai/gpt-5.1-codex-max[effort=high]', 'openai/gpt-5.1-codex-max'],
+  ['gpt-5-acme-internal', 'other'],
+  ['acme/gpt-5', 'other'],
+  [' Auto ', 'default'],
+])('tells of the model %s only "%s"', (model, told) => {
+  expect(analyticsModelId(model)).toBe(told)
+  expect(analyticsModelId(told)).toBe(told === 'default' ? 'default' : told)
+})
+
+it('knows a permission by the names that agents give it', () => {
+  expect(['YOLO', 'Full access', 'my own'].map(analyticsPermissionMode)).toEqual([
+    'full_access',
+    'full_access',
+    'other',
+  ])
+})

@@ -1,0 +1,181 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject, testThread } from '../../../state/app/testStore.ts'
+import { fillHydrationPorts } from '../../../state/hydration/ports.ts'
+import { fillThreadPorts } from '../../ports.ts'
+import { setProjectName } from '../projects/projectSettings.ts'
+import { deleteThreadCommand } from '../removal/deleteThreadCommand.ts'
+import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
+import { deleteThreadsAndWorktreesCommand, deleteThreadsCommand } from '../removal/removeThreadsCommand.ts'
+import {
+  refused,
+  settled,
+  showChat,
+  startFakeHost,
+  startOwningHost,
+  stopFakeHosts,
+  threadOf,
+} from '../testActions.ts'
+import {
+  acknowledgeThreadCommand,
+  archiveThreadCommand,
+  renameThreadCommand,
+  toggleThreadDoneCommand,
+  toggleThreadStarCommand,
+  unarchiveThreadCommand,
+} from './threadCommands.ts'
+
+const view = () => useAppStore.getState().view
+const projects = () => useAppStore.getState().projects
+
+beforeEach(() => {
+  showChat()
+  startFakeHost({ closeThread: () => undefined })
+})
+afterEach(() => {
+  stopFakeHosts()
+  fillHydrationPorts({ listExperiments: () => [] })
+})
+
+describe('a change of a thread', () => {
+  const cases: [
+    name: string,
+    before: Partial<Thread>,
+    act: (id: string) => void,
+    after: Partial<Thread>,
+    command: object,
+  ][] = [
+    ['archive', {}, archiveThreadCommand, { archived: true }, { kind: 'archive' }],
+    ['unarchive', { archived: true }, unarchiveThreadCommand, { archived: false }, { kind: 'unarchive' }],
+    [
+      'done',
+      { starred: true },
+      toggleThreadDoneCommand,
+      { done: true, starred: false },
+      { kind: 'set-done', done: true },
+    ],
+    ['not done', { done: true }, toggleThreadDoneCommand, { done: false }, { kind: 'set-done', done: false }],
+    ['star', {}, toggleThreadStarCommand, { starred: true }, { kind: 'set-starred', starred: true }],
+    [
+      'rename',
+      {},
+      (id) => renameThreadCommand(id, 'New'),
+      { title: 'New' },
+      { kind: 'rename', title: 'New' },
+    ],
+    ['seen', { status: 'finished' }, acknowledgeThreadCommand, { status: 'idle' }, { kind: 'acknowledge' }],
+  ]
+
+  it.each(cases)(
+    '%s: shows at once, and stays when its host agrees',
+    async (_name, before, act, after, command) => {
+      showChat(before)
+      const { commands } = startOwningHost()
+      act('t1')
+      expect(threadOf('t1')).toMatchObject(after)
+      await settled()
+      expect(threadOf('t1')).toMatchObject(after)
+      expect(commands).toEqual([{ ...command, threadId: 'host-t1' }])
+    },
+  )
+
+  it.each(cases)('%s: is undone when its host refuses', async (_name, before, act) => {
+    showChat(before)
+    const thread = threadOf('t1')
+    const shown = view()
+    startOwningHost({}, { sendThreadCommand: async () => refused() })
+    act('t1')
+    await settled()
+    expect(threadOf('t1')).toEqual(thread)
+    expect(view()).toBe(shown)
+  })
+
+  it('refused after the user went elsewhere, leaves them there', async () => {
+    startOwningHost({}, { sendThreadCommand: async () => refused() })
+    archiveThreadCommand('t1')
+    useAppStore.getState().openSchedules()
+    await settled()
+    expect(threadOf('t1')?.archived).toBe(false)
+    expect(view()).toEqual({ kind: 'schedules' })
+  })
+
+  it('that came from the host is not sent back to it', () => {
+    const { commands } = startOwningHost()
+    fillThreadPorts({ isHostOriginatedApplication: () => true })
+    renameThreadCommand('t1', 'From the host')
+    expect(threadOf('t1')?.title).toBe('From the host')
+    expect(commands).toHaveLength(0)
+  })
+
+  it('leaves the candidates of an experiment alone', () => {
+    fillHydrationPorts({ listExperiments: () => [{ id: 'e1', candidates: [{ threadId: 't1' }] }] as never })
+    archiveThreadCommand('t1')
+    toggleThreadDoneCommand('t1')
+    deleteThreadWithWorktree('t1')
+    expect(threadOf('t1')).toMatchObject({ archived: false, done: false })
+  })
+})
+
+it('a refused change of a project is undone', async () => {
+  startOwningHost({}, { runProjectCommand: async () => refused() })
+  setProjectName('p1', 'New name')
+  expect(projects()[0]?.name).toBe('New name')
+  await settled()
+  expect(projects()[0]?.name).toBe('p1')
+})
+
+describe('threads that go', () => {
+  const ids = ['a', 'b', 'c']
+  const threads = () => ids.map((id) => testThread(id, { worktreePath: id === 'c' ? '/wt/2' : '/wt/1' }))
+  beforeEach(() => useAppStore.setState({ projects: [testProject('p1')], threads: threads() }))
+
+  it('go with one command where their host understands it', async () => {
+    const { commands } = startOwningHost()
+    deleteThreadsCommand(threads())
+    await settled()
+    expect(commands).toEqual([
+      {
+        kind: 'remove-threads',
+        threadId: 'host-a',
+        threadIds: ['host-a', 'host-b', 'host-c'],
+        action: 'delete',
+      },
+    ])
+    expect(useAppStore.getState().threads).toHaveLength(0)
+  })
+
+  it('go one by one where it does not', async () => {
+    const { commands } = startOwningHost({}, { supportsBulkThreadRemoval: () => false })
+    deleteThreadsCommand(threads())
+    await settled()
+    expect(commands).toMatchObject(ids.map((id) => ({ kind: 'delete', threadId: `host-${id}` })))
+  })
+
+  it('take the worktrees along that nobody else works in', async () => {
+    const host = startFakeHost({
+      closeThread: () => undefined,
+      gitRemoveWorktree: () => undefined,
+      gitListBranches: () => ({ branches: [] }),
+    })
+    deleteThreadsAndWorktreesCommand(threads().slice(1))
+    await settled()
+    expect(useAppStore.getState().threads.map(({ id }) => id)).toEqual(['a'])
+    expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt/2' }])
+  })
+
+  it('before their host has heard of them, need no command', async () => {
+    const { commands } = startOwningHost()
+    useAppStore.getState().createThread({
+      threadId: 'new',
+      projectId: 'p1',
+      agentKind: 'codex',
+      config: { model: 'm1' },
+      worktreeProvisioning: true,
+    })
+    deleteThreadCommand('new')
+    await settled()
+    expect(threadOf('new')).toBeUndefined()
+    expect(commands).toHaveLength(0)
+  })
+})

@@ -1,0 +1,171 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { useAppStore } from '../../../state/app/store.ts'
+import { pendingGuiLaunches } from '../../../state/threads/launchTracking.ts'
+import {
+  hostGone,
+  itemsOf,
+  lostAnswer,
+  refused,
+  sessionEnded,
+  settled,
+  showChat,
+  startFakeHost,
+  stopFakeHosts,
+  threadOf,
+} from '../testActions.ts'
+import { interruptThread } from './interruptThread.ts'
+import { insertSendUserMessage } from './optimisticInputs.ts'
+import { resolveThreadRequest } from './resolveThreadRequest.ts'
+import { sendPromptToThread } from './sendPromptToThread.ts'
+import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAgent.ts'
+
+const accept = () => undefined
+const messages = () => itemsOf('t1').filter(({ type }) => type === 'user_message')
+const deliveries = () => messages().map(({ payload }) => payload.clientInputDelivery)
+const outcomeOf = (work: Promise<unknown>) =>
+  work.then(
+    () => 'accepted',
+    (error: Error) => error.message,
+  )
+
+beforeEach(() => showChat())
+afterEach(stopFakeHosts)
+
+describe('a message to an agent', () => {
+  it.each([
+    ['accepted', accept, accept, 'accepted', 'accepted', 'working'],
+    ['refused', refused, accept, 'Refused.', 'failed', 'idle'],
+    ['not sent, because the host is gone', hostGone, accept, 'Host gone.', 'failed', 'idle'],
+    ['lost on the way back', lostAnswer, accept, 'Connection lost.', 'uncertain', 'inactive'],
+    ['taken by an agent that had to be started', sessionEnded, accept, 'accepted', 'accepted', 'working'],
+    ['refused by an agent that had to be started', sessionEnded, refused, 'Refused.', 'failed', 'error'],
+    ['lost while the agent starts', sessionEnded, lostAnswer, 'Connection lost.', 'uncertain', 'inactive'],
+  ])('that is %s', async (_name, send, start, outcome, delivery, status) => {
+    const host = startFakeHost({ sendThreadInput: send, startThread: start })
+    const sent = sendPromptToThread('t1', 'Go on')
+    expect(deliveries()).toEqual(['pending'])
+    expect(threadOf('t1')?.status).toBe('working')
+    expect(await outcomeOf(sent)).toBe(outcome)
+    expect(deliveries()).toEqual([delivery])
+    expect(threadOf('t1')?.status).toBe(status)
+    // Whoever got it, got it under the id by which the timeline knows it.
+    const [message] = messages()
+    expect([...host.called('sendThreadInput'), ...host.called('startThread')]).toEqual(
+      expect.arrayContaining([expect.objectContaining({ userMessageItemId: message?.id, prompt: 'Go on' })]),
+    )
+  })
+
+  it('asks the host for the thread again only when the agent was busy before', async () => {
+    const host = startFakeHost({ sendThreadInput: accept })
+    await sendPromptToThread('t1', 'First')
+    expect(host.called('getThreadSnapshots')).toHaveLength(0)
+    await sendPromptToThread('t1', 'Second')
+    expect(host.called('getThreadSnapshots')).toHaveLength(1)
+  })
+
+  it.each([
+    ['in order', [0, 1]],
+    ['in reverse', [1, 0]],
+  ])('leaves the thread at rest when two quick ones are refused %s', async (_name, order) => {
+    const refusals: (() => void)[] = []
+    startFakeHost({
+      sendThreadInput: () =>
+        new Promise((_resolve, reject) => {
+          refusals.push(() => reject(new Error('No.')))
+        }),
+    })
+    const sends = ['One', 'Two'].map((prompt) => outcomeOf(sendPromptToThread('t1', prompt)))
+    await settled()
+    for (const index of order) {
+      refusals[index]?.()
+      await settled()
+    }
+    expect(await Promise.all(sends)).toEqual(['No.', 'No.'])
+    expect(deliveries()).toEqual(['failed', 'failed'])
+    expect(threadOf('t1')).toMatchObject({ status: 'idle', attention: 'none' })
+  })
+
+  it('takes over the message that was shown while its attachments were on their way', async () => {
+    const host = startFakeHost({ sendThreadInput: accept })
+    const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
+    const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
+    const second = insertSendUserMessage(threadOf('t1')!, 'And this')
+    await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }])
+    first?.releaseUnconsumed()
+    second?.abortBeforeDispatch()
+    expect(host.called('sendThreadInput')).toMatchObject([{ userMessageItemId: first?.userMessageItemId }])
+    expect(messages()).toMatchObject([
+      { id: first?.userMessageItemId, payload: { content: [{ path: 'there/a.txt' }] } },
+    ])
+    expect(threadOf('t1')?.status).toBe('working')
+  })
+
+  it('brings back what the thread showed when it is never sent', () => {
+    showChat({ interruptedTurn: { reason: 'restart' } })
+    const input = insertSendUserMessage(threadOf('t1')!, 'Never mind')
+    expect(threadOf('t1')).not.toHaveProperty('interruptedTurn')
+    input?.abortBeforeDispatch()
+    expect(messages()).toHaveLength(0)
+    expect(threadOf('t1')).toMatchObject({ status: 'idle', interruptedTurn: { reason: 'restart' } })
+    expect(pendingGuiLaunches('t1').size).toBe(0)
+  })
+
+  it('does not wait longer than 5 seconds for a checkpoint of the files', async () => {
+    vi.useFakeTimers()
+    const never = () => new Promise(() => undefined)
+    const host = startFakeHost({ sendThreadInput: accept, createFileCheckpoint: never })
+    const sent = sendPromptToThread('t1', 'Go on')
+    await vi.advanceTimersByTimeAsync(4_900)
+    expect(host.called('sendThreadInput')).toHaveLength(0)
+    await vi.advanceTimersByTimeAsync(200)
+    vi.useRealTimers()
+    expect(await outcomeOf(sent)).toBe('accepted')
+  })
+
+  it('is typed into a terminal without a trace in the timeline', async () => {
+    showChat({ presentationMode: 'terminal' })
+    startFakeHost({ sendThreadInput: refused })
+    expect(await outcomeOf(sendPromptToThread('t1', 'ls'))).toBe('Refused.')
+    expect(itemsOf('t1')).toHaveLength(0)
+    expect(threadOf('t1')?.status).toBe('idle')
+  })
+})
+
+/** None of these shows anything by itself: what waits, and what is answered, the host reports. */
+describe('at an agent that works', () => {
+  const steer = () => setThreadPendingSteer(threadOf('t1')!, 'Left, please')
+  const queue = () => queueThreadFollowUp(threadOf('t1')!, 'Then test it')
+  const interrupt = () => interruptThread('t1')
+  const answer = () =>
+    resolveThreadRequest('t1', {
+      requestId: 'r1',
+      method: 'requestPermission',
+      response: { optionId: 'yes' },
+    })
+  const request = { requestId: 'r1', threadId: 't1', requestType: 'command', payload: {}, receivedAt: '' }
+
+  it.each([
+    ['a steer', 'setPendingSteer', steer, 'Refused.'],
+    ['a queued message', 'queueThreadFollowUp', queue, 'Refused.'],
+    ['an answer', 'resolveThreadServerRequest', answer, 'Refused.'],
+    ['an interrupt, which tells of its failure itself,', 'interruptThread', interrupt, 'accepted'],
+  ])('%s changes nothing here, whether the host takes it or not', async (_name, procedure, act, failure) => {
+    showChat({ status: 'needs_approval', attention: 'needs_approval' })
+    useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+    const host = startFakeHost({ [procedure]: accept })
+    expect(await outcomeOf(act())).toBe('accepted')
+    expect(host.called(procedure)).toMatchObject([{ threadId: 't1' }])
+    startFakeHost({ [procedure]: refused })
+    expect(await outcomeOf(act())).toBe(failure)
+    expect(itemsOf('t1')).toHaveLength(0)
+    expect(threadOf('t1')?.status).toBe('needs_approval')
+    expect(useAppStore.getState().runtimeRequestsByThread.t1).toEqual([request])
+  })
+
+  it('an interrupt whose answer was lost is settled by reading the thread again', async () => {
+    showChat({ status: 'working' })
+    const host = startFakeHost({ interruptThread: lostAnswer })
+    await interruptThread('t1')
+    expect(host.called('getThreadSnapshots')).toHaveLength(1)
+  })
+})

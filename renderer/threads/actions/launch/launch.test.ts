@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { HOME_PROJECT_ID } from '../../../contracts/records/project.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject } from '../../../state/app/testStore.ts'
+import { fillThreadPorts } from '../../ports.ts'
+import {
+  hostGone,
+  itemsOf,
+  lostAnswer,
+  refused,
+  settled,
+  showChat,
+  startFakeHost,
+  startOwningHost,
+  stopFakeHosts,
+  threadOf,
+} from '../testActions.ts'
+import { launchClientSubmission } from './launchClientSubmission.ts'
+import { launchThread } from './launchThread.ts'
+import { launchProjectSubmission } from './launchProjectSubmission.ts'
+import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
+import type { ProjectSubmission } from './submission.ts'
+
+const accept = () => ({ threadId: 'new' })
+const project = testProject('p1')
+const submission: ProjectSubmission = {
+  threadId: 'new',
+  agentKind: 'codex',
+  config: { model: 'm1', mode: 'plan' },
+  prompt: 'Fix the login page',
+  presentationMode: 'gui',
+}
+const inWorktree: ProjectSubmission = {
+  ...submission,
+  worktreeBranch: 'login',
+  worktreeIsNewBranch: true,
+  worktreeTransferUncommitted: true,
+}
+const typesOf = (threadId: string) => itemsOf(threadId).map(({ type }) => type)
+const outcomeOf = (work: Promise<unknown>) => work.catch((error: Error) => error.message)
+
+beforeEach(() => useAppStore.setState({ projects: [project, testProject(HOME_PROJECT_ID)] }))
+afterEach(stopFakeHosts)
+
+describe('a new thread', () => {
+  it.each([
+    ['starts', accept, 'accepted', 'accepted', 'working', ['user_message']],
+    ['is refused', refused, 'Refused.', 'failed', 'error', ['user_message', 'error']],
+    ['finds no host', hostGone, 'Host gone.', 'failed', 'error', ['user_message', 'error']],
+    ['may have started', lostAnswer, 'Connection lost.', 'uncertain', 'working', ['user_message']],
+  ])('%s', async (_name, start, outcome, draft, status, items) => {
+    const snapshot = { status: 'working', attention: 'working', canResumeWithConfig: true }
+    const host = startFakeHost({
+      startThread: start,
+      getThreadSnapshots: () => [{ threadId: 'new', ...snapshot }],
+    })
+    const drafts: string[] = []
+    fillThreadPorts({ settleClientSubmission: async (_id, state) => drafts.push(state) })
+    const launched = launchClientSubmission(project, submission)
+    expect(threadOf('new')?.title).toBe('Fix the login page')
+    expect(typesOf('new')).toEqual(['user_message'])
+    expect(await outcomeOf(launched)).toBe(outcome)
+    expect(drafts).toEqual([draft])
+    expect(threadOf('new')?.status).toBe(status)
+    expect(typesOf('new')).toEqual(items)
+    expect(host.called('startThread')).toMatchObject([
+      { prompt: 'Fix the login page', userMessageItemId: itemsOf('new')[0]?.id },
+    ])
+    // Plan mode was for this prompt only.
+    expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
+  })
+
+  it('tells of one failure once for each message', () => {
+    showChat()
+    reportThreadLaunchError('t1', new Error('No such agent.'))
+    reportThreadLaunchError('t1', new Error('No such agent.'))
+    expect(typesOf('t1')).toEqual(['error'])
+  })
+})
+
+describe('a thread with a worktree of its own', () => {
+  const worktree = () => ({ path: '/wt/login' })
+
+  it('shows before its worktree is there, and starts in it', async () => {
+    const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
+    const launched = launchProjectSubmission(project, inWorktree)
+    expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
+    expect(await launched).toBe('accepted')
+    expect(threadOf('new')).toMatchObject({ worktreePath: '/wt/login', worktreeBranch: 'login' })
+    expect(host.called('startThread')).toMatchObject([{ projectLocation: { path: '/wt/login' } }])
+    expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
+  })
+
+  it.each([
+    ['takes the worktree along', { worktreeTransferUncommitted: false }, true, true],
+    [
+      'leaves a branch that was there before',
+      { worktreeTransferUncommitted: false, worktreeIsNewBranch: false },
+      true,
+      false,
+    ],
+    ['keeps the worktree that holds the only copy of the changes', {}, false, false],
+  ])('deleted while its worktree is made, %s', async (_name, options, removesWorktree, deletesBranch) => {
+    const host = startFakeHost({
+      gitAddWorktree: () => {
+        useAppStore.getState().deleteThread('new')
+        return worktree()
+      },
+      gitRemoveWorktree: () => undefined,
+      gitDeleteBranch: () => undefined,
+    })
+    expect(await launchProjectSubmission(project, { ...inWorktree, ...options })).toBe('cancelled')
+    expect(host.called('startThread')).toHaveLength(0)
+    expect(host.called('gitRemoveWorktree')).toHaveLength(removesWorktree ? 1 : 0)
+    expect(host.called('gitDeleteBranch')).toHaveLength(deletesBranch ? 1 : 0)
+  })
+
+  it('archived while its worktree is made, waits there', async () => {
+    const host = startFakeHost({
+      gitAddWorktree: () => {
+        useAppStore.getState().archiveThread('new')
+        return worktree()
+      },
+    })
+    expect(await launchProjectSubmission(project, inWorktree)).toBe('cancelled')
+    expect(host.called('startThread')).toHaveLength(0)
+    expect(threadOf('new')).toMatchObject({ status: 'inactive', worktreePath: '/wt/login' })
+  })
+
+  it('says in the thread why there is no worktree', async () => {
+    startFakeHost({ gitAddWorktree: refused })
+    expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Refused.')
+    expect(typesOf('new')).toEqual(['user_message', 'error'])
+    expect(threadOf('new')?.status).toBe('error')
+  })
+
+  it('is never made outside of projects', async () => {
+    const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
+    const home = useAppStore.getState().projects[1]!
+    expect(await launchProjectSubmission(home, inWorktree)).toBe('accepted')
+    expect(host.called('gitAddWorktree')).toHaveLength(0)
+  })
+})
+
+describe('a thread on another host', () => {
+  const launch = (prompt: string) =>
+    outcomeOf(
+      launchThread({
+        thread: threadOf('new')!,
+        projectLocation: project.location,
+        prompt,
+        initialSize: { cols: 80, rows: 24 },
+      }),
+    )
+
+  it('is announced, and gone there too when the user deletes it meanwhile', async () => {
+    startFakeHost()
+    const { commands } = startOwningHost()
+    const launched = launchProjectSubmission(project, submission)
+    useAppStore.getState().deleteThread('new')
+    expect(await launched).toBe('cancelled')
+    expect(commands).toMatchObject([
+      { kind: 'create', threadId: 'host-new', title: 'Fix the login page' },
+      { kind: 'delete', threadId: 'host-new' },
+    ])
+  })
+
+  it('is started once, although the answer was lost; what was written since follows', async () => {
+    startFakeHost()
+    const starts: [request: object, options: object][] = []
+    const inputs: unknown[] = []
+    startOwningHost({
+      startThread: (...start: [request: object, options: object]) => {
+        starts.push(start)
+        return starts.length === 1 ? lostAnswer() : { threadId: 'host-new' }
+      },
+      sendThreadInput: (input: object) => inputs.push(input),
+    })
+    expect(await outcomeOf(launchProjectSubmission(project, submission))).toBe('Connection lost.')
+    await settled()
+    expect(await launch('And the logout page')).toBeUndefined()
+    expect(starts).toHaveLength(2)
+    expect(starts[1]).toEqual(starts[0])
+    expect(inputs).toMatchObject([{ threadId: 'host-new', prompt: 'And the logout page' }])
+  })
+})

@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Thread } from '../../../contracts/records/thread.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject, testThread } from '../../../state/app/testStore.ts'
+import { fillThreadPorts, ports, type HistoryLoadOutcome } from '../../ports.ts'
+import { resumeVisibleInactiveThreads } from '../sessions/resumeThread.ts'
+import { showChat, startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { cycleThread } from './cycleThread.ts'
+import { navigateToThread } from './navigateToThread.ts'
+
+const installed: HistoryLoadOutcome = {
+  kind: 'installed',
+  authoritative: true,
+  declinedForNewerLiveTail: false,
+}
+const asleep: Partial<Thread> = { status: 'inactive', canResumeWithConfig: true }
+const panes = () => {
+  const { view } = useAppStore.getState()
+  return view.kind === 'thread' ? view.panes : []
+}
+const wakened = () => Object.keys(useAppStore.getState().pendingThreadLaunches)
+const afterPaint = () => new Promise((resolve) => setTimeout(resolve, 60))
+
+beforeEach(() => {
+  showChat()
+  startFakeHost()
+  fillThreadPorts({ loadThreadHistoryFromHost: async () => installed })
+  useAppStore.setState({ threads: ['t1', 'a', 'b'].map((id) => testThread(id, id === 't1' ? {} : asleep)) })
+})
+afterEach(() => {
+  stopFakeHosts()
+  fillThreadPorts({ loadThreadHistoryFromHost: null })
+})
+
+it('shows the last of two threads opened in haste, and wakes it alone', async () => {
+  navigateToThread('a')
+  navigateToThread('b')
+  expect(panes()).toEqual(['t1'])
+  await afterPaint()
+  expect(panes()).toEqual(['b'])
+  expect(wakened()).toEqual(['b'])
+})
+
+it('wakes an agent when its history is there, and not before', async () => {
+  let finish = (_outcome: HistoryLoadOutcome) => {}
+  ports.loadThreadHistoryFromHost = () => new Promise((resolve) => (finish = resolve))
+  navigateToThread('a')
+  await afterPaint()
+  expect(panes()).toEqual(['a'])
+  expect(wakened()).toEqual([])
+  finish(installed)
+  await vi.waitFor(() => expect(wakened()).toEqual(['a']))
+})
+
+it('stays away when the user went somewhere else meanwhile', async () => {
+  navigateToThread('a')
+  useAppStore.getState().openSchedules()
+  await afterPaint()
+  expect(useAppStore.getState().view).toEqual({ kind: 'schedules' })
+  expect(useAppStore.getState().pendingActiveThreadId).toBeNull()
+})
+
+it('lets a thread sleep that was opened to be read, until it is opened again', async () => {
+  navigateToThread('a', { reopenRuntime: false })
+  await afterPaint()
+  resumeVisibleInactiveThreads()
+  expect(panes()).toEqual(['a'])
+  expect(wakened()).toEqual([])
+  navigateToThread('a')
+  await afterPaint()
+  expect(wakened()).toEqual(['a'])
+})
+
+it('goes round from the last thread to the first, past those put away', async () => {
+  useAppStore.setState({
+    projects: [testProject('p1'), testProject('off', { disabled: true })],
+    threads: [
+      testThread('t1'),
+      testThread('b'),
+      testThread('gone', { archived: true }),
+      testThread('other', { projectId: 'off' }),
+    ],
+  })
+  cycleThread(testThread('b'), 'next')
+  await afterPaint()
+  expect(panes()).toEqual(['t1'])
+  cycleThread(testThread('t1'), 'previous')
+  await afterPaint()
+  expect(panes()).toEqual(['b'])
+})

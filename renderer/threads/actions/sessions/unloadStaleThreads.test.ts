@@ -1,0 +1,37 @@
+import { afterEach, expect, it } from 'vitest'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { TEST_NOW, testThread } from '../../../state/app/testStore.ts'
+import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
+import { settled, startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { unloadStaleThreads } from './unloadStaleThreads.ts'
+
+const initialSettings = useSharedSettingsStore.getState()
+afterEach(() => {
+  stopFakeHosts()
+  useSharedSettingsStore.setState(initialSettings, true)
+  useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+})
+
+it.each([
+  [60, ['stale']],
+  [0, []],
+])('with a limit of %i minutes, ends the agents %j', async (staleThreadUnloadMinutes, ended) => {
+  const host = startFakeHost({ closeThread: () => undefined })
+  const sessionRef = { providerSessionId: 's', discoveredAt: '' }
+  const now = Date.parse(TEST_NOW) + 61 * 60_000
+  useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
+  useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
+  useAppStore.setState({
+    threads: [
+      ...['stale', 'shown', 'window', 'viewed'].map((id) => testThread(id, { sessionRef })),
+      testThread('working', { sessionRef, status: 'working' }),
+      testThread('no session'),
+    ],
+    view: { kind: 'thread', panes: ['shown'] },
+    lastViewedAtByThreadId: { viewed: now - 60_000 },
+  })
+  unloadStaleThreads(now)
+  await settled()
+  expect(host.called('closeThread')).toEqual(ended.map((threadId) => ({ threadId })))
+})

@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { createStore, type StoreApi } from 'zustand'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject } from '../../../state/app/testStore.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { fillThreadPorts } from '../../ports.ts'
+import type { ShellScript, ShellTab, ShellTabs } from '../../terminals.ts'
+import { dockPanelTab } from '../panels/dockPanelTab.ts'
+import { openGitReview } from '../panels/openGitReview.ts'
+import { startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { runProjectAction } from './projectActions.ts'
+import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
+import { handleShellExited } from './shellEvents.ts'
+import { TerminalOutputBuffer } from './TerminalOutputBuffer.ts'
+import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
+import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
+
+const initialPanels = usePanelStore.getState()
+const initialSettings = useSharedSettingsStore.getState()
+let shell: StoreApi<ShellTabs>
+let scripts: ShellScript[]
+
+beforeEach(() => {
+  scripts = []
+  shell = createShellTabs()
+  startFakeHost()
+  useAppStore.setState({
+    projects: [
+      testProject('p1', { scripts: { actions: [{ id: 'dev', name: 'Dev', command: 'npm start' }] } }),
+    ],
+  })
+  fillThreadPorts({
+    terminals: {
+      tabs: shell,
+      closeShells: async () => undefined,
+      launchShell: async () => true,
+      startTrackedShell: async () => undefined,
+      isShellStarted: () => false,
+      forgetShellStart: () => undefined,
+      markShellLaunched: () => undefined,
+      forgetLaunchedShell: () => undefined,
+      joinShellScript: (script) => script,
+      runShellScriptWithCompletion: (script) => {
+        scripts.push(script)
+        return () => undefined
+      },
+      runCleanupShell: async () => undefined,
+    },
+  })
+})
+afterEach(() => {
+  stopFakeHosts()
+  usePanelStore.setState(initialPanels, true)
+  useSharedSettingsStore.setState(initialSettings, true)
+})
+
+/** As much of the real store as these actions rely on. */
+function createShellTabs(): StoreApi<ShellTabs> {
+  return createStore<ShellTabs>((set, get) => {
+    const open = (activeProjectId: string, activeWorktreePath: string | null) =>
+      set({ isOpen: true, source: 'project', activeProjectId, activeWorktreePath })
+    const patchTab = (id: string, patch: Partial<ShellTab>) =>
+      set(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...patch } : tab)) }))
+    return {
+      isOpen: false,
+      source: 'project',
+      explicitlyOpened: false,
+      activeProjectId: null,
+      tabs: [],
+      streamingTabs: {},
+      runningTabs: {},
+      setPanelScope: () => undefined,
+      openPanel: (projectId) => open(projectId, null),
+      openWorktreePanel: open,
+      closePanel: () => set({ isOpen: false, activeProjectId: null }),
+      hidePanel: () => set({ isOpen: false }),
+      addTab: (projectId, _title, worktreePath, runActionId) => {
+        const tab = { id: `shell:${get().tabs.length}`, projectId, worktreePath, runActionId }
+        set(({ tabs }) => ({ tabs: [...tabs, tab] }))
+        return tab
+      },
+      ensureTrackedShellTab: (id, projectId) => ({ id, projectId }),
+      removeTab: (id) => set(({ tabs }) => ({ tabs: tabs.filter((tab) => tab.id !== id) })),
+      removeTabsForProject: () => [],
+      removeTabsForWorktree: () => [],
+      setActiveTab: () => undefined,
+      markShellRunning: (id) => set({ runningTabs: { [id]: true } }),
+      markShellExited: () => set({ runningTabs: {} }),
+      markMainShellExited: (id) => patchTab(id, { mainExited: true }),
+      closeSplit: (id) => patchTab(id, { splitId: undefined }),
+      noteShellOutput: () => undefined,
+    }
+  })
+}
+const tabIds = () => shell.getState().tabs.map(({ id }) => id)
+
+it('keeps the newest output of a shell, to the character', () => {
+  const buffer = new TerminalOutputBuffer(10)
+  buffer.append('abcdef')
+  buffer.append('ghijkl', { fromCursor: 6, columns: 80 })
+  expect(buffer.readTail(100)).toBe('cdefghijkl')
+  expect(buffer.readTail(4)).toBe('ijkl')
+  expect(buffer.readTail(0)).toBe('')
+  expect(buffer.readColumnChanges(6, 12)).toEqual([{ fromCursor: 6, columns: 80 }])
+  expect(buffer.readColumnChanges(0, 6)).toBeUndefined()
+})
+
+it('names global terminals after the program in them', () => {
+  const { addTab, updateTabTitle, removeTab } = useHomeShellTabsStore.getState()
+  const { id } = addTab()
+  const title = () => useHomeShellTabsStore.getState().tabs[0]?.title
+  updateTabTitle(id, 'C:\\Tools\\bash.exe')
+  expect(title()).toBe('bash')
+  updateTabTitle(id, '/mnt/wsl')
+  expect(title()).toBe('bash')
+  removeTab(id)
+})
+
+describe('the terminal of a project', () => {
+  it.each([
+    ['bottom', undefined, 'terminal', { isOpen: false, activeProjectId: 'p1' }],
+    ['right', undefined, 'terminal', { isOpen: false, activeProjectId: null }],
+    ['right', 'files', 'files', { isOpen: false, activeProjectId: 'p1' }],
+  ] as const)('at the %s, beside %s, leaves %s in its place', (terminalPosition, beside, left, panel) => {
+    useSharedSettingsStore.setState({ terminalPosition })
+    openProjectTerminal('p1')
+    usePanelStore.setState({
+      rightPanelTab: 'terminal',
+      rightPanelSplit: beside ? { tab: beside, placement: 'left' } : null,
+    })
+    expect(closeProjectTerminalTab(shell.getState().tabs[0]!)).toBe(true)
+    expect(usePanelStore.getState()).toMatchObject({ rightPanelTab: left, rightPanelSplit: null })
+    expect(shell.getState()).toMatchObject(panel)
+  })
+
+  it('closes a split tab when both of its shells have ended', () => {
+    shell.setState({ tabs: [{ id: 'main', splitId: 'side', projectId: 'p1' }] })
+    handleShellExited('main')
+    expect(tabIds()).toEqual(['main'])
+    handleShellExited('side')
+    expect(tabIds()).toEqual([])
+  })
+
+  it('shows the latest run of an action, and its output when it is over', () => {
+    const output = () => useTerminalOutputStore.getState().readTail(tabIds()[0]!, 100)
+    runProjectAction('p1', 'dev')
+    runProjectAction('p1', 'dev')
+    const [first, second] = scripts
+    expect(tabIds()).toHaveLength(1)
+    first?.onCompleted?.()
+    expect(shell.getState().runningTabs).not.toEqual({})
+    second?.onOutput?.('ready')
+    second?.onCompleted?.()
+    handleShellExited(tabIds()[0]!)
+    expect(shell.getState().runningTabs).toEqual({})
+    expect(tabIds()).toHaveLength(1)
+    expect(output()).toBe('ready')
+  })
+})
+
+describe('panels', () => {
+  it('git review asked for twice closes again, unless it was dragged elsewhere', () => {
+    const isOpen = () => usePanelStore.getState().gitReviewContext !== null
+    openGitReview('p1', '/wt')
+    expect(isOpen()).toBe(true)
+    openGitReview('p1', '/wt')
+    expect(isOpen()).toBe(false)
+    dockPanelTab('git', { zone: 'bottom-panel', placement: 'left' })
+    openGitReview('p1')
+    openGitReview('p1')
+    expect(isOpen()).toBe(true)
+  })
+
+  it('keep the terminal out of the docks at the bottom, where it lives', () => {
+    dockPanelTab('terminal', { zone: 'bottom-panel', placement: 'left' })
+    expect(usePanelStore.getState().bottomPanelDocks).toEqual({ left: null, right: null })
+  })
+})

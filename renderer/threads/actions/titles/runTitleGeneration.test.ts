@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
+import { runTitleGeneration, type TitleRequest } from './runTitleGeneration.ts'
+
+const oneShot = { supportsOneShot: true, efforts: ['low', 'high'] }
+const agents = [
+  testAgent('claude', testCapabilities(['big', 'big-mini'], oneShot)),
+  testAgent('codex', testCapabilities(['gemini', 'other'], oneShot)),
+  testAgent('gemini', testCapabilities(['chat'], {})),
+]
+const request = (fields: Partial<TitleRequest>): TitleRequest => ({
+  projectLocation: { kind: 'posix', path: '/p' },
+  agentStatuses: agents,
+  provider: 'auto',
+  prompt: 'Fix it',
+  invoke: async ({ agentKind, selection }) => ({
+    title: `${agentKind} ${selection.model} ${selection.effort}`,
+  }),
+  ...fields,
+})
+const failFor = (...kinds: string[]): TitleRequest['invoke'] => {
+  return async ({ agentKind }) => {
+    if (kinds.includes(agentKind)) throw new Error('busy')
+    return { title: agentKind }
+  }
+}
+
+it.each([
+  ['the small model of the first agent', {}, /^(claude big-mini|codex gemini) low$/],
+  [
+    'the agent and model that the user chose',
+    { provider: 'codex', model: 'other', effort: 'high' },
+    /^codex other high$/,
+  ],
+  ['the next agent when one fails', { invoke: failFor('claude') }, /^codex$/],
+  ['nobody else when the chosen one fails', { provider: 'claude', invoke: failFor('claude') }, /^busy$/],
+  [
+    'nobody when all fail',
+    { invoke: failFor('claude', 'codex') },
+    /^Auto title generation failed\. \w+: busy \| \w+: busy$/,
+  ],
+  ['nobody who can only chat', { provider: 'gemini' }, /^No agent available to generate title$/],
+])('asks %s for a title', async (_name, fields, expected) => {
+  expect(await runTitleGeneration(request(fields)).catch((error: Error) => error.message)).toMatch(expected)
+})

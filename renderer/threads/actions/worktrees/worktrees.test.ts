@@ -1,0 +1,85 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { testProject } from '../../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
+import { startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { removeProjectWorktree } from './removeProjectWorktree.ts'
+import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
+import { resolveWorktreeRoot } from './worktreeRoot.ts'
+import { worktreeSetupShellId } from './worktreeSetup.ts'
+
+const windows: ProjectLocation = { kind: 'windows', path: 'C:\\work\\app\\' }
+const wsl: ProjectLocation = { kind: 'wsl', distro: 'U', linuxPath: '/home/me/app', uncPath: '' }
+const global = { worktreeStorageMode: 'global', worktreeBasePath: ' /wt ', wslWorktreeBasePath: '' } as const
+
+it.each([
+  ['inside a Windows project', { mode: 'project-relative' }, windows, 'C:\\work\\app\\.quorvane\\worktrees'],
+  ['inside a Linux project', { mode: 'project-relative' }, wsl, '/home/me/app/.quorvane/worktrees'],
+  ['where the user put all of them', undefined, windows, '/wt'],
+  ['where the project says', { mode: 'global', basePath: '/own' }, windows, '/own'],
+  ['where the host likes', undefined, wsl, undefined],
+])('new worktrees go %s', (_name, worktreeLocation, location, root) => {
+  expect(resolveWorktreeRoot(global, worktreeLocation, location).root).toBe(root)
+})
+
+it('finds the setup of a worktree whatever way its path is written', () => {
+  const project = testProject('p1', { location: windows })
+  expect(worktreeSetupShellId(project, 'C:\\A\\wt')).toBe(worktreeSetupShellId(project, 'c:/a/wt/'))
+  expect(worktreeSetupShellId(project, 'C:\\A\\wt')).toMatch(/^shell:worktree-setup:[0-9a-f]{8}$/)
+})
+
+it('runs setups one after another, and not those of worktrees that went', async () => {
+  const log: string[] = []
+  const run = (name: string) => async () => {
+    log.push(`${name} begins`)
+    await Promise.resolve()
+    log.push(`${name} ends`)
+    throw new Error('A failed setup holds up nobody.')
+  }
+  const done = ['a', 'b', 'c'].map((name) => queueWorktreeOperation(name, run(name)))
+  cancelWorktreeOperations('b')
+  await Promise.all(done)
+  expect(log).toEqual(['a begins', 'a ends', 'c begins', 'c ends'])
+})
+
+describe('a worktree that goes', () => {
+  const project = testProject('p1')
+  const refuse = (message: string) => () => {
+    throw new Error(message)
+  }
+  afterEach(() => {
+    stopFakeHosts()
+    useGitStatusStore.setState({ prData: {} })
+    useDeleteDialogStore.getState().closeDialog()
+  })
+
+  it.each([
+    ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, true],
+    ['has an open pull request', {}, 'open', true, false],
+    [
+      'has commits that are nowhere else',
+      { gitDeleteBranch: refuse('not fully merged') },
+      'open',
+      false,
+      false,
+    ],
+    ['is locked', { gitRemoveWorktree: refuse('locked') }, undefined, false, undefined],
+  ])('and %s', async (_name, functions, pullRequest, isGone, force) => {
+    const host = startFakeHost({
+      gitRemoveWorktree: () => undefined,
+      gitDeleteBranch: () => undefined,
+      gitListBranches: () => ({ branches: [] }),
+      ...functions,
+    })
+    useAppStore.setState({ projects: [project] })
+    useGitStatusStore.setState({ prData: pullRequest ? { '/wt': { state: pullRequest } as never } : {} })
+    expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
+    expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
+      force === undefined ? [] : [force],
+    )
+    const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
+    expect(asksUser).toBe('gitDeleteBranch' in functions)
+  })
+})
