@@ -59,7 +59,7 @@ export function clientForServer(server: RemoteServer): RemoteHostClient {
 
 export function requireClient(connectionKey: string): RemoteHostClient {
   const server = findRemoteServer(remoteServers.getState(), connectionKey)
-  if (!server) throw new Error(t('kcB_qR')) // The host … is not connected.
+  if (!server) throw new Error(t('kcB_qR')) // This client is not paired with that host.
   return clientForServer(server)
 }
 

@@ -1,11 +1,12 @@
 import 'fake-indexeddb/auto'
 import { IDBFactory } from 'fake-indexeddb'
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { parsePairingLink } from '../pairing/pairingLink.ts'
-import { remoteServers } from '../servers/state.ts'
+import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
+import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
 import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import {
@@ -81,13 +82,24 @@ it('renews a token that the host no longer takes, and stores the new one', async
     .toMatchObject({ accessToken: server!.accessToken })
 })
 
-it('finds its tokens again after a reload', async () => {
-  setAccessToken('')
-  forgetRefreshToken(subject)
-  rememberVaultAccessToken('desk', null)
-  await Promise.all([readRows(), readRows()])
-  expect(desk().servers[0]!.accessToken).not.toBe('')
-  expect(connectionRefreshToken('desk')).toBeDefined()
+describe('after a reload', () => {
+  beforeEach(() => {
+    const servers = desk().servers.map((server) => ({ ...server, accessToken: '' }))
+    localStorage.setItem(REMOTE_SERVERS_STORE, JSON.stringify({ state: { servers }, version: 1 }))
+    remoteServers.setState({ servers })
+    forgetRefreshToken(subject)
+    rememberVaultAccessToken('desk', null)
+  })
+  afterEach(() => {
+    expect(desk().servers[0]!.accessToken).not.toBe('')
+    expect(connectionRefreshToken('desk')).toBeDefined()
+  })
+
+  it('has both tokens as soon as the hosts are read', () => rehydrateRemoteServers())
+
+  it('finds them at the first call otherwise', async () => {
+    await Promise.all([readRows(), readRows()])
+  })
 })
 
 it('asks to pair again when the host refuses the refresh token, too', async () => {

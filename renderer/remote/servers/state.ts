@@ -3,6 +3,9 @@ import { persist } from 'zustand/middleware'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { ports as runtimePorts } from '../../runtime/ports.ts'
 import { quiet } from '../../state/app/quiet.ts'
+import { hydrateRefreshTokens } from '../vault/refreshTokens.ts'
+import { connectionSubject } from '../vault/tokenSubject.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { SharedServersDocument } from './serversDocument.ts'
 import {
   emptyStoredServers,
@@ -58,6 +61,15 @@ let reading: Promise<void> | undefined
 
 /** Reads what is stored. Of two reads at once the store would drop the first. */
 export function rehydrateRemoteServers(): Promise<void> {
-  reading ??= Promise.resolve(remoteServers.persist.rehydrate()).finally(() => (reading = undefined))
+  reading ??= readStoredServers().finally(() => (reading = undefined))
   return reading
+}
+
+/** An access token that ran out meanwhile is of no use without the refresh token, so both are there when this ends. */
+async function readStoredServers(): Promise<void> {
+  await remoteServers.persist.rehydrate()
+  const paired = remoteServers.getState().servers.filter(({ transport }) => transport?.kind !== 'environment')
+  await hydrateRefreshTokens({
+    subjects: paired.map((server) => connectionSubject(remoteServerConnectionKey(server))),
+  })
 }
