@@ -55,6 +55,10 @@ export function dropPatchRecord(rowKey: string): void {
   records.delete(rowKey)
 }
 
+export function hasCatalogPatch(kind: CatalogRowKind, id: string): boolean {
+  return records.has(catalogRowKey(kind, id))
+}
+
 /** The row is gone, or another one takes its place. */
 export function clearCatalogPatch(kind: CatalogRowKind, id: string): void {
   dropPatchRecord(catalogRowKey(kind, id))

@@ -5,6 +5,7 @@ import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { prunePendingThreadConfigs } from '../../state/threads/pendingConfig.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
@@ -74,20 +75,22 @@ function applyRows(
       },
     )
 
-  if (!partial) {
-    if (projectRows) forgetMissing(useAppStore.getState().projects.filter(isOwn), projectRows, forgetProject)
-    if (threadRows) {
-      const settled = useAppStore
-        .getState()
-        .threads.filter((thread) => isOwn(thread) && !isUnconfirmed(thread))
-      const visualHostId = findRemoteServer(remoteServers.getState(), key)?.desktopId
-      forgetMissing(settled, threadRows, ({ id, remoteId = id }) =>
-        forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId }),
-      )
+  if (projectRows && !partial) {
+    for (const { id } of missingRows(useAppStore.getState().projects, isOwn, projectRows))
+      forgetProjectLocally(id)
+  }
+  const before = useAppStore.getState().threads
+  const missing = threadRows && !partial ? missingRows(before, isOwn, threadRows) : []
+  const spared = missing.filter(isUnconfirmed)
+  if (missing.length > spared.length) {
+    const visualHostId = findRemoteServer(remoteServers.getState(), key)?.desktopId
+    for (const thread of missing) {
+      const { id, remoteId = id } = thread
+      if (!spared.includes(thread))
+        forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
     }
   }
 
-  const archivedBefore = new Map(useAppStore.getState().threads.map(({ id, archived }) => [id, archived]))
   useAppStore.setState((state) => {
     const patch: Partial<AppState> = {}
     if (projectRows) {
@@ -96,8 +99,6 @@ function applyRows(
         : replaceHostRows(state.projects, isOwn, projectRows)
     }
     if (threadRows) {
-      // What is left of the others are threads that the host may not know yet.
-      const spared = unlessListed(state.threads.filter(isOwn), threadRows)
       patch.threads = partial
         ? (mergeRowsById(state.threads, threadRows) as Thread[])
         : replaceHostRows(state.threads, isOwn, [...spared, ...threadRows])
@@ -108,25 +109,19 @@ function applyRows(
     }
     return patch
   })
-  const newlyArchived = (threadRows ?? []).filter(
-    ({ id, archived }) => archived && archivedBefore.get(id) === false,
-  )
+  const wasOpen = ({ id }: Thread) => threadsById(before).get(id)?.archived === false
+  const newlyArchived = (threadRows ?? []).filter((thread) => thread.archived && wasOpen(thread))
   if (newlyArchived.length > 0) closeThreadPanes(newlyArchived.map(({ id }) => id))
 }
 
-const forgetProject = ({ id }: Project) => forgetProjectLocally(id)
-
-function forgetMissing<Row extends { id: string }>(
+/** The host's rows in the store that its list no longer has. */
+function missingRows<Row extends Project | Thread>(
   held: readonly Row[],
+  isOwn: (row: Row) => boolean,
   rows: readonly Row[],
-  forget: (row: Row) => void,
-): void {
-  unlessListed(held, rows).forEach(forget)
-}
-
-function unlessListed<Row extends { id: string }>(held: readonly Row[], rows: readonly Row[]): Row[] {
+): Row[] {
   const ids = new Set(rows.map(({ id }) => id))
-  return held.filter(({ id }) => !ids.has(id))
+  return held.filter((row) => isOwn(row) && !ids.has(row.id))
 }
 
 function refreshGitStates(key: string): void {

@@ -1,13 +1,17 @@
 import type { Thread } from '../../contracts/records/thread.ts'
-import { projectRemoteThread } from '../../runtime/values/remoteIds.ts'
+import { projectRemoteThread, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import { overlayOptimisticPatch } from '../catalog/patches.ts'
+import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
+import { hasCatalogPatch, overlayOptimisticPatch } from '../catalog/patches.ts'
 import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
 import { remoteThreadWorkspace } from './remoteThreadWorkspace.ts'
 
 /** By connection key: the host ids of threads that were shown here. One that is gone since was deleted here. */
 const deliveredThreadIds = new Map<string, Set<string>>()
+
+/** What became of a host's row here. While both stay as they are, there is nothing to do for the thread. */
+const settledRows = new WeakMap<Thread, Thread>()
 
 interface ThreadRowOptions {
   preserveThreadIds: ReadonlySet<string> | undefined
@@ -26,12 +30,17 @@ export function buildRemoteThreadRows(
   const heldById = threadsById(held)
   const delivered = deliveredThreads(key)
   const rows = threads.flatMap((thread) => {
-    const row = projectRemoteThread(key, thread)
-    const existing = heldById.get(row.id)
+    const id = remoteThreadId(key, thread.id)
+    const existing = heldById.get(id)
+    const isSettled =
+      !pendingConfigs[id] && !hasCatalogPatch('thread', id) && pendingGuiLaunches(id).size === 0
+    if (existing && isSettled && settledRows.get(thread) === existing) return existing
     if (!existing && delivered.has(thread.id) && servedThreadIds && !servedThreadIds.has(thread.id)) return []
     if (existing && preserveThreadIds?.has(thread.id)) return existing
-    const shown = remoteThreadWorkspace(overlayOptimisticPatch('thread', row), existing)
-    return mergeIncomingThreadRow(existing, shown, pendingConfigs[row.id])
+    const row = overlayOptimisticPatch('thread', projectRemoteThread(key, thread))
+    const merged = mergeIncomingThreadRow(existing, remoteThreadWorkspace(row, existing), pendingConfigs[id])
+    if (isSettled) settledRows.set(thread, merged)
+    return merged
   })
   const shownIds = rows.flatMap(({ remoteId }) => remoteId ?? [])
   const kept = hostThreadIds ? hostThreadIds.filter((id) => delivered.has(id)) : delivered

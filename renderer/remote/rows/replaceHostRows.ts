@@ -7,9 +7,13 @@ export function replaceHostRows<Row extends object>(
   isOfHost: (row: Row) => boolean,
   rows: readonly Row[],
 ): Row[] {
-  const rest = rows.values()
-  const replaced = list.flatMap((row) => (isOfHost(row) ? (rest.next().value ?? []) : row))
-  const next = [...replaced, ...rest]
+  const next: Row[] = []
+  let used = 0
+  for (const held of list) {
+    const row = isOfHost(held) ? rows[used++] : held
+    if (row) next.push(row)
+  }
+  next.push(...rows.slice(used))
   const isSame = next.length === list.length && next.every((row, index) => row === list[index])
   return isSame ? list : next
 }
