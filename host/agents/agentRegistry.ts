@@ -136,7 +136,8 @@ function programOf(
   agentPath: string,
 ): { path: string; state: string } | undefined {
   const path = findExecutable(command, agentPath)
-  return path ? { path, state: `${path} ${statSync(path).mtimeMs}` } : undefined
+  // Package managers give files the date of their making, but the file system notes when they came.
+  return path ? { path, state: `${path} ${statSync(path).ctimeMs}` } : undefined
 }
 
 /** Starts the agent for a moment, in an empty folder, and reads what a new session offers. */

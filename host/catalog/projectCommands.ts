@@ -60,7 +60,7 @@ export function addFolder(
 ): ProjectCommandResult {
   const path = resolve(folder)
   if (!isAbsolute(folder) || !statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new HostError(422, 'project_folder_missing', `There is no folder ${folder}.`)
+    throw new HostError(422, 'invalid_project_path', `There is no folder ${folder}.`)
   }
   const known = host.catalog
     .projects()
@@ -78,7 +78,7 @@ export function addFolder(
 
 function makeFolder(parentPath: string, name: string): string {
   if (name === '.' || name === '..' || /[/\\\0]/.test(name)) {
-    throw new HostError(422, 'invalid_folder_name', `"${name}" cannot be the name of a folder.`)
+    throw new HostError(422, 'invalid_project_name', `"${name}" cannot be the name of a folder.`)
   }
   const folder = join(parentPath, name)
   try {
@@ -87,7 +87,7 @@ function makeFolder(parentPath: string, name: string): string {
     const { code } = error as NodeJS.ErrnoException
     throw new HostError(
       422,
-      'folder_not_created',
+      'project_directory_failed',
       code === 'EEXIST' ? `${folder} exists already.` : `The folder ${folder} could not be made (${code}).`,
     )
   }

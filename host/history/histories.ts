@@ -13,6 +13,8 @@ export type Histories = {
   apply(threadId: string, events: readonly RuntimeEvent[]): void
   /** Notes when the agent worked. The time is shown after the newest item. */
   addTurn(threadId: string, startedAt: string, endedAt: string): void
+  /** Copies a conversation up to a place in it. */
+  copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   remove(threadId: string): void
 }
 
@@ -91,6 +93,12 @@ export function createHistories(store: Store): Histories {
       }),
     addTurn: (threadId, startedAt, endedAt) =>
       turns.add(threadId, { startedAt, endedAt, anchorItemId: items.newest(threadId) ?? null }),
+    copy: (from, to, throughPosition) =>
+      store.transaction(() => {
+        items.copy(from, to, throughPosition)
+        turns.copy(from, to)
+        states.touch(to)
+      }),
     remove: (threadId) =>
       store.transaction(() => {
         items.removeAll(threadId)

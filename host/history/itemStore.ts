@@ -16,6 +16,8 @@ export type ItemStore = {
   append(threadId: string, itemId: string, stream: string, text: string, replace: boolean): void
   remove(threadId: string, itemIds: readonly string[]): void
   removeAll(threadId: string): void
+  /** Copies complete items up to a place. */
+  copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   get(threadId: string, itemId: string): PlacedItem | undefined
   /** The newest first. */
   backwards(threadId: string, before?: number): Iterable<PlacedItem>
@@ -68,6 +70,11 @@ export function createItemStore(store: Store): ItemStore {
   const dropStream = store.prepare('DELETE FROM stream_parts WHERE item = ? AND stream = ?')
   const drop = store.prepare('DELETE FROM items WHERE thread_id = ? AND id = ?')
   const dropAll = store.prepare('DELETE FROM items WHERE thread_id = ?')
+
+  const copy = store.prepare(`
+    INSERT INTO items (thread_id, position, id, type, state, parent_item_id, payload, streams)
+    SELECT ?, position, id, type, state, parent_item_id, payload, streams FROM items
+    WHERE thread_id = ? AND position <= ? AND state = 'completed'`)
 
   const find = (threadId: string, itemId: string) => byId.get<Row>(threadId, itemId)
 
@@ -127,6 +134,7 @@ export function createItemStore(store: Store): ItemStore {
     },
     remove: (threadId, itemIds) => itemIds.forEach((itemId) => drop.run(threadId, itemId)),
     removeAll: (threadId) => void dropAll.run(threadId),
+    copy: (from, to, throughPosition) => void copy.run(to, from, throughPosition),
     get(threadId, itemId) {
       const row = find(threadId, itemId)
       return row && placed(row)

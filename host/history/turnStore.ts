@@ -12,6 +12,8 @@ export type TurnStore = {
   ): { turns: HostCompletedTurn[]; nextCursor: number | null }
   removeAnchored(threadId: string, itemIds: ReadonlySet<string>): string[]
   removeAll(threadId: string): void
+  /** Copies the turns whose items were copied. */
+  copy(fromThreadId: string, toThreadId: string): void
 }
 
 type Row = { key: number; started_at: string; ended_at: string; anchor_item_id: string | null }
@@ -25,7 +27,12 @@ export function createTurnStore(store: Store): TurnStore {
   )
   const drop = store.prepare('DELETE FROM completed_turns WHERE key = ?')
   const dropAll = store.prepare('DELETE FROM completed_turns WHERE thread_id = ?')
+  const copy = store.prepare(`
+    INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id)
+    SELECT ?1, started_at, ended_at, anchor_item_id FROM completed_turns
+    WHERE thread_id = ?2 AND anchor_item_id IN (SELECT id FROM items WHERE thread_id = ?1) ORDER BY key`)
   return {
+    copy: (from, to) => void copy.run(to, from),
     add: (threadId, turn) => void add.run(threadId, turn.startedAt, turn.endedAt, turn.anchorItemId),
     page(threadId, limit, before = Number.MAX_SAFE_INTEGER) {
       const rows = older.all<Row>(threadId, before, limit + 1)

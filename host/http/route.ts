@@ -9,7 +9,7 @@ import type { Session } from './session.ts'
  * A handler returns the JSON value to answer (nothing answers `{}`), a `RawAnswer`, or throws a `HostError`.
  */
 export type Route = {
-  method: 'GET' | 'POST' | 'DELETE'
+  method: 'GET' | 'POST'
   /** Segments that begin with a colon are parameters: `/api/threads/:threadId/send`. */
   path: string
   /** `open` needs no token; the handler then checks the caller in its own way, by a ticket for instance. */

@@ -32,18 +32,17 @@ export function toPromptBlocks(
   capabilities: PromptCapabilities = {},
 ): ContentBlock[] {
   const background = [
-    transcript && `The conversation so far, with another agent:\n\n${transcript}`,
-    clientContext?.conversationSnapshot &&
-      `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`,
+    transcript ? `The conversation so far, which you have no memory of:\n\n${transcript}` : '',
+    clientContext?.conversationSnapshot
+      ? `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`
+      : '',
     focusText(clientContext),
   ]
   const said = segments.length
     ? segments.flatMap((segment) => toBlocks(segment, cwd, capabilities))
     : [text(prompt)]
-  return [
-    ...background.filter((part) => typeof part === 'string' && part !== '').map((part) => text(String(part))),
-    ...said,
-  ]
+  const known = background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } }))
+  return [...known, ...said]
 }
 
 function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabilities): ContentBlock[] {
@@ -80,9 +79,9 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value })
 
-function focusText(context: ClientContext | undefined): string | undefined {
+function focusText(context: ClientContext | undefined): string {
   const tab = context?.browserFocus?.activeTab
-  return tab?.url && `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}`
+  return tab?.url ? `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}` : ''
 }
 
 /** The input as a message of the timeline. */

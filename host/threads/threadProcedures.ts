@@ -1,4 +1,5 @@
 import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { requireThread } from './threadCommands.ts'
@@ -14,6 +15,10 @@ export function createThreadProcedures({ host, threads, followUps }: ThreadParts
   return [
     procedure('queueThreadFollowUp', (input) => {
       requireChat(input.threadId)
+      if (!threads.isLive(input.threadId)) {
+        const message = 'The thread session is not available for queued follow-ups.'
+        throw new HostError(409, NO_LIVE_SESSION_CODE, message)
+      }
       followUps.add(input)
       threads.wake(input.threadId)
     }),
@@ -30,7 +35,8 @@ export function createThreadProcedures({ host, threads, followUps }: ThreadParts
       const thread = requireChat(threadId)
       followUps.resume(threadId)
       // After a restart nobody runs yet who could take the messages.
-      if (!threads.wake(threadId)) threads.launch(thread, { prompt: '', config: thread.config })
+      if (threads.isLive(threadId)) threads.wake(threadId)
+      else threads.launch(thread, { prompt: '', config: thread.config })
     }),
     procedure('getThreadFollowUpQueue', ({ threadId }) => followUps.queue(threadId)),
     procedure('startThread', (start) => {

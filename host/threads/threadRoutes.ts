@@ -15,6 +15,7 @@ import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
+import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
 import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
 import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
@@ -68,6 +69,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
           apart(commit)(() => threads.launch(createThread(host, command), command))
           break
         case 'fork':
+          apart(commit)(() => forkThread(parts, command))
+          break
         case 'import-session':
           throw notFound('This host cannot do that yet.')
         case 'delete-worktree-group':

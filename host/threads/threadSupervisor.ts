@@ -35,8 +35,10 @@ export type ThreadSupervisor = {
   steer(input: SteerInput): Promise<void>
   /** Sends a queued message as soon as possible. */
   steerQueued(threadId: string, id: string): Promise<void>
-  /** Lets the queue go on when the agent is free. False when no agent runs. */
-  wake(threadId: string): boolean
+  /** Whether an agent runs or starts for the thread. */
+  isLive(threadId: string): boolean
+  /** Lets the queue go on when the agent is free. */
+  wake(threadId: string): void
   interrupt(threadId: string): Promise<void>
   close(threadId: string): Promise<void>
   answer(threadId: string, requestId: string, response: unknown): void
@@ -135,7 +137,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
   function live(threadId: string): ThreadSession {
     const session = sessions.get(threadId)
     if (session) return session
-    throw new HostError(409, NO_LIVE_SESSION_CODE, 'The agent of this thread is not running.')
+    throw new HostError(409, NO_LIVE_SESSION_CODE, "The agent isn't running. Send a message to start it.")
   }
 
   async function steerNow(threadId: string, input: ReturnType<typeof toWaitingInput>): Promise<void> {
@@ -198,10 +200,8 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       live(threadId)
       return steerNow(threadId, followUps.take(threadId, id))
     },
-    wake(threadId) {
-      sessions.get(threadId)?.wake()
-      return sessions.has(threadId)
-    },
+    isLive: (threadId) => sessions.has(threadId),
+    wake: (threadId) => sessions.get(threadId)?.wake(),
     async interrupt(threadId) {
       // Whoever stops the agent does not want the next message sent at once.
       holdQueue(threadId)

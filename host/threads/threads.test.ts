@@ -238,6 +238,26 @@ describe('a session', () => {
     expect(await thread.lines()).toHaveLength(3)
   })
 
+  it('goes on in a copy that knows what was said', async () => {
+    const thread = await startThread(script({ say: 'Kept' }))
+    await thread.until('finished')
+    const kept = (await thread.history()).runtimeItems.at(-1)!.id
+    await thread.send(script({ say: 'Left behind' }))
+    await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
+    const fork = randomUUID()
+    const command = { kind: 'fork', sourceThreadId: thread.threadId, throughItemId: kept, title: 'Copy' }
+    await host.client.post(`/api/threads/${fork}/command`, command)
+    expect((await readConversation(host.client, fork)).at(-1)).toBe('agent: Kept')
+    await host.client.post('/api/threads/start', {
+      threadId: fork,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt: script({ echo: true }),
+    })
+    await expect.poll(async () => (await readConversation(host.client, fork)).at(-1)).toContain('Agent: Kept')
+  })
+
   it('shows as interrupted when the host was stopped while the agent worked', async () => {
     const thread = await startThread(script({ say: 'Busy' }, { wait: 60_000 }))
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Busy')

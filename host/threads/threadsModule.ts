@@ -32,6 +32,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     capabilities: {
       bulkThreadRemoval: { versions: [1] },
       threadLaunchMetadata: { versions: [1] },
+      threadForks: { versions: [1] },
       flatThreadReorder: { versions: [1] },
       conversationSnapshots: { versions: [1] },
       conversationSearch: { versions: [1] },

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { Readable, Writable } from 'node:stream'
+import { fileURLToPath } from 'node:url'
 import {
   agent,
   methods,
   ndJsonStream,
   PROTOCOL_VERSION,
+  type ContentBlock,
   type SessionConfigOption,
 } from '@agentclientprotocol/sdk'
 import { answer, COMMANDS } from './conversation.ts'
@@ -92,7 +94,11 @@ const app = agent({ name: 'practice' })
   .onRequest(methods.agent.session.prompt, async ({ params, client }) => {
     const session = requireSession(params.sessionId)
     session.running = new AbortController()
-    const prompt = params.prompt.map((part) => (part.type === 'text' ? part.text : '')).join(' ')
+    const told = params.prompt.map(textOf).join('\n\n')
+    const prompt = params.prompt
+      .filter(({ _meta }) => !_meta?.background)
+      .map(textOf)
+      .join(' ')
     const turn = new Turn({
       client,
       sessionId: params.sessionId,
@@ -103,7 +109,7 @@ const app = agent({ name: 'practice' })
     })
     try {
       const script = readScript(prompt)
-      if (script) return { stopReason: await play(turn, script) }
+      if (script) return { stopReason: await play(turn, script, told) }
       await answer(turn, prompt)
       return { stopReason: 'end_turn' }
     } catch (error) {
@@ -111,6 +117,11 @@ const app = agent({ name: 'practice' })
       throw error
     }
   })
+
+function textOf(part: ContentBlock): string {
+  if (part.type === 'resource_link') return fileURLToPath(part.uri)
+  return part.type === 'text' ? part.text : ''
+}
 
 /** After the answer that tells the session's id: before it, nobody knows whose commands these are. */
 function offerCommands(client: Parameters<typeof sendCommands>[0], sessionId: string): void {

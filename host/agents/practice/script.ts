@@ -12,6 +12,8 @@ export type ScriptStep =
   | { ask: string }
   /** So many chunks as fast as they go. */
   | { flood: number; text?: string }
+  /** Says everything that it was told. */
+  | { echo: true }
   | { wait: number }
   | { stop: StopReason }
   | { fail: string }
@@ -27,15 +29,22 @@ export function readScript(prompt: string): ScriptStep[] | undefined {
   return steps === undefined ? undefined : (JSON.parse(steps) as ScriptStep[])
 }
 
-export async function play(turn: Turn, steps: readonly ScriptStep[]): Promise<StopReason> {
+export async function play(turn: Turn, steps: readonly ScriptStep[], prompt: string): Promise<StopReason> {
   for (const step of steps) {
     if ('stop' in step) return step.stop
+    if ('echo' in step) {
+      await turn.say(prompt)
+      continue
+    }
     await playStep(turn, step)
   }
   return 'end_turn'
 }
 
-async function playStep(turn: Turn, step: Exclude<ScriptStep, { stop: StopReason }>): Promise<void> {
+async function playStep(
+  turn: Turn,
+  step: Exclude<ScriptStep, { stop: StopReason } | { echo: true }>,
+): Promise<void> {
   if ('say' in step) return turn.say(step.say)
   if ('think' in step) return turn.think(step.think)
   if ('run' in step) return turn.run(step.run)

@@ -1,0 +1,62 @@
+import { isThreadAtRest } from '../../renderer/contracts/records/threadStatus.ts'
+import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { ThreadCommandOf } from '../../renderer/contracts/records/threadCommand.ts'
+import { HostError } from '../http/hostError.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+/**
+ * Makes a thread that goes on from another one, or from a place in it. Its agent gets the copied conversation to
+ * read with the first message, since sessions cannot be copied.
+ */
+export function forkThread(
+  { host: { catalog }, histories }: ThreadParts,
+  { threadId, sourceThreadId, throughItemId, title }: ThreadCommandOf<'fork'>,
+): void {
+  const source = catalog.thread(sourceThreadId)
+  if (!source) {
+    throw new HostError(404, 'fork_source_unavailable', 'The thread to fork is no longer available.')
+  }
+  if (!isThreadAtRest(source)) {
+    throw new HostError(
+      409,
+      'fork_source_active',
+      'The agent is still working in this thread. Wait until it stops, then fork it.',
+    )
+  }
+  const lastItemId = throughItemId ?? histories.items.newest(sourceThreadId)
+  const last = lastItemId === undefined ? undefined : histories.items.get(sourceThreadId, lastItemId)
+  if (!last) {
+    throw new HostError(
+      409,
+      'fork_boundary_unavailable',
+      "The message to fork from is no longer in this thread's history.",
+    )
+  }
+  const { projectId, agentKind, agentInstanceId, config, worktreePath, worktreeBranch, workspaceId } = source
+  const now = new Date().toISOString()
+  const fork: Thread = {
+    id: threadId,
+    projectId,
+    title,
+    isTitleChosen: true,
+    agentKind,
+    config,
+    status: 'inactive',
+    attention: 'none',
+    canResumeWithConfig: false,
+    archived: false,
+    done: false,
+    starred: false,
+    presentationMode: 'gui',
+    threadStatusSource: 'server',
+    createdAt: now,
+    updatedAt: now,
+    forkedFrom: { threadId: sourceThreadId, title: source.title, throughItemId: last.item.id },
+    ...(agentInstanceId && { agentInstanceId }),
+    ...(worktreePath && { worktreePath }),
+    ...(worktreeBranch && { worktreeBranch }),
+    ...(workspaceId && { workspaceId }),
+  }
+  catalog.saveThread(fork)
+  histories.copy(sourceThreadId, threadId, last.position)
+}
