@@ -48,11 +48,8 @@ async function createOnHost(host: HostConnectionAdapter, thread: Thread): Promis
       await host.sendThreadCommand(createCommand(host, thread))
       markHostThreadCreated(thread.id)
     } catch (error) {
-      if (!isOutcomeUncertainError(error)) throw error
-      markHostThreadCreationUncertain(thread.id)
-      const presence = await probeAndRefreshHostThread(host, thread.id)
-      if (presence === 'present') markHostThreadCreated(thread.id)
-      if (!deletion.hasHappened()) throw error
+      const isThere = isOutcomeUncertainError(error) && (await findOnHost(host, thread))
+      if (!isThere && !deletion.hasHappened()) throw error
     }
     if (!deletion.hasHappened()) return true
     await host.sendThreadCommand({ kind: 'delete', threadId: host.hostId })
@@ -63,6 +60,14 @@ async function createOnHost(host: HostConnectionAdapter, thread: Thread): Promis
     deletion.stopWatching()
     unpin()
   }
+}
+
+/** For a command whose answer was lost: a thread that is there was created by it. */
+async function findOnHost(host: HostConnectionAdapter, { id }: Thread): Promise<boolean> {
+  markHostThreadCreationUncertain(id)
+  const isThere = (await probeAndRefreshHostThread(host, id)) === 'present'
+  if (isThere) markHostThreadCreated(id)
+  return isThere
 }
 
 /** Its record goes with the thread, so that a row which comes back from the host is no proof. */

@@ -7,6 +7,7 @@ import type { ShellTab, ShellTabs } from '../../terminals.ts'
 import { ports } from '../../ports.ts'
 import { type Folder, isSameFolder } from '../panels/closeFolderPanels.ts'
 import { closeRightPanel } from '../panels/rightPanel.ts'
+import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
 
 /** Shows a terminal in a project's folder or one of its worktrees. Asked again, it may hide it. */
 export function openProjectTerminal(
@@ -44,6 +45,7 @@ export function closeProjectTerminalTab(
   if (!shell) return false
   const wasShown = options.panelShowsTab ? shell.source === 'project' : showsFolder(shell, tab)
   shell.removeTab(tab.id)
+  useTerminalOutputStore.getState().clearOutput(tab.id)
   const { tabs } = ports.terminals!.tabs.getState()
   if (!wasShown || tabs.some((other) => isSameFolder(other, tab))) return false
 

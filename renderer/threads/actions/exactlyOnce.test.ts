@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import { openRecoveryWorld, type RecoveryWorld } from '../../remote/testing/openRecoveryWorld.ts'
+
+let world: RecoveryWorld
+beforeAll(async () => {
+  world = await openRecoveryWorld()
+}, 30_000)
+afterAll(() => world.close())
+
+/** The practice agent says what it is told to. */
+const say = (text: string) => `script [{"say":"${text}"}]`
+
+it('brings every message to the agent once, whatever answers get lost', async () => {
+  const { useAppStore } = await import('../../state/app/store.ts')
+  const { launchProjectSubmission } = await import('./launch/launchProjectSubmission.ts')
+  const { sendPromptToThread } = await import('./input/sendPromptToThread.ts')
+  const { closeThreadSession } = await import('./sessions/closeThreadSession.ts')
+  const thread = () => useAppStore.getState().threads[0]!
+  const atRest = () => expect.poll(() => thread().status, { timeout: 10_000 }).toMatch(/idle|finished/)
+  const isKnownToArrive = (work: Promise<unknown>) =>
+    work.then(
+      () => true,
+      () => false,
+    )
+  const loseAnswers = (count: number) => (world.proxy.answersToLose = count)
+
+  await expect.poll(() => useAppStore.getState().projects.length, { timeout: 5000 }).toBeGreaterThan(0)
+  const project = useAppStore.getState().projects.find(({ remoteId }) => remoteId === world.projectId)!
+  const launch = (text: string) =>
+    launchProjectSubmission(project, {
+      agentKind: 'acp-generic:practice',
+      config: { model: 'quick' },
+      prompt: say(text),
+      presentationMode: 'gui',
+    })
+
+  // Those of its creation and of its start.
+  loseAnswers(2)
+  expect(await isKnownToArrive(launch('one'))).toBe(false)
+  await atRest()
+  loseAnswers(1)
+  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('two')))).toBe(false)
+  await atRest()
+  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('three')))).toBe(true)
+  await atRest()
+  await closeThreadSession(thread().id)
+  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('four')))).toBe(true)
+  await atRest()
+
+  const { runtimeItems } = await world.host.client.get<ThreadSnapshot>(
+    `/api/threads/${thread().remoteId}/history`,
+  )
+  expect(runtimeItems.flatMap(({ streams }) => streams?.assistant_text ?? [])).toEqual([
+    'one',
+    'two',
+    'three',
+    'four',
+  ])
+  const sent = runtimeItems.filter(({ type }) => type === 'user_message').map(({ id }) => id)
+  expect(useAppStore.getState().runtimeItemIdsByThread[thread().id]).toEqual(sent)
+}, 60_000)

@@ -1,0 +1,22 @@
+import { appNotices } from '../../state/app/notices.ts'
+import { fillHydrationPorts } from '../../state/hydration/ports.ts'
+import { runtimeEventPipelineHooks } from '../runtime/window.ts'
+import { markThreadDoneCommand } from './catalog/threadCommands.ts'
+import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
+import { routeShellEvent } from './terminals/shellEvents.ts'
+import { useTerminalOutputStore } from './terminals/useTerminalOutputStore.ts'
+
+/** Joins thread actions to the start of the window and to its host's events. Call it before the first render. */
+export function startThreadActions(): void {
+  const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
+  fillHydrationPorts({
+    setAutoResumeInactiveThreads,
+    markThreadDoneCommand: async (threadId) => markThreadDoneCommand(threadId),
+  })
+  appNotices.threadForgotten.listen(clearOutput)
+  Object.assign(runtimeEventPipelineHooks, {
+    routeShellEvent,
+    onThreadOutput: appendOutput,
+    onThreadOutputCleared: clearOutput,
+  } satisfies typeof runtimeEventPipelineHooks)
+}
