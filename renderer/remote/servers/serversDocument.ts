@@ -70,7 +70,11 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const isPending = moved.some(({ outcome }) => outcome === 'refused')
       if (stored ? hasMoved : !isPending) {
         const tokens = new Map(moved.map(({ live, token }) => [remoteServerConnectionKey(live), token]))
-        writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
+        try {
+          writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
+        } catch {
+          // Storage is full: the next read tries again.
+        }
       }
       this.#known = { ...state, servers: moved.map(({ live }) => live) }
       return {
