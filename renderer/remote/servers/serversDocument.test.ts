@@ -74,6 +74,25 @@ it('keeps a token in the document until the vault can take it, and adds none', a
   expect(stored().state.servers[0].accessToken).toBe('')
 })
 
+it('writes what found no room as soon as there is some', async () => {
+  let isFull = false
+  const storage = createTestWebStorage(new Map(), () => {
+    if (isFull) throw new DOMException('full', 'QuotaExceededError')
+  })
+  vi.stubGlobal('localStorage', storage)
+  const tab = await openWindow()
+  await tab.change({ servers: [server('desk')] })
+  isFull = true
+  await tab.change({ projectNameOverrides: { desk: { a: 'Shop' } } })
+  expect(tab.state.projectNameOverrides).toEqual({ desk: { a: 'Shop' } })
+  isFull = false
+  await tab.change({ excludedProjectIds: { desk: ['b'] } })
+  expect(stored().state).toMatchObject({
+    projectNameOverrides: { desk: { a: 'Shop' } },
+    excludedProjectIds: { desk: ['b'] },
+  })
+})
+
 describe('two windows', () => {
   it('keep what the other one changed', async () => {
     const first = await openWindow()

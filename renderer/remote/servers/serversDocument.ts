@@ -40,6 +40,12 @@ export interface ForeignChanges {
   fields: FieldChange[]
 }
 
+const noChanges: ServersChanges = { servers: [], fields: [] }
+const joinChanges = (first: ServersChanges, then: ServersChanges): ServersChanges => ({
+  servers: [...first.servers, ...then.servers],
+  fields: [...first.fields, ...then.fields],
+})
+
 /**
  * The list of paired hosts in web storage, which all windows of the origin share. A window writes only what it changed,
  * into what is stored by then, so that two windows never undo each other's changes. Access tokens go into the vault:
@@ -50,6 +56,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
   #version: number | undefined
   /** The document as this window last read or wrote it, with the tokens in use. None before the first read. */
   #known: StoredServersState | undefined
+  #unwritten = noChanges
   /** Changes on their way into the document, by what they touch. */
   readonly #pending = new Map<string, number>()
 
@@ -84,16 +91,19 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     }).catch(() => null)
   }
 
-  /** Never fails: the next change writes what is still missing. */
+  /** Never fails: what could not be written goes along with the next change. */
   setItem(_name: string, { state, version }: StorageValue<StoredServersState>): void {
     // Before the first read, the store's empty maps would wipe out what the user chose.
     if (!this.#known || !this.#name) return
     if (version !== undefined) this.#version = version
-    const changes = diffStoredServers(this.#known, state)
+    const news = diffStoredServers(this.#known, state)
     this.#known = state
-    if (changes.servers.length > 0 || changes.fields.length > 0) {
-      this.#write(changes).catch(() => undefined)
-    }
+    if (news.servers.length === 0 && news.fields.length === 0) return
+    const changes = joinChanges(this.#unwritten, news)
+    this.#unwritten = noChanges
+    this.#write(changes).catch(() => {
+      this.#unwritten = joinChanges(changes, this.#unwritten)
+    })
   }
 
   removeItem(name: string): void {
@@ -137,8 +147,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       if (!stored || !known) return
       const state = migrateRemoteServersPersistedState(stored.state)
       const changes = await this.#foreignChanges(known, state)
-      const isPendingNow = (marker: string) => this.#pending.has(marker)
-      changes.fields = changes.fields.filter((change) => !isPendingNow(fieldMarker(change)))
+      changes.fields = changes.fields.filter((change) => !this.#isPending(fieldMarker(change)))
       if (Object.values(changes).every((list: unknown[]) => list.length === 0)) return
       // The window may have changed something meanwhile.
       this.#known = applyForeignChanges(this.#known ?? known, changes)
@@ -149,7 +158,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
   async #foreignChanges(known: StoredServersState, stored: StoredServersState): Promise<ForeignChanges> {
     const mine = serversByKey(known.servers)
     const theirs = serversByKey(stored.servers)
-    const isPending = (key: string) => this.#pending.has(serverMarker(key))
+    const isPending = (key: string) => this.#isPending(serverMarker(key))
     const changes: ForeignChanges = {
       added: [],
       changed: [],
@@ -172,6 +181,11 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       else changes.added.push({ ...server, accessToken })
     }
     return changes
+  }
+
+  /** What is stored is older than what this window has. */
+  #isPending(marker: string): boolean {
+    return this.#pending.has(marker) || changeMarkers(this.#unwritten).includes(marker)
   }
 
   async #write(changes: ServersChanges): Promise<void> {
