@@ -82,13 +82,13 @@ export function wantedChanges(
   config: ThreadConfig,
 ): { choice: SessionChoice; value: string }[] {
   return choices.flatMap((choice) => {
-    const value = wantedValue(choice.role, config)
+    const value = wantedValue(choice, config)
     const isNews = value !== undefined && value !== choice.current
     return isNews && choice.values.some((known) => known.value === value) ? [{ choice, value }] : []
   })
 }
 
-function wantedValue(role: OptionRole, config: ThreadConfig): string | undefined {
+function wantedValue({ role, current, values }: SessionChoice, config: ThreadConfig): string | undefined {
   switch (role) {
     case 'model':
       return config.model
@@ -97,7 +97,11 @@ function wantedValue(role: OptionRole, config: ThreadConfig): string | undefined
     case 'fast':
       return config.fast === undefined ? undefined : String(config.fast)
     case 'mode':
-      return config.mode === 'plan' ? 'plan' : config.approvalPolicy
+      if (config.mode === 'plan') return 'plan'
+      // Planning is over, and nobody said what comes instead.
+      if (current === 'plan')
+        return config.approvalPolicy ?? values.find(({ value }) => value !== 'plan')?.value
+      return config.approvalPolicy
     default:
       return role satisfies never
   }

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import { readSessionChoices, wantedChanges } from './sessionOptions.ts'
+
+const named = (...ids: string[]) => ids.map((id) => ({ id, name: id }))
+const answer = {
+  modes: { currentModeId: 'plan', availableModes: named('ask', 'plan', 'trust') },
+  models: {
+    currentModelId: 'small',
+    availableModels: [
+      { modelId: 'small', name: 'S' },
+      { modelId: 'large', name: 'L' },
+    ],
+  },
+}
+
+it.each<[string, ThreadConfig, string[]]>([
+  ['another model, and keeps on planning', { model: 'large', mode: 'plan' }, ['model: large']],
+  ['the end of planning', { model: 'small', mode: 'agent' }, ['mode: ask']],
+  [
+    'the end of planning with a rule for what follows',
+    { model: 'small', approvalPolicy: 'trust' },
+    ['mode: trust'],
+  ],
+  ['nothing that the agent does not know', { model: 'huge', approvalPolicy: 'magic' }, []],
+])('asks the agent for %s', (_name, config, changes) => {
+  const wanted = wantedChanges(readSessionChoices(answer), config)
+  expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)
+})
