@@ -2,6 +2,7 @@ import { appNotices } from '../state/app/notices.ts'
 import { fillThreadPorts } from '../threads/ports.ts'
 import { startRemoteBridgeBinding } from './browserClient/binding.ts'
 import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
+import { registerRemoteCatalogOwner } from './connect/catalogOwner.ts'
 import { fillRemotePorts } from './fillRemotePorts.ts'
 import { remoteThreadPorts } from './history/remoteThreadPorts.ts'
 import { recordHomeThreadWorkspace } from './rows/remoteThreadWorkspace.ts'
@@ -12,6 +13,7 @@ import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 export function startRemoteHosts(): void {
   fillRemotePorts()
   fillThreadPorts(remoteThreadPorts)
+  registerRemoteCatalogOwner()
   appNotices.setHostOriginatedApplication(isHostOriginatedApplication)
   appNotices.threadWorkspaceSet.listen(recordHomeThreadWorkspace)
   startRemoteBridgeBinding()

@@ -4,14 +4,12 @@ import type { GitSummary } from '../../contracts/records/gitStatus.ts'
 import type { Workspace } from '../../contracts/records/project.ts'
 import { mergeRowsById, reconcileRowList, splitIncomingThreadRows } from '../../runtime/catalogSync/rows.ts'
 import { adoptSnapshotSequence } from '../../runtime/connections/connectionSequences.ts'
-import { setKey, withFields } from '../../state/app/recordKeys.ts'
 import { applyRemoteGitSummaries } from '../../threads/runtime/applyRemoteGitSummaries.ts'
-import { isLatchedUnreachable } from '../clients/serverStatus.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
-import type { RemoteServerRuntime } from '../servers/types.ts'
 import { applyHostGitState } from './hostGitState.ts'
 import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
+import { setHostRows } from './setHostRows.ts'
 
 /** Takes over all projects and threads of a host, as it answered them. */
 export function applySnapshot(
@@ -43,10 +41,7 @@ export function applySnapshot(
   const haveProjectsChanged = projects !== host.projects
   const haveWorkspacesChanged = setHostWorkspaces(key, snapshot.workspaces)
 
-  remoteServers.setState(({ runtime: current, lastKnownProjects }) => ({
-    runtime: setKey(current, key, withRows(key, host, { projects, threads })),
-    ...(haveProjectsChanged && { lastKnownProjects: setKey(lastKnownProjects, key, projects) }),
-  }))
+  setHostRows(key, { projects, threads })
 
   if (reappliesAll || haveProjectsChanged || haveThreadsChanged || haveWorkspacesChanged) {
     applyRemoteRows(
@@ -91,16 +86,6 @@ function join<Row extends { id: string }>(
   keepsOthers: boolean,
 ): readonly Row[] {
   return keepsOthers ? mergeRowsById(held, incoming) : incoming
-}
-
-/** The host has answered, so it is online; unless its address is known to lead elsewhere by now. */
-function withRows(
-  key: string,
-  host: RemoteServerRuntime,
-  rows: Pick<RemoteServerRuntime, 'projects' | 'threads'>,
-): RemoteServerRuntime {
-  if (host.status === 'offline' && isLatchedUnreachable(key)) return withFields(host, rows)
-  return withFields(host, { ...rows, status: 'online', message: undefined })
 }
 
 function setHostWorkspaces(key: string, workspaces: readonly Workspace[]): boolean {

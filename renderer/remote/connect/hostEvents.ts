@@ -1,3 +1,4 @@
+import type { RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
@@ -75,7 +76,10 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
   const isThreadState = threadStateEvents.has(message.type)
   const [hostThreadId] = isThreadState ? supervisorEventThreadIds(message) : []
   if (hostThreadId) noteThreadStateSequence(connectionKey, hostThreadId, seq)
-  const localMessage = projectRemoteThreadEvent(connectionKey, message)
+  const localMessage = projectRemoteThreadEvent(
+    connectionKey,
+    withoutKnownEvents(connectionKey, message, seq),
+  )
   intakeSupervisorEvent(markOmittedRuntimeThreads(localMessage, omittedRuntimeThreadsOf(message)), {
     runtimeSequence: seq,
     onGitSummaries: (summaries) => applyRemoteGitSummaries(connectionKey, summaries),
@@ -84,6 +88,17 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
       ports.noteForgeActivity({ ...notice, projectId: remoteProjectId(connectionKey, notice.projectId) }),
   })
   if (hostThreadId) mirrorThreadState(connectionKey, hostThreadId)
+}
+
+/**
+ * A socket goes on after the last event that arrived, while single threads may have been read since. What is in their
+ * histories must not be applied on top of them.
+ */
+function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: number): HostMessage {
+  if (!Array.isArray(message.batches)) return message
+  const session = pairedHostSession(connectionKey)
+  const isNews = ({ threadId }: RuntimeEventBatch) => (session.threadSequence(threadId) ?? 0) < seq
+  return { ...message, batches: (message.batches as RuntimeEventBatch[]).filter(isNews) }
 }
 
 function noteTerminal(connectionKey: string, event: HostMessage, followed: ReadonlySet<string>): void {

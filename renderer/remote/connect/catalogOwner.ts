@@ -1,0 +1,118 @@
+import { t } from '../../frame/text/t.ts'
+import {
+  registerCatalogSyncOwner,
+  type CatalogKind,
+  type CatalogSyncDeps,
+} from '../../runtime/catalogSync/owners.ts'
+import { reorderByManualIds } from '../../runtime/catalogSync/rows.ts'
+import { adoptSnapshotSequence, connectionSequence } from '../../runtime/connections/connectionSequences.ts'
+import { localIdOfRemoteThread, remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { shownPanes } from '../../state/view/viewPanes.ts'
+import {
+  bumpCatalogGeneration,
+  catalogGeneration,
+  hasInFlightCatalogIntents,
+} from '../catalog/generations.ts'
+import { clientForServer } from '../clients/clientFor.ts'
+import { reportRemoteServerError } from '../clients/reportServerError.ts'
+import { withClient } from '../clients/withClient.ts'
+import { applyManualOrder } from '../rows/applyManualOrder.ts'
+import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
+import { forgetProjectLocally, forgetVisualThread } from '../rows/forgetRows.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { threadStateSequence } from './rowSequences.ts'
+import { setHostRows } from './setHostRows.ts'
+
+const hostOf = (key: string) => remoteServers.getState().runtime[key]
+const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
+
+/** Keeps the rows of paired hosts for whoever reads or removes them piece by piece. */
+export function registerRemoteCatalogOwner(): void {
+  const owner = { id: 'remote-servers', ownsConnection: (key: string) => serverOf(key) !== undefined }
+  registerCatalogSyncOwner(owner, deps)
+}
+
+const deps: CatalogSyncDeps = {
+  connectionIdentity(key) {
+    const server = serverOf(key)
+    return (
+      server && {
+        generation: connectionIncarnation.current(key),
+        identity: `${server.desktopId}\0${server.endpoint}`,
+        client: clientForServer(server),
+      }
+    )
+  },
+  runtimeThreads: (key) => hostOf(key)?.threads,
+  runtimeProjects: (key) => hostOf(key)?.projects,
+  runtimeStatus: (key) => hostOf(key)?.status,
+
+  commitThreadRows(key, threads, preserveThreadIds, servedThreadIds) {
+    setHostRows(key, { threads })
+    const known = threadsById(useAppStore.getState().threads)
+    const isNews = ({ id }: { id: string }) => servedThreadIds.has(id) || !known.has(remoteThreadId(key, id))
+    const options = { partial: true, preserveThreadIds, servedThreadIds }
+    applyRemoteRows(key, undefined, threads.filter(isNews), options)
+  },
+  commitProjectRows(key, projects) {
+    setHostRows(key, { projects })
+    applyRemoteRows(key, projects, undefined, { partial: true })
+  },
+  removeThreadRows(key, threadIds) {
+    const host = hostOf(key)
+    if (!host) return
+    const removed = new Set(threadIds)
+    setHostRows(key, { threads: host.threads.filter(({ id }) => !removed.has(id)) })
+    const visualHostId = serverOf(key)?.desktopId
+    for (const hostThreadId of removed) {
+      forgetVisualThread({ viewThreadId: remoteThreadId(key, hostThreadId), hostThreadId, visualHostId })
+    }
+  },
+  removeProjectRows(key, projectIds) {
+    const host = hostOf(key)
+    if (!host) return
+    const removed = new Set(projectIds)
+    setHostRows(key, { projects: host.projects.filter(({ id }) => !removed.has(id)) })
+    for (const id of removed) forgetProjectLocally(remoteProjectId(key, id))
+  },
+
+  withClient,
+  reportProtocolError: (key, error) => reportRemoteServerError(key, error, t('ERNtwf')), // The host sent data that …
+  appliedThreadSeq: threadStateSequence,
+  connectionSeq: connectionSequence,
+  bumpConnectionSeq: (key, sequence) => void adoptSnapshotSequence(key, { sequence }),
+  protectedThreadIds(key) {
+    const { openThread } = remoteServers.getState()
+    const shown = shownPanes(useAppStore.getState().view).flatMap(
+      (paneId) => localIdOfRemoteThread(key, paneId) ?? [],
+    )
+    return new Set(openThread?.desktopId === key ? [...shown, openThread.threadId] : shown)
+  },
+  manualOrderConvergence: {
+    generation: catalogGeneration,
+    apply(key, kind, orderedIds, generation) {
+      if (catalogGeneration(key, kind) !== generation) return 'stale'
+      if (hasInFlightCatalogIntents(key, kind)) return 'deferred'
+      bumpCatalogGeneration(key, kind)
+      orderRows(key, kind, orderedIds)
+      return 'applied'
+    },
+  },
+  isForeground: () => typeof document === 'undefined' || document.visibilityState === 'visible',
+}
+
+function orderRows(key: string, kind: CatalogKind, orderedIds: readonly string[]): void {
+  const host = hostOf(key)
+  const isOwn = (row: { remoteServerId?: string }) => row.remoteServerId === key
+  if (kind === 'threads') {
+    if (host) setHostRows(key, { threads: reorderByManualIds(host.threads, orderedIds) })
+    useAppStore.setState(({ threads }) => ({ threads: applyManualOrder(threads, isOwn, orderedIds) }))
+  } else {
+    if (host) setHostRows(key, { projects: reorderByManualIds(host.projects, orderedIds) })
+    useAppStore.setState(({ projects }) => ({ projects: applyManualOrder(projects, isOwn, orderedIds) }))
+  }
+}

@@ -1,0 +1,23 @@
+import { setKey, withFields } from '../../state/app/recordKeys.ts'
+import { isLatchedUnreachable } from '../clients/serverStatus.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServerRuntime } from '../servers/types.ts'
+
+/** The host has answered, so it is online; unless its address is known to lead elsewhere by now. */
+export function setHostRows(
+  key: string,
+  rows: Partial<Pick<RemoteServerRuntime, 'projects' | 'threads'>>,
+): void {
+  remoteServers.setState(({ runtime, lastKnownProjects }) => {
+    const host = runtime[key]
+    if (!host) return {}
+    const isGone = host.status === 'offline' && isLatchedUnreachable(key)
+    const next = withFields(host, isGone ? rows : { ...rows, status: 'online', message: undefined })
+    return {
+      runtime: setKey(runtime, key, next),
+      ...(next.projects !== host.projects && {
+        lastKnownProjects: setKey(lastKnownProjects, key, next.projects),
+      }),
+    }
+  })
+}

@@ -1,0 +1,119 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import type { HostSnapshot } from '../../contracts/records/catalogPages.ts'
+import type { Project } from '../../contracts/records/project.ts'
+import type { Thread } from '../../contracts/records/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadHistoryLease } from '../../threads/history/retainThreadHistory.ts'
+import type { RemoteServersState } from '../servers/types.ts'
+import type { NodeWindow } from './openNodeWindow.ts'
+import { startBrowserClient } from './startBrowserClient.ts'
+import { startFaultyProxy, type FaultyProxy } from './startFaultyProxy.ts'
+
+/** A real host, and a client paired with it over a connection that can be made to fail. */
+export interface RecoveryWorld {
+  host: TestHost
+  proxy: FaultyProxy
+  page: NodeWindow
+  client: PairedClient
+  connectionKey: string
+  /** The project that threads run in, by the host's own id, and its folder. */
+  projectId: string
+  folder: string
+  /** The host comes back with everything it had, and counts its events anew. */
+  restartHost: () => Promise<void>
+  /** What the host has, in the form that the client's rows and items are told. */
+  hostRows: () => Promise<string[]>
+  hostItems: (threadId: string) => Promise<string[]>
+  close: () => Promise<void>
+}
+
+/** What a window shows of the host. Threads go by the host's own ids. */
+export interface PairedClient {
+  servers: () => RemoteServersState
+  rows: () => string[]
+  items: (threadId: string) => string[]
+  /** Opens the thread, or closes it again. */
+  toggleThread: (threadId: string) => void
+  isShown: (threadId: string) => boolean
+}
+
+export async function openRecoveryWorld(): Promise<RecoveryWorld> {
+  const host = await startTestHost()
+  const folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
+  const addProject = { kind: 'add-existing', path: folder }
+  const { project } = await host.client.post<{ project: Project }>('/api/projects/command', addProject)
+  const proxy = await startFaultyProxy(host.address)
+  const page = await startBrowserClient()
+  const { useRemoteServersStore } = await import('../servers/store.ts')
+  const { rehydrate, pairServer } = useRemoteServersStore.getState()
+  await rehydrate()
+  const link = host.pairingLink().replace(host.address, proxy.address)
+  const { desktopId: connectionKey } = await pairServer({ endpoint: proxy.address, token: link })
+  return {
+    host,
+    proxy,
+    page,
+    client: await watchClient(connectionKey),
+    connectionKey,
+    projectId: project.id,
+    folder,
+    async restartHost() {
+      await host.restart()
+      proxy.target = host.address
+    },
+    hostRows: async () => (await host.client.get<HostSnapshot>('/api/snapshot')).threads.map(tellRow),
+    async hostItems(id) {
+      const { runtimeItems } = await host.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
+      return runtimeItems.map(tellItem)
+    },
+    async close() {
+      await proxy.close()
+      await host.stop()
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+async function watchClient(connectionKey: string): Promise<PairedClient> {
+  const { useRemoteServersStore } = await import('../servers/store.ts')
+  const { useAppStore } = await import('../../state/app/store.ts')
+  const { remoteThreadId } = await import('../../runtime/values/remoteIds.ts')
+  const { retainThreadHistory } = await import('../../threads/history/retainThreadHistory.ts')
+  const shown = new Map<string, ThreadHistoryLease>()
+  return {
+    servers: useRemoteServersStore.getState,
+    rows: () => useAppStore.getState().threads.map((row) => tellRow({ ...row, id: row.remoteId ?? row.id })),
+    items(threadId) {
+      const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+      const id = remoteThreadId(connectionKey, threadId)
+      return (runtimeItemIdsByThread[id] ?? []).map((itemId) =>
+        tellItem(runtimeItemsByIdByThread[id]![itemId]!),
+      )
+    },
+    toggleThread(threadId) {
+      const lease = shown.get(threadId)
+      lease?.release()
+      if (lease) shown.delete(threadId)
+      else shown.set(threadId, retainThreadHistory(remoteThreadId(connectionKey, threadId)))
+    },
+    isShown: (threadId) => shown.has(threadId),
+  }
+}
+
+function tellRow({ id, title, status, starred, archived }: Thread): string {
+  return [id, title, status, starred && 'starred', archived && 'archived'].filter(Boolean).join(' · ')
+}
+
+function tellItem(item: {
+  id: string
+  type: string
+  state: string
+  payload: unknown
+  streams: object
+}): string {
+  const { content } = item.payload as { content?: unknown }
+  return JSON.stringify([item.type, item.id, item.state, item.streams, content])
+}
