@@ -2,7 +2,7 @@ import { RequestError, type StopReason } from '@agentclientprotocol/sdk'
 import type { Turn } from './turn.ts'
 
 /**
- * Steps that a test gives in a prompt, as `script [{"say": "Hello"}]`, to see how the rest of the system deals with
+ * Steps that a test gives in a prompt, as a last line `script [{"say": "Hello"}]`, to see how the rest of the system deals with
  * an agent that floods, fails, falls silent or dies.
  */
 export type ScriptStep =
@@ -22,7 +22,7 @@ export type ScriptStep =
   /** Answers nothing any more, not even when it is asked to stop. */
   | { silence: true }
 
-const SCRIPT = /^script\s+(\[.*\])\s*$/s
+const SCRIPT = /(?:^|\n)script\s+(\[.*\])\s*$/s
 
 export function readScript(prompt: string): ScriptStep[] | undefined {
   const steps = SCRIPT.exec(prompt.trim())?.[1]
