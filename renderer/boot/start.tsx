@@ -7,6 +7,7 @@ import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { readBridge } from '../runtime/bridge.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
+import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
 import { CrashScreen } from './CrashScreen.tsx'
 import { fillPorts } from './fillPorts.ts'
@@ -36,6 +37,7 @@ Object.assign(document.documentElement.dataset, {
 applyStoredAppTheme()
 fillPorts()
 startRemoteHosts()
+startThreadActions()
 
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')

@@ -28,7 +28,7 @@ import { interruptThread } from '../threads/actions/input/interruptThread.ts'
 import { insertSendUserMessage } from '../threads/actions/input/optimisticInputs.ts'
 import { resolveThreadRequest } from '../threads/actions/input/resolveThreadRequest.ts'
 import { sendPromptToThread } from '../threads/actions/input/sendPromptToThread.ts'
-import { createAndLaunchThread } from '../threads/actions/launch/createAndLaunchThread.ts'
+import { launchClientSubmission } from '../threads/actions/launch/launchClientSubmission.ts'
 import { retainThreadHistory } from '../threads/history/retainThreadHistory.ts'
 import { assistantItemText } from '../threads/projection/assistantText.ts'
 import { entryItemIds } from '../threads/projection/timelineEntries.ts'
@@ -178,8 +178,7 @@ function NewThread({ project }: { project: Project }) {
     const config = normalizeThreadConfig(agent, project.lastDraftConfig)
     const segments = [{ kind: 'text' as const, content: prompt }]
     // A failure is told in the thread itself.
-    await createAndLaunchThread({
-      project,
+    await launchClientSubmission(project, {
       agentKind: agent.kind,
       config,
       prompt,
