@@ -6,8 +6,8 @@ import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { createCatalog } from '../host/store/catalog.ts'
 import { openStore } from '../host/store/openStore.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
-import { HOME_PROJECT_ID } from '../renderer/contracts/records/project.ts'
-import type { Thread } from '../renderer/contracts/records/thread.ts'
+import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 
 /* What the host costs: starting with much in it, carrying an agent's words to a window, and an hour of work. */
 

@@ -2,7 +2,7 @@
  * The whole road of what agents do, from a host's message to the rows of a conversation, and what is left in memory when
  * twelve of them have worked for three hours. The clock of this window is ours: a frame comes when we say so.
  */
-import type { RuntimeEvent } from '../renderer/contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { testThread } from '../renderer/state/app/testStore.ts'
 import { useAppStore } from '../renderer/state/app/store.ts'
 import { evictUnusedHistories } from '../renderer/threads/history/evictUnusedHistories.ts'

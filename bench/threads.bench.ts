@@ -2,7 +2,7 @@
  * What a window does for the threads it shows: events become items, and items become rows, docks and turns. Agents
  * write faster than anybody reads, and 20 of them may work at once.
  */
-import type { RuntimeEvent, RuntimeEventBatch } from '../renderer/contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimeEventBatch } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
 import { selectFinalAnswerProjection } from '../renderer/threads/projection/finalAnswers.ts'
 import { selectThreadPlanDock } from '../renderer/threads/projection/planDock.ts'

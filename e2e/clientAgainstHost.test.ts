@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
-import { HOME_PROJECT_ID } from '../renderer/contracts/records/project.ts'
+import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.ts'
 import { PAIRING_LINK_KEYS } from '../renderer/contracts/wire/names.ts'
 import { RemoteHostClient } from '../renderer/runtime/client/remoteHostClient.ts'
 

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../renderer/contracts/records/location.ts'
+import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
 
 export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */

@@ -13,7 +13,7 @@ import {
   type SessionUpdate,
   type StopReason,
 } from '@agentclientprotocol/sdk'
-import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { startAgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 

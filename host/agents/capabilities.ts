@@ -4,7 +4,7 @@ import {
   type CapabilityOption,
   type ProviderCapabilities,
   type SlashCommandEntry,
-} from '../../renderer/contracts/records/capabilities.ts'
+} from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { OptionRole, SessionChoice } from './sessionOptions.ts'
 
 /** An agent that offers no models runs its own; threads still need a name for it. */

@@ -1,5 +1,5 @@
 import type { McpServer } from '@agentclientprotocol/sdk'
-import type { McpServerConfig } from '../../renderer/contracts/records/mcpServer.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 
 /** The user's MCP servers as an agent starts them. */
 export function toAgentMcpServers(servers: readonly McpServerConfig[]): McpServer[] {

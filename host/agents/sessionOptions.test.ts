@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { readSessionChoices, wantedChanges } from './sessionOptions.ts'
 
 const named = (...ids: string[]) => ids.map((id) => ({ id, name: id }))

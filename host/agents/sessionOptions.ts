@@ -1,6 +1,6 @@
 import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk'
-import type { SessionConfigOption } from '../../renderer/contracts/records/thread.ts'
-import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
+import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 
 /** What a choice is about, in the words of our thread configuration. */
 export type OptionRole = 'model' | 'effort' | 'fast' | 'mode'

@@ -1,5 +1,5 @@
 import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk'
-import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agentStatus.ts'
+import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agents/agentStatus.ts'
 
 /** How a user signs in to an agent, and the command that does it in a terminal. */
 export function describeSignIn(

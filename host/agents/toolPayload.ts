@@ -1,5 +1,5 @@
 import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
-import type { RuntimePayload } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 /** Everything an agent has told about one call so far. It often names title, input and result only later. */
 export type ToolCallState = Partial<Omit<ToolCall, '_meta'>>

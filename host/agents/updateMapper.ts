@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentBlock, SessionUpdate } from '@agentclientprotocol/sdk'
-import type { RuntimeEvent, RuntimeStream } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimeStream } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import {
   commandOutput,
   mergeToolCall,

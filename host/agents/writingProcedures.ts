@@ -1,5 +1,5 @@
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { git } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'

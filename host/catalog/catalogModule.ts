@@ -1,5 +1,5 @@
-import { DEFAULT_HOST_CAPABILITIES } from '../../renderer/contracts/records/hostCapabilities.ts'
-import { ProjectCommandSchema } from '../../renderer/contracts/records/projectCommand.ts'
+import { DEFAULT_HOST_CAPABILITIES } from '../../renderer/contracts/records/hosts/hostCapabilities.ts'
+import { ProjectCommandSchema } from '../../renderer/contracts/records/projects/projectCommand.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'

@@ -1,7 +1,7 @@
 import {
   CatalogMembershipRequestSchema,
   type CatalogMembership,
-} from '../../renderer/contracts/records/catalogPages.ts'
+} from '../../renderer/contracts/records/hosts/catalogPages.ts'
 import type { ThreadListOrder } from '../../renderer/contracts/wire/cursors.ts'
 import { BOUNDED_READS } from '../../renderer/contracts/wire/names.ts'
 import { LIST_PAGE_LIMIT, pageLimit } from '../../renderer/contracts/wire/readLimits.ts'

@@ -2,9 +2,19 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, resolve } from 'node:path'
-import { type ProjectLocation, projectLocationPath } from '../../renderer/contracts/records/location.ts'
-import { HOME_PROJECT_ID, ProjectSchema, type Project } from '../../renderer/contracts/records/project.ts'
-import type { ProjectCommand, ProjectCommandResult } from '../../renderer/contracts/records/projectCommand.ts'
+import {
+  type ProjectLocation,
+  projectLocationPath,
+} from '../../renderer/contracts/records/projects/location.ts'
+import {
+  HOME_PROJECT_ID,
+  ProjectSchema,
+  type Project,
+} from '../../renderer/contracts/records/projects/project.ts'
+import type {
+  ProjectCommand,
+  ProjectCommandResult,
+} from '../../renderer/contracts/records/projects/projectCommand.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { moveBeside } from './reorder.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/records/hostEvent.ts'
+import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 
 export type PublishedEvent = HostEvent | PairedHostNotice
 

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'

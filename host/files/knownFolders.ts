@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
-import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
-import { HOME_PROJECT_ID } from '../../renderer/contracts/records/project.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import { findRepository } from '../git/repository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Procedure } from '../http/procedure.ts'

@@ -2,12 +2,12 @@ import { isAbsolute } from 'node:path'
 import { realpath, stat } from 'node:fs/promises'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import {
   MediaSourceRequestSchema,
   type MediaSourceRequest,
   type MediaTicket,
-} from '../../renderer/contracts/records/mediaTicket.ts'
+} from '../../renderer/contracts/records/hosts/mediaTicket.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'

@@ -1,6 +1,6 @@
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { HostError } from '../http/hostError.ts'
 import { fileError } from './fileError.ts'
 import { isInside, resolveProjectEntry, resolveProjectPath } from './projectPath.ts'

@@ -5,7 +5,7 @@ import {
   ProjectTodoSchema,
   type ProjectNotes,
   type ProjectNotesSaveResult,
-} from '../../renderer/contracts/records/projectNotes.ts'
+} from '../../renderer/contracts/records/projects/projectNotes.ts'
 import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'

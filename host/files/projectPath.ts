@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 
 /**

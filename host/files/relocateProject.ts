@@ -1,7 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { projectLocationPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
-import type { Project } from '../../renderer/contracts/records/project.ts'
+import {
+  projectLocationPath,
+  type ProjectLocation,
+} from '../../renderer/contracts/records/projects/location.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import { runGit } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { ProjectFile } from '../../renderer/contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { fileError } from './fileError.ts'
 

@@ -1,5 +1,5 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
-import type { BranchList } from '../../renderer/contracts/records/gitStatus.ts'
+import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { currentBranch, readTracking } from './readHead.ts'

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto'
-import type { FileCheckpoint, FileCheckpointTurn } from '../../renderer/contracts/records/fileCheckpoint.ts'
+import type {
+  FileCheckpoint,
+  FileCheckpointTurn,
+} from '../../renderer/contracts/records/threads/fileCheckpoint.ts'
 import { notFound } from '../http/hostError.ts'
 import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'

@@ -1,4 +1,4 @@
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'

@@ -1,4 +1,4 @@
-import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { HostSignals } from '../hostSignals.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { deleteBranch, listBranches, switchBranch } from './branches.ts'

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import type { GitSummary } from '../../renderer/contracts/records/gitStatus.ts'
-import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { GitSummary } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { GitProjectState, GitStateSnapshot } from '../../renderer/contracts/wire/gitStateDelta.ts'
 import type { HostContext } from '../hostContext.ts'
 import { listBranches } from './branches.ts'

@@ -1,4 +1,4 @@
-import type { GitFileChange } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 
 export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }

@@ -1,5 +1,5 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
-import type { ProjectLocation } from '../../renderer/contracts/records/location.ts'
+import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { resolveProjectEntry } from '../files/projectPath.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'

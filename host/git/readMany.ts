@@ -1,5 +1,5 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
-import type { GitStatusEntry } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { listBranches } from './branches.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'

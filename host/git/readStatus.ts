@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { readChanges } from './readChanges.ts'
 import { readHead } from './readHead.ts'
 import { readUntracked } from './readUntracked.ts'

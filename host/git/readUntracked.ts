@@ -1,6 +1,6 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitFileChange } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 
 /** Beyond this the figures would take longer than they are worth. */

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitRemoteInfo } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitRemoteInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
 import type { Repository } from './repository.ts'
 

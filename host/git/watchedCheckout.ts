@@ -1,4 +1,4 @@
-import type { GitStatusEntry } from '../../renderer/contracts/records/gitStatus.ts'
+import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { GitTarget } from './gitWatches.ts'
 import { readStatus } from './readStatus.ts'

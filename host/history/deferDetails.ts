@@ -1,4 +1,4 @@
-import type { HostRuntimeItem } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 const LONG_TEXT = 16_000
 

@@ -1,4 +1,4 @@
-import type { RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 import { createItemStore, type ItemStore } from './itemStore.ts'
 import { createThreadStateStore, type ThreadStateStore } from './threadStateStore.ts'

@@ -4,9 +4,9 @@ import type {
   HistoryItemsPage,
   HistoryResume,
   ThreadPromptIndex,
-} from '../../renderer/contracts/records/historyPages.ts'
-import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
-import type { ThreadSnapshot } from '../../renderer/contracts/records/threadSnapshot.ts'
+} from '../../renderer/contracts/records/threads/historyPages.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import {
   CursorDecodeError,
   decodeCompletedTurnsCursor,

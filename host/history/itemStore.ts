@@ -1,4 +1,7 @@
-import type { HostRuntimeItem, RuntimePayload } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type {
+  HostRuntimeItem,
+  RuntimePayload,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SqlValue, Store } from '../store/openStore.ts'
 import { shortenStream } from './shortenStream.ts'
 

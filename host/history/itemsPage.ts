@@ -1,4 +1,4 @@
-import type { HostRuntimeItem } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ItemStore } from './itemStore.ts'
 
 export type ItemsPage = {

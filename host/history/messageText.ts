@@ -1,4 +1,4 @@
-import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 
 /** What a user's message says, without its pictures. */
 export function messageText(content: readonly MessageContentPart[] = []): string {

@@ -1,5 +1,5 @@
-import type { ConversationSearchPage } from '../../renderer/contracts/records/conversationSearch.ts'
-import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
+import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { messageText } from './messageText.ts'

@@ -3,7 +3,7 @@ import type {
   ContextUsage,
   FollowUp,
   FollowUpQueue,
-} from '../../renderer/contracts/records/runtimeEvent.ts'
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** What a conversation has beside its items. */

@@ -1,4 +1,4 @@
-import type { HostCompletedTurn } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { HostCompletedTurn } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** When agents worked, and the item after which that is shown. */

@@ -2,7 +2,7 @@ import {
   DesktopSettingsPatchSchema,
   DesktopSettingsSchema,
   patchSharedSettings,
-} from '../../renderer/contracts/records/desktopSettings.ts'
+} from '../../renderer/contracts/settings/desktopSettings.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { get, post } from '../http/route.ts'

@@ -1,5 +1,5 @@
-import type { Project } from '../../renderer/contracts/records/project.ts'
-import type { Thread } from '../../renderer/contracts/records/thread.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Store } from './openStore.ts'
 
 /** The rows of projects and threads, in the order the user gave them. */

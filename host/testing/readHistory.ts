@@ -1,5 +1,5 @@
-import type { HostRuntimeItem } from '../../renderer/contracts/records/runtimeEvent.ts'
-import type { ThreadSnapshot } from '../../renderer/contracts/records/threadSnapshot.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import type { TestClient } from './testClient.ts'
 
 /** What was said, a line for each item: `user: Hello`, `agent: Hi`, `command: ls`. */

@@ -1,6 +1,6 @@
-import { isThreadAtRest } from '../../renderer/contracts/records/threadStatus.ts'
-import type { Thread } from '../../renderer/contracts/records/thread.ts'
-import type { ThreadCommandOf } from '../../renderer/contracts/records/threadCommand.ts'
+import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { HostError } from '../http/hostError.ts'
 import type { ThreadParts } from './threadParts.ts'
 

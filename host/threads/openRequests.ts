@@ -5,7 +5,7 @@ import type {
   RequestPermissionRequest,
   RequestPermissionResponse,
 } from '@agentclientprotocol/sdk'
-import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {

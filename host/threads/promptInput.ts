@@ -2,9 +2,15 @@ import { readFileSync } from 'node:fs'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
-import type { MessageContentPart, PromptSegment } from '../../renderer/contracts/records/promptSegment.ts'
-import type { ThreadConfig } from '../../renderer/contracts/records/threadConfig.ts'
-import type { ClientContext, QuestionAnswerRecord } from '../../renderer/contracts/records/threadInput.ts'
+import type {
+  MessageContentPart,
+  PromptSegment,
+} from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type {
+  ClientContext,
+  QuestionAnswerRecord,
+} from '../../renderer/contracts/records/threads/threadInput.ts'
 
 /** What the user sends to an agent. */
 export type PromptInput = {

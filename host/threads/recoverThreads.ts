@@ -1,4 +1,4 @@
-import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 

@@ -1,5 +1,5 @@
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
-import type { ThreadCommandOf } from '../../renderer/contracts/records/threadCommand.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { removeWorktree } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'

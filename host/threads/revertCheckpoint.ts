@@ -1,6 +1,6 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
-import { locationHostPath } from '../../renderer/contracts/records/location.ts'
-import type { RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { notFound } from '../http/hostError.ts'
 import type { ThreadParts } from './threadParts.ts'

@@ -1,5 +1,8 @@
-import type { Thread } from '../../renderer/contracts/records/thread.ts'
-import type { ThreadCommand, ThreadCommandOf } from '../../renderer/contracts/records/threadCommand.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type {
+  ThreadCommand,
+  ThreadCommandOf,
+} from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { moveBeside } from '../catalog/reorder.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'

@@ -1,9 +1,12 @@
-import type { RuntimeEvent, RuntimeEventBatch } from '../../renderer/contracts/records/runtimeEvent.ts'
+import type {
+  RuntimeEvent,
+  RuntimeEventBatch,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import {
   isTurnActiveStatus,
   type InterruptedTurn,
   type Thread,
-} from '../../renderer/contracts/records/thread.ts'
+} from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 

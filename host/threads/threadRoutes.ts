@@ -4,13 +4,13 @@ import {
   isCatalogThreadCommand,
   ThreadCommandSchema,
   type ThreadCommand,
-} from '../../renderer/contracts/records/threadCommand.ts'
+} from '../../renderer/contracts/records/threads/threadCommand.ts'
 import {
   SteerInputSchema,
   ThreadInputSchema,
   ThreadStartSchema,
-} from '../../renderer/contracts/records/threadInput.ts'
-import type { Thread } from '../../renderer/contracts/records/thread.ts'
+} from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'

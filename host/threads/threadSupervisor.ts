@@ -4,11 +4,11 @@ import {
   locationAtPath,
   locationHostPath,
   type ProjectLocation,
-} from '../../renderer/contracts/records/location.ts'
-import type { McpServerConfig } from '../../renderer/contracts/records/mcpServer.ts'
-import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/runtimeEvent.ts'
-import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/thread.ts'
-import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threadInput.ts'
+} from '../../renderer/contracts/records/projects/location.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { errorItem } from '../agents/updateMapper.ts'

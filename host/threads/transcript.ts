@@ -1,4 +1,4 @@
-import type { MessageContentPart } from '../../renderer/contracts/records/promptSegment.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { Histories } from '../history/histories.ts'
 import { messageText } from '../history/messageText.ts'
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { AgentRuntimeVariant } from '../contracts/records/agentStatus.ts'
+import type { AgentRuntimeVariant } from '../contracts/records/agents/agentStatus.ts'
 import { getModelControlOptions } from './modelOptions.ts'
 import { parseModelVariantId } from './modelVariantId.ts'
 import { resolveAgentStatusForPresentation, selectRuntimeVariant } from './presentationStatus.ts'

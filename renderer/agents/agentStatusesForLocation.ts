@@ -1,5 +1,5 @@
-import type { AgentStatus } from '../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../contracts/records/location.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 
 /**
  * The agents that can work in a folder, of those that its machine reported. Older hosts don't say in which WSL

@@ -1,5 +1,5 @@
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { ThreadConfig } from '../contracts/records/threadConfig.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
 
 const UNRESTRICTED_APPROVALS = ['bypassPermissions', 'yolo', 'never', 'dontAsk']
 const UNRESTRICTED_SANDBOXES = ['danger-full-access', 'yolo']

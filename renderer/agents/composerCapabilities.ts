@@ -1,5 +1,5 @@
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { SessionConfigOption } from '../contracts/records/thread.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { SessionConfigOption } from '../contracts/records/threads/thread.ts'
 import { getProviderManifest } from './providerManifest.ts'
 import { foldSessionConfigOptions } from './sessionCapabilities.ts'
 

@@ -1,4 +1,4 @@
-import type { ModelFamily, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { ModelFamily, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import { isKnownMessageKey } from '../frame/text/translateMessageKey.ts'
 
 /*

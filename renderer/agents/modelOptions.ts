@@ -1,4 +1,4 @@
-import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 
 /* What an agent offers for one of its models. */
 

@@ -2,8 +2,8 @@ import type {
   CapabilityOption,
   ModelFamily,
   ProviderCapabilities,
-} from '../contracts/records/capabilities.ts'
-import type { ThreadConfig } from '../contracts/records/threadConfig.ts'
+} from '../contracts/records/agents/capabilities.ts'
+import type { ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
 import { sortEfforts } from '../state/config/effortNames.ts'
 import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './modelFamilies.ts'
 import { getModelControlOptions } from './modelOptions.ts'

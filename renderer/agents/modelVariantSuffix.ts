@@ -1,4 +1,4 @@
-import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 
 /**

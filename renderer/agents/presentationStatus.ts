@@ -1,7 +1,7 @@
-import type { AgentRuntimeVariant, AgentStatus, AuthState } from '../contracts/records/agentStatus.ts'
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { SessionRef } from '../contracts/records/thread.ts'
-import type { PresentationMode } from '../contracts/records/threadConfig.ts'
+import type { AgentRuntimeVariant, AgentStatus, AuthState } from '../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { SessionRef } from '../contracts/records/threads/thread.ts'
+import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 
 /*
  * A host reports an agent once, with what differs between its terminal and its structured interface beside it. These

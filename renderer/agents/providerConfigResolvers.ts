@@ -1,5 +1,5 @@
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { PresentationMode, ThreadConfig } from '../contracts/records/threadConfig.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { PresentationMode, ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 
 /** The fields that a configuration needs changed to work in a presentation mode; empty when none. */

@@ -1,5 +1,5 @@
-import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import { normalizeProviderKind, type ProviderKind } from '../contracts/records/providerKind.ts'
+import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import { normalizeProviderKind, type ProviderKind } from '../contracts/records/agents/providerKind.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 import { createModelVariantSuffix } from './modelVariantSuffix.ts'
 

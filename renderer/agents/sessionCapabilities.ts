@@ -1,5 +1,5 @@
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { SessionConfigOption } from '../contracts/records/thread.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { SessionConfigOption } from '../contracts/records/threads/thread.ts'
 import { normalizeEffort, sortEfforts } from '../state/config/effortNames.ts'
 import { listModelFamilies } from './modelFamilies.ts'
 

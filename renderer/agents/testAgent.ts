@@ -1,9 +1,9 @@
-import type { AgentStatus } from '../contracts/records/agentStatus.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import {
   type ModelFamily,
   type ProviderCapabilities,
   ProviderCapabilitiesSchema,
-} from '../contracts/records/capabilities.ts'
+} from '../contracts/records/agents/capabilities.ts'
 
 /* For tests. */
 

@@ -1,4 +1,4 @@
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import { findFamilyMember, listModelFamilies } from './modelFamilies.ts'
 import { getModelControlOptions } from './modelOptions.ts'
 import {

@@ -1,5 +1,5 @@
-import type { AgentStatus } from '../contracts/records/agentStatus.ts'
-import type { ModelSelection } from '../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 import { getProviderUtilityOrder } from './providerManifest.ts'
 

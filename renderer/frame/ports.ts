@@ -1,5 +1,5 @@
-import type { PromptSegment } from '../contracts/records/promptSegment.ts'
-import type { Thread } from '../contracts/records/thread.ts'
+import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
 
 /*

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../../host/testing/startTestHost.ts'
-import type { HostSnapshot } from '../contracts/records/catalogPages.ts'
+import type { HostSnapshot } from '../contracts/records/hosts/catalogPages.ts'
 import type { HostFetch } from '../runtime/client/core.ts'
 import { startBrowserClient } from './testing/startBrowserClient.ts'
 

@@ -2,7 +2,7 @@ import {
   DEFAULT_HOST_CAPABILITIES,
   HostCapabilitiesSchema,
   type HostCapabilities,
-} from '../contracts/records/hostCapabilities.ts'
+} from '../contracts/records/hosts/hostCapabilities.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import { hasHostBridge, type HostObject } from './hostObjects.ts'
 import { InvokeHostTransport, installHostTransport } from './hostTransport.ts'

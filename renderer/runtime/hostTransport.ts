@@ -1,4 +1,4 @@
-import type { HostCapabilities } from '../contracts/records/hostCapabilities.ts'
+import type { HostCapabilities } from '../contracts/records/hosts/hostCapabilities.ts'
 
 /** The window's own back end, or the paired desktop that serves this window. */
 export type HostTransportIdentity = { kind: 'managed' } | { kind: 'paired'; desktopId: string }

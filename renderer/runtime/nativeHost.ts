@@ -1,4 +1,4 @@
-import type { Thread } from '../contracts/records/thread.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
 
 type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 type SideChat = Record<string, unknown> & { source?: Thread; title?: string }

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand'
-import type { AgentStatus } from '../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../contracts/records/location.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*

@@ -1,9 +1,13 @@
-import type { AgentStatus } from '../contracts/records/agentStatus.ts'
-import type { ProviderCapabilities } from '../contracts/records/capabilities.ts'
-import type { Project } from '../contracts/records/project.ts'
-import type { PromptSegment } from '../contracts/records/promptSegment.ts'
-import type { Thread } from '../contracts/records/thread.ts'
-import type { DraftSelection, PresentationMode, ThreadConfig } from '../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
+import type {
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../contracts/records/threads/threadConfig.ts'
 import type { ThreadSortMode } from '../state/panels/panelState.ts'
 import type {
   CatalogEdit,

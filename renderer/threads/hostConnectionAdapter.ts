@@ -1,8 +1,8 @@
-import type { ProjectCommand } from '../contracts/records/projectCommand.ts'
-import type { Project } from '../contracts/records/project.ts'
-import type { PromptSegment } from '../contracts/records/promptSegment.ts'
-import type { Thread } from '../contracts/records/thread.ts'
-import type { ThreadCommand } from '../contracts/records/threadCommand.ts'
+import type { ProjectCommand } from '../contracts/records/projects/projectCommand.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
+import type { ThreadCommand } from '../contracts/records/threads/threadCommand.ts'
 import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
 import type { CommandOptions } from '../runtime/client/threads.ts'
 

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../contracts/records/location.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { TerminalSize } from '../contracts/wire/terminalWatch.ts'
 import type { ReadableStore, TerminalPanel, TerminalTab } from '../state/ports.ts'
 

@@ -1,6 +1,6 @@
-import type { RuntimeEvent, RuntimeItemType } from '../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../contracts/records/thread.ts'
-import type { ThreadSnapshot } from '../contracts/records/threadSnapshot.ts'
+import type { RuntimeEvent, RuntimeItemType } from '../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot.ts'
 import { EventSequenceTracker } from '../runtime/connections/eventSequenceTracker.ts'
 import {
   advanceRuntimeHistoryScan,

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Project } from '../contracts/records/project.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
 import { useAppStore } from '../state/app/store.ts'
 
 type LastDraftConfig = Project['lastDraftConfig']

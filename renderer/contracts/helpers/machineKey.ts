@@ -2,8 +2,8 @@ import {
   agentEnvironmentKey,
   locationEnvironment,
   type AgentEnvironment,
-} from '../records/agentEnvironment.ts'
-import type { ProjectLocation } from '../records/location.ts'
+} from '../records/agents/agentEnvironment.ts'
+import type { ProjectLocation } from '../records/projects/location.ts'
 
 /** Where a project or an agent lives: this machine or a paired one, natively or inside WSL. */
 export type MachineRef =

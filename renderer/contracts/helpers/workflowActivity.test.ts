@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { WorkflowRunAgent } from '../records/workflowRun.ts'
+import type { WorkflowRunAgent } from '../records/threads/workflowRun.ts'
 import { latestWorkflowActivityAt } from './workflowActivity.ts'
 
 const agent = (times: Partial<WorkflowRunAgent>): WorkflowRunAgent => ({

@@ -1,4 +1,4 @@
-import type { WorkflowRun } from '../records/workflowRun.ts'
+import type { WorkflowRun } from '../records/threads/workflowRun.ts'
 
 /** The latest sign of life of a run, in milliseconds. */
 export function latestWorkflowActivityAt(

@@ -1,5 +1,5 @@
-import type { ModelPick, RoutingOverride, RoutingTarget } from '../records/modelPicks.ts'
-import type { AgentSelection, Crew } from '../records/threadConfig.ts'
+import type { ModelPick, RoutingOverride, RoutingTarget } from '../records/agents/modelPicks.ts'
+import type { AgentSelection, Crew } from '../records/threads/threadConfig.ts'
 import { GENERATORS } from './generatorSettings.ts'
 import { mapValues } from './collections.ts'
 import type { MachineOverrides } from './machineSettings.ts'

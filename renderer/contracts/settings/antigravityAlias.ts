@@ -1,4 +1,4 @@
-import type { ModelPreference } from '../records/modelPicks.ts'
+import type { ModelPreference } from '../records/agents/modelPicks.ts'
 import {
   mapAllCrews,
   mapGenerators,

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag, text } from '../kit.ts'
-import { BUILT_IN_MCP_SERVER_IDS, type BuiltInMcpServerId } from '../records/builtInMcp.ts'
+import { BUILT_IN_MCP_SERVER_IDS, type BuiltInMcpServerId } from '../records/extensions/builtInMcp.ts'
 
 /** Server id to true where a built-in server is never offered. */
 export const DisabledBuiltInMcpServersSchema = z.record(text, flag)

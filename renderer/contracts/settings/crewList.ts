@@ -1,5 +1,5 @@
-import { normalizeCrewRoles } from '../records/crewBinding.ts'
-import { CrewSchema, type Crew } from '../records/threadConfig.ts'
+import { normalizeCrewRoles } from '../records/agents/crewBinding.ts'
+import { CrewSchema, type Crew } from '../records/threads/threadConfig.ts'
 
 export const MAX_CREWS_PER_HOST = 24
 

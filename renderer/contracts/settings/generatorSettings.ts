@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag, text } from '../kit.ts'
-import { SelectionBindingSchema } from '../records/threadConfig.ts'
+import { SelectionBindingSchema } from '../records/threads/threadConfig.ts'
 import { setting } from './setting.ts'
 
 /** A generator's model as the model picker chose it. */

@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { flag, text } from '../kit.ts'
-import type { ProjectLocation } from '../records/location.ts'
-import type { PluginEntry } from '../records/plugin.ts'
-import type { OverrideMap } from '../records/threadConfig.ts'
+import type { ProjectLocation } from '../records/projects/location.ts'
+import type { PluginEntry } from '../records/extensions/plugin.ts'
+import type { OverrideMap } from '../records/threads/threadConfig.ts'
 
 /** What the user decided about a plugin. Skills and servers are on unless listed. */
 export const InstalledPluginSchema = z.looseObject({

@@ -1,5 +1,5 @@
-import type { ModelPick } from '../records/modelPicks.ts'
-import type { SelectionBinding } from '../records/threadConfig.ts'
+import type { ModelPick } from '../records/agents/modelPicks.ts'
+import type { SelectionBinding } from '../records/threads/threadConfig.ts'
 import {
   mapAllCrews,
   mapGenerators,

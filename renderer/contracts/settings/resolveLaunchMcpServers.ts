@@ -1,5 +1,5 @@
-import type { McpServerConfig } from '../records/mcpServer.ts'
-import type { OverrideMap } from '../records/threadConfig.ts'
+import type { McpServerConfig } from '../records/extensions/mcpServer.ts'
+import type { OverrideMap } from '../records/threads/threadConfig.ts'
 
 /**
  * The MCP servers an agent starts with: the user's and the project's that are switched on, where the thread may

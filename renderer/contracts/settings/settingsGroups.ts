@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { count, flag, nonEmpty, text } from '../kit.ts'
-import { listUsageProviders } from '../records/usage.ts'
+import { listUsageProviders } from '../records/usage/usage.ts'
 
 /*
  * The settings that come in groups. Every member has a default, so a stored group may lack any of them; `{}` read

@@ -11,7 +11,7 @@ import { normalizePreventSleepWhen } from './preventSleepConditions.ts'
 import { reorderVisibleSubset } from './reorderVisibleSubset.ts'
 import { resolveLaunchMcpServers } from './resolveLaunchMcpServers.ts'
 import { buildSearchConfig } from './searchConfig.ts'
-import { McpServerConfigSchema } from '../records/mcpServer.ts'
+import { McpServerConfigSchema } from '../records/extensions/mcpServer.ts'
 
 const palette = { bg: '#ABC', surface: '#000', fg: '#fff', accent: '#00f', accentFg: '#fff', border: '#333' }
 const theme = { version: 1 as const, label: 'Night', light: palette, dark: palette }

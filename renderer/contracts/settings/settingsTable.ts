@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { count, flag, nonEmpty, text, textUnits } from '../kit.ts'
-import { InstalledAcpAgentSchema } from '../records/acpRegistry.ts'
-import { AgentProfileSchema } from '../records/agentProfile.ts'
-import { McpServerConfigSchema } from '../records/mcpServer.ts'
+import { InstalledAcpAgentSchema } from '../records/agents/acpRegistry.ts'
+import { AgentProfileSchema } from '../records/agents/agentProfile.ts'
+import { McpServerConfigSchema } from '../records/extensions/mcpServer.ts'
 import {
   CrossagentSelectionUsageSchema,
   HookSupportSchema,
@@ -10,9 +10,9 @@ import {
   ModelPreferenceSchema,
   RoutingOverrideSchema,
   SelectionUsageSchema,
-} from '../records/modelPicks.ts'
-import { WorkspaceSchema } from '../records/project.ts'
-import { CrewSchema, PresentationModeSchema, ThreadConfigSchema } from '../records/threadConfig.ts'
+} from '../records/agents/modelPicks.ts'
+import { WorkspaceSchema } from '../records/projects/project.ts'
+import { CrewSchema, PresentationModeSchema, ThreadConfigSchema } from '../records/threads/threadConfig.ts'
 import { THREAD_DOCK_IDS } from '../helpers/threadDocksOrder.ts'
 import { PreventSleepConditionSchema } from './preventSleepConditions.ts'
 import { DisabledBuiltInMcpServersSchema, DisabledBuiltInMcpToolsSchema } from './builtInMcpSwitches.ts'

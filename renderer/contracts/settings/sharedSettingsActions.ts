@@ -1,5 +1,5 @@
-import type { PluginEntry } from '../records/plugin.ts'
-import type { PresentationMode } from '../records/threadConfig.ts'
+import type { PluginEntry } from '../records/extensions/plugin.ts'
+import type { PresentationMode } from '../records/threads/threadConfig.ts'
 import { agentChanges } from './changes/agentChanges.ts'
 import { extensionChanges, installPluginChange } from './changes/extensionChanges.ts'
 import { modelChanges, toggleFavoriteInAnyMode } from './changes/modelChanges.ts'

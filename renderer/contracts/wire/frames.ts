@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
-import { AgentVisionSnapshotSchema } from '../records/agentVision.ts'
+import { AgentVisionSnapshotSchema } from '../records/threads/agentVision.ts'
 import {
   BaselineAckSchema,
   BaselineChunkSchema,

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../kit.ts'
-import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../records/gitStatus.ts'
-import { PrDetailsSchema, PrSummarySchema } from '../records/pullRequest.ts'
+import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../records/git/gitStatus.ts'
+import { PrDetailsSchema, PrSummarySchema } from '../records/git/pullRequest.ts'
 
 /*
  * The git and forge state of a host, kept current by deltas. Each delta has a higher revision than the last, so one

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import type { HostConnectionAdapter, OwnedRecord } from '../../threads/hostConnectionAdapter.ts'

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import {

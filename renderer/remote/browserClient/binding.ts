@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hostCapabilities.ts'
+import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCapabilities.ts'
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 import {
   getClientRuntime,

@@ -1,4 +1,4 @@
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { fetchAgentStatuses, setAgentStatuses } from '../connect/agentStatuses.ts'
 import { remoteServers } from '../servers/state.ts'
 import { boundHost, whenHostBound } from './boundHost.ts'

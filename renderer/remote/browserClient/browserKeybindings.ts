@@ -3,7 +3,7 @@ import {
   KeybindingsFileSchema,
   migrateKeybindingsFile,
   type KeybindingsFile,
-} from '../../contracts/records/keybindings.ts'
+} from '../../contracts/settings/keybindings.ts'
 import type { StoredKeybindings } from '../../contracts/procedures/groups/desktop.ts'
 
 /* Shortcuts of a page in a browser, which has no settings folder to keep a file in. */

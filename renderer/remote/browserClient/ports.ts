@@ -1,4 +1,4 @@
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
 /** What the client in a browser hands on to folders above. Start-up fills it. */
 export interface BrowserClientPorts {

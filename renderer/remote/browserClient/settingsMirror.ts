@@ -5,7 +5,7 @@ import {
   DESKTOP_SETTINGS_PATCH_KEYS,
   type DesktopSettings,
   type DesktopSettingsPatch,
-} from '../../contracts/records/desktopSettings.ts'
+} from '../../contracts/settings/desktopSettings.ts'
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import {
   applyDesktopSettingsPatch,

@@ -1,5 +1,5 @@
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
-import type { SlashCommandReport } from '../../contracts/records/agentStatusReport.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { SlashCommandReport } from '../../contracts/records/agents/agentStatusReport.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { withClient } from '../clients/withClient.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'

@@ -1,4 +1,4 @@
-import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 import type { BrowserThreadSnapshotCache, OlderHistoryPage } from '../../threads/ports.ts'
 import { BrowserCache } from './BrowserCache.ts'

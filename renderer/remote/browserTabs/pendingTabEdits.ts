@@ -1,4 +1,4 @@
-import type { BrowserBookmark, BrowserState } from '../../contracts/records/browser.ts'
+import type { BrowserBookmark, BrowserState } from '../../contracts/records/hosts/browser.ts'
 
 /** What the user did to the browser's tabs and bookmarks. */
 export type BrowserTabEdit =

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { BrowserState } from '../../contracts/records/browser.ts'
+import type { BrowserState } from '../../contracts/records/hosts/browser.ts'
 import type {
   BrowserFrameMetadata,
   BrowserInput,

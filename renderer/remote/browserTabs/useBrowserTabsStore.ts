@@ -5,7 +5,7 @@ import type {
   BrowserState,
   BrowserTab,
   BrowserTabGroup,
-} from '../../contracts/records/browser.ts'
+} from '../../contracts/records/hosts/browser.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import {
   addPendingTabEdit,

@@ -1,4 +1,4 @@
-import { declaresCapability } from '../../contracts/records/hostEnvironment.ts'
+import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { getManagedHost, type ManagedHostSession } from './managedHost.ts'
 
 /** What the back end of a desktop window can do with its rows. */

@@ -1,5 +1,5 @@
-import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
-import type { DraftSelection } from '../../contracts/records/threadConfig.ts'
+import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
+import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'

@@ -1,5 +1,5 @@
-import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projectCommand.ts'
-import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projects/projectCommand.ts'
+import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { hostSupportsProjectCommandResults } from './capabilities.ts'
 import { sendHostThreadCommand, sendProjectCommand } from './commands.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { takeReapplyMark } from '../rows/reapplyMarks.ts'

@@ -1,4 +1,4 @@
-import type { Project } from '../../contracts/records/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 
 /*
  * Projects that the user removed. A list of the host's that is older than the removal still has them, and must not

@@ -1,6 +1,9 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { DEFAULT_HOST_CAPABILITIES, type HostCapabilities } from '../../contracts/records/hostCapabilities.ts'
-import type { HostEnvironmentDescriptor } from '../../contracts/records/hostEnvironment.ts'
+import {
+  DEFAULT_HOST_CAPABILITIES,
+  type HostCapabilities,
+} from '../../contracts/records/hosts/hostCapabilities.ts'
+import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { REMOTE_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'

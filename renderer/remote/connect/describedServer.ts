@@ -1,7 +1,7 @@
 import {
   declaresCapability,
   type HostEnvironmentDescriptor,
-} from '../../contracts/records/hostEnvironment.ts'
+} from '../../contracts/records/hosts/hostEnvironment.ts'
 import {
   setBoundedCatalogChanges,
   setBulkThreadRemovalSupport,

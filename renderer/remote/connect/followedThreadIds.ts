@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { interestedThreadIds } from '../../runtime/connections/threadInterestWire.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { remoteServers } from '../servers/state.ts'

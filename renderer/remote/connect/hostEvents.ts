@@ -1,4 +1,4 @@
-import type { RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'

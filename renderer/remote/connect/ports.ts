@@ -1,6 +1,6 @@
 import type * as z from 'zod'
-import type { BoundedShellSnapshot } from '../../contracts/records/catalogPages.ts'
-import type { RemoteForgeActivityNoticeSchema } from '../../contracts/records/hostEvent.ts'
+import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { RemoteForgeActivityNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import type { HostSocketClientMessage, HostSocketFrame } from '../../contracts/wire/frames.ts'
 import type { RemoteServer } from '../servers/types.ts'
 

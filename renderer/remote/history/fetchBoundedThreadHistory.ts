@@ -1,4 +1,4 @@
-import type { BoundedHistoryPage } from '../../contracts/records/historyPages.ts'
+import type { BoundedHistoryPage } from '../../contracts/records/threads/historyPages.ts'
 import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import type { BoundedReadResult } from '../../runtime/client/boundedReads.ts'
 import type { CachedHistory } from '../../runtime/client/history.ts'

@@ -1,7 +1,7 @@
-import type { HistoryResume } from '../../contracts/records/historyPages.ts'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { HistoryResume } from '../../contracts/records/threads/historyPages.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import {
   advanceRuntimeHistoryScan,

@@ -1,4 +1,4 @@
-import type { HostCapabilities } from '../../contracts/records/hostCapabilities.ts'
+import type { HostCapabilities } from '../../contracts/records/hosts/hostCapabilities.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { StandaloneAttachInfoSchema } from '../../contracts/records/attach.ts'
-import type { SshConnection } from '../../contracts/records/sshConnection.ts'
+import { StandaloneAttachInfoSchema } from '../../contracts/records/hosts/attach.ts'
+import type { SshConnection } from '../../contracts/records/hosts/sshConnection.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'

@@ -1,5 +1,5 @@
-import type { HostSnapshot } from '../../contracts/records/catalogPages.ts'
-import type { HostEnvironmentDescriptor } from '../../contracts/records/hostEnvironment.ts'
+import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { fetchAgentStatuses } from '../connect/agentStatuses.ts'

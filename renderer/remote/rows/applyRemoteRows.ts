@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isHomeProject, type Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import type { AppState } from '../../state/app/types.ts'

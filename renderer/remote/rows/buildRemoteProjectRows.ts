@@ -1,4 +1,4 @@
-import { isHomeProject, type Project } from '../../contracts/records/project.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { mergeCatalogRow } from '../../runtime/catalogSync/rows.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'

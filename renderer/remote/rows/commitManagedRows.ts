@@ -1,6 +1,6 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeCatalogRow } from '../../runtime/catalogSync/rows.ts'
 import { setKey, withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,4 +1,4 @@
-import { isHomeProject, type Project, type Workspace } from '../../contracts/records/project.ts'
+import { isHomeProject, type Project, type Workspace } from '../../contracts/records/projects/project.ts'
 import {
   useSharedSettingsStore,
   waitForSharedSettingsHydration,

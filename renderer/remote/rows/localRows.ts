@@ -1,5 +1,5 @@
-import { isHomeProject, type Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
 /** Of this window's own back end, rather than of a paired host. */

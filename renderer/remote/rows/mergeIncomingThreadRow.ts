@@ -1,6 +1,6 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
-import { isActiveThreadStatus } from '../../contracts/records/threadStatus.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isSnapshotBeforeProviderSwitch, mergeThreadRecord } from '../../state/threads/mergeThreadRecord.ts'
 import { applyPendingThreadConfig, type PendingThreadConfig } from '../../state/threads/pendingConfig.ts'

@@ -1,4 +1,4 @@
-import type { Project } from '../../contracts/records/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 
 /** What rows of hosts need of folders above. Start-up fills it. */
 export interface RowsPorts {

@@ -1,4 +1,4 @@
-import type { Workspace } from '../../contracts/records/project.ts'
+import type { Workspace } from '../../contracts/records/projects/project.ts'
 import type { ByHostProject } from '../servers/types.ts'
 import { remoteServers } from '../servers/state.ts'
 

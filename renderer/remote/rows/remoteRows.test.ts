@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { HOME_PROJECT_ID, type Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { HOME_PROJECT_ID, type Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,5 +1,5 @@
-import { isHomeProjectId } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { setOrDrop, withFields } from '../../state/app/recordKeys.ts'

@@ -1,4 +1,4 @@
-import { isHomeProjectId } from '../../contracts/records/project.ts'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { getManagedHost } from '../catalog/managedHost.ts'

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { threadHolds } from '../../state/threads/holds.ts'
 import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'

@@ -1,4 +1,4 @@
-import { isHomeProject, type Project } from '../../contracts/records/project.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById } from '../../state/selectors/records.ts'

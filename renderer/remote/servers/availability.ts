@@ -1,4 +1,4 @@
-import type { Project } from '../../contracts/records/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import { remoteServers } from './state.ts'
 import type { RemoteServerStatus } from './types.ts'
 

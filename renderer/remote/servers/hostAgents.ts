@@ -3,9 +3,9 @@ import {
   agentEnvironmentKey,
   agentStatusEnvironment,
   locationEnvironment,
-} from '../../contracts/records/agentEnvironment.ts'
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+} from '../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { selectBrowserBridgeClientServer } from '../browserClient/selectBoundServer.ts'
 import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'

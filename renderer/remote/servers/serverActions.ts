@@ -1,6 +1,6 @@
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
-import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projectCommand.ts'
-import type { ThreadCommand } from '../../contracts/records/threadCommand.ts'
+import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projects/projectCommand.ts'
+import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { sendHostThreadCommand, sendProjectCommand } from '../catalog/commands.ts'

@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../contracts/kit.ts'
-import { HostCapabilitiesSchema } from '../../contracts/records/hostCapabilities.ts'
-import { ProjectSchema, WorkspaceSchema } from '../../contracts/records/project.ts'
-import { SshConnectionSchema } from '../../contracts/records/sshConnection.ts'
+import { HostCapabilitiesSchema } from '../../contracts/records/hosts/hostCapabilities.ts'
+import { ProjectSchema, WorkspaceSchema } from '../../contracts/records/projects/project.ts'
+import { SshConnectionSchema } from '../../contracts/records/hosts/sshConnection.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import type { Experiment } from '../../contracts/records/experiment.ts'
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { dropKey, dropKeys, setKey } from '../../state/app/recordKeys.ts'
 

@@ -1,5 +1,5 @@
-import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
 /*

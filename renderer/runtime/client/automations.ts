@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import { flag } from '../../contracts/kit.ts'
-import { PrWatchSchema, type PrWatch } from '../../contracts/records/prWatch.ts'
+import { PrWatchSchema, type PrWatch } from '../../contracts/records/automation/prWatch.ts'
 import {
   AutomationsSnapshotSchema,
   ScheduleRunSchema,
@@ -12,7 +12,7 @@ import {
   type ScheduleRunQuery,
   type ScheduleRunStateChange,
   type ScheduleTask,
-} from '../../contracts/records/schedule.ts'
+} from '../../contracts/records/automation/schedule.ts'
 import { withQuery } from './apiPath.ts'
 import { HostServices } from './services.ts'
 

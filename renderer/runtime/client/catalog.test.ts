@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Project } from '../../contracts/records/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import { encodeInventoryCursor, encodeThreadListCursor } from '../../contracts/wire/cursors.ts'
 import { isBoundedReadProtocolError } from './boundedReads.ts'
 import { HostCatalog } from './catalog.ts'

@@ -13,7 +13,7 @@ import {
   type CatalogMembershipRequest,
   type HostSnapshot,
   type ThreadListPage,
-} from '../../contracts/records/catalogPages.ts'
+} from '../../contracts/records/hosts/catalogPages.ts'
 import {
   CursorDecodeError,
   decodeInventoryCursor,

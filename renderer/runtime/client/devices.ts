@@ -16,7 +16,7 @@ import {
   type DevicePlatform,
   type DevicePreview,
   type DeviceSession,
-} from '../../contracts/records/device.ts'
+} from '../../contracts/records/hosts/device.ts'
 import { abortFailure } from './abort.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { HostEnvironments } from './environments.ts'

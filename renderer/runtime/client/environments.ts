@@ -3,15 +3,15 @@ import {
   ConversationSearchPageSchema,
   ConversationSearchQuerySchema,
   type ConversationSearchPage,
-} from '../../contracts/records/conversationSearch.ts'
+} from '../../contracts/records/threads/conversationSearch.ts'
 import {
   ExperimentCommandResultSchema,
   ExperimentStateSchema,
   type ExperimentCommand,
   type ExperimentCommandResult,
   type ExperimentState,
-} from '../../contracts/records/experimentCommand.ts'
-import { declaresCapability } from '../../contracts/records/hostEnvironment.ts'
+} from '../../contracts/records/automation/experimentCommand.ts'
+import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import {
   EnvironmentAdoptionSchema,
   EnvironmentCreateSchema,
@@ -29,14 +29,17 @@ import {
   type EnvironmentTrustProbe,
   type EnvironmentUpdate,
   type ManagedEnvironment,
-} from '../../contracts/records/managedEnvironment.ts'
-import { MediaTicketRenewalSchema, type MediaTicketRenewal } from '../../contracts/records/mediaTicket.ts'
+} from '../../contracts/records/hosts/managedEnvironment.ts'
+import {
+  MediaTicketRenewalSchema,
+  type MediaTicketRenewal,
+} from '../../contracts/records/hosts/mediaTicket.ts'
 import {
   ThreadTransferAnswerSchema,
   ThreadTransferReceiptSchema,
   type ThreadTransferAnswerTo,
   type ThreadTransferStep,
-} from '../../contracts/records/threadTransfer.ts'
+} from '../../contracts/records/threads/threadTransfer.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { HostAutomations } from './automations.ts'

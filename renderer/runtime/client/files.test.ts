@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { ProjectNotes } from '../../contracts/records/projectNotes.ts'
+import type { ProjectNotes } from '../../contracts/records/projects/projectNotes.ts'
 import { RemoteHostClient } from './remoteHostClient.ts'
 import { RemoteRequestScheduler } from './scheduler.ts'
 import { startTestHost, routes, type TestAnswer, type TestHandler } from './testHost.ts'

@@ -7,15 +7,15 @@ import {
   type HostPorts,
   type PortForwardEntry,
   type StartedPortForward,
-} from '../../contracts/records/forwardedPort.ts'
+} from '../../contracts/records/hosts/forwardedPort.ts'
 import {
   MediaTicketRenewalSchema,
   MediaTicketSchema,
   type MediaSourceRequest,
   type MediaTicket,
   type MediaTicketRenewal,
-} from '../../contracts/records/mediaTicket.ts'
-import type { PushRegistration } from '../../contracts/records/push.ts'
+} from '../../contracts/records/hosts/mediaTicket.ts'
+import type { PushRegistration } from '../../contracts/records/hosts/push.ts'
 import { apiPath, definedOnly, withQuery } from './apiPath.ts'
 import { attachRequestFailureEvidence, RemoteRequestError } from './errors.ts'
 import { HostHistory } from './history.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { HostCompletedTurn, HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HostCompletedTurn, HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { encodeCompletedTurnsCursor } from '../../contracts/wire/cursors.ts'
 import { HostHistory, type CachedHistory } from './history.ts'
 import { startTestHost, routes, type TestAnswer, type TestHandler } from './testHost.ts'

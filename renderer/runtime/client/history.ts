@@ -17,13 +17,13 @@ import {
   type RuntimeGapAcknowledgement,
   type RuntimeGapReport,
   type ThreadPromptIndex,
-} from '../../contracts/records/historyPages.ts'
+} from '../../contracts/records/threads/historyPages.ts'
 import type {
   ContextUsage,
   HostCompletedTurn,
   HostRuntimeItem,
-} from '../../contracts/records/runtimeEvent.ts'
-import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+} from '../../contracts/records/threads/runtimeEvent.ts'
+import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { decodeCompletedTurnsCursor } from '../../contracts/wire/cursors.ts'
 import { COMPACT_HISTORY, HISTORY_CACHE_VERSION } from '../../contracts/wire/historyQuery.ts'
 import { BOUNDED_READS, HEADERS, SOCKET_NOTICES_VERSION } from '../../contracts/wire/names.ts'

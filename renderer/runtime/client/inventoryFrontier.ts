@@ -1,4 +1,7 @@
-import type { BoundedProjectListPage, BoundedThreadListPage } from '../../contracts/records/catalogPages.ts'
+import type {
+  BoundedProjectListPage,
+  BoundedThreadListPage,
+} from '../../contracts/records/hosts/catalogPages.ts'
 import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
 import { BoundedReadError } from './boundedReads.ts'
 

@@ -5,7 +5,7 @@ import {
   type ProjectNotes,
   type ProjectNotesSave,
   type ProjectNotesSaveResult,
-} from '../../contracts/records/projectNotes.ts'
+} from '../../contracts/records/projects/projectNotes.ts'
 import { apiPath } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'
 import { HostFiles } from './files.ts'

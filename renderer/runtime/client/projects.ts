@@ -4,12 +4,12 @@ import {
   SlashCommandReportSchema,
   type AgentStatusReport,
   type SlashCommandReport,
-} from '../../contracts/records/agentStatusReport.ts'
+} from '../../contracts/records/agents/agentStatusReport.ts'
 import {
   DesktopSettingsSchema,
   type DesktopSettings,
   type DesktopSettingsPatch,
-} from '../../contracts/records/desktopSettings.ts'
+} from '../../contracts/settings/desktopSettings.ts'
 import {
   isCatalogProjectCommand,
   ProjectCommandResultSchema,
@@ -17,7 +17,7 @@ import {
   type ProjectCommand,
   type ProjectCommandResult,
   type ProjectSettings,
-} from '../../contracts/records/projectCommand.ts'
+} from '../../contracts/records/projects/projectCommand.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'

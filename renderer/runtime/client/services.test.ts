@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { DevicePreview } from '../../contracts/records/device.ts'
-import type { Schedule } from '../../contracts/records/schedule.ts'
+import type { DevicePreview } from '../../contracts/records/hosts/device.ts'
+import type { Schedule } from '../../contracts/records/automation/schedule.ts'
 import { RemoteHostClient } from './remoteHostClient.ts'
 import { startTestHost, routes, type TestAnswer, type TestHandler } from './testHost.ts'
 

@@ -3,29 +3,32 @@ import {
   AgentProfilesAnswerSchema,
   type AgentProfileCommand,
   type AgentProfilesAnswer,
-} from '../../contracts/records/agentProfileCommand.ts'
-import { AgentVisionSnapshotSchema, type AgentVisionSnapshot } from '../../contracts/records/agentVision.ts'
+} from '../../contracts/records/agents/agentProfileCommand.ts'
+import {
+  AgentVisionSnapshotSchema,
+  type AgentVisionSnapshot,
+} from '../../contracts/records/threads/agentVision.ts'
 import {
   DEFAULT_HOST_CAPABILITIES,
   HostCapabilitiesSchema,
   type HostCapabilities,
-} from '../../contracts/records/hostCapabilities.ts'
-import { HostUpdateStateSchema, type HostUpdateState } from '../../contracts/records/hostUpdate.ts'
-import type { McpServerConfig } from '../../contracts/records/mcpServer.ts'
+} from '../../contracts/records/hosts/hostCapabilities.ts'
+import { HostUpdateStateSchema, type HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
+import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
 import {
   McpServerOperationResultSchema,
   McpServersAnswerSchema,
   type McpServerOperation,
   type McpServerOperationResultOf,
   type McpServersCommand,
-} from '../../contracts/records/mcpSettings.ts'
-import type { MemoryCommand } from '../../contracts/records/memory.ts'
+} from '../../contracts/records/extensions/mcpSettings.ts'
+import type { MemoryCommand } from '../../contracts/records/extensions/memory.ts'
 import {
   MemoryCatalogResultSchema,
   MemorySyncResultSchema,
   type MemoryCatalogResult,
   type MemorySyncResult,
-} from '../../contracts/records/memoryCatalog.ts'
+} from '../../contracts/records/extensions/memoryCatalog.ts'
 import {
   ProfileCoreStatsSchema,
   ProfileDevicesSchema,
@@ -37,8 +40,11 @@ import {
   type ProfileIdentityUpdate,
   type ProfileStatsRequest,
   type ProfileTokenStats,
-} from '../../contracts/records/profile.ts'
-import { ProviderUsageAnswerSchema, type ProviderUsageAnswer } from '../../contracts/records/usageSnapshot.ts'
+} from '../../contracts/records/usage/profile.ts'
+import {
+  ProviderUsageAnswerSchema,
+  type ProviderUsageAnswer,
+} from '../../contracts/records/usage/usageSnapshot.ts'
 import { BrowserMirrorStateSchema, type BrowserMirrorState } from '../../contracts/wire/frames.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'

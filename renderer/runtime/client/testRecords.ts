@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 
 export const testThread = (id: string): Thread => ({
   id,

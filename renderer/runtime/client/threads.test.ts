@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ThreadInput } from '../../contracts/records/threadInput.ts'
+import type { ThreadInput } from '../../contracts/records/threads/threadInput.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { HostProjects } from './projects.ts'
 import { startTestHost, type TestAnswer, type TestRequest } from './testHost.ts'

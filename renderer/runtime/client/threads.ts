@@ -2,18 +2,18 @@ import * as z from 'zod'
 import { nonEmpty } from '../../contracts/kit.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { threadProcedures } from '../../contracts/procedures/groups/threads.ts'
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import {
   isCatalogThreadCommand,
   type ThreadCommand,
   type ThreadCommandOf,
-} from '../../contracts/records/threadCommand.ts'
+} from '../../contracts/records/threads/threadCommand.ts'
 import {
   ThreadInputSchema,
   type SteerInput,
   type ThreadInput,
   type ThreadStart,
-} from '../../contracts/records/threadInput.ts'
+} from '../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE, HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, definedOnly } from './apiPath.ts'
 import { HostCatalog } from './catalog.ts'

@@ -1,4 +1,4 @@
-import { TokenGrantSchema } from '../../contracts/records/tokenGrant.ts'
+import { TokenGrantSchema } from '../../contracts/records/hosts/tokenGrant.ts'
 import type { HostRequests } from './core.ts'
 import { readAnswer } from './readAnswer.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { TokenGrant } from '../../contracts/records/tokenGrant.ts'
+import type { TokenGrant } from '../../contracts/records/hosts/tokenGrant.ts'
 import { AUTHORITY_HEADER, isRefusedRefreshGrant, RemoteRequestError } from './errors.ts'
 import { startTestHost, routes, type TestHandler } from './testHost.ts'
 import type { TokenLifecycle } from './tokenRefresh.ts'

@@ -3,8 +3,8 @@ import { nonEmpty } from '../../contracts/kit.ts'
 import {
   HostEnvironmentSchema,
   type HostEnvironmentDescriptor,
-} from '../../contracts/records/hostEnvironment.ts'
-import { TokenGrantSchema, type TokenGrant } from '../../contracts/records/tokenGrant.ts'
+} from '../../contracts/records/hosts/hostEnvironment.ts'
+import { TokenGrantSchema, type TokenGrant } from '../../contracts/records/hosts/tokenGrant.ts'
 import { parseHostSocketFrame, type HostSocketFrame } from '../../contracts/wire/frames.ts'
 import {
   DISCOVERY_PATH,

@@ -1,7 +1,7 @@
 import {
   declaresCapability,
   type HostEnvironmentDescriptor,
-} from '../../contracts/records/hostEnvironment.ts'
+} from '../../contracts/records/hosts/hostEnvironment.ts'
 import { CATALOG_CHANGES_VERSION, SOCKET_NOTICES_VERSION, SOCKET_QUERY } from '../../contracts/wire/names.ts'
 import { hasCatalogSyncOwnerFor } from '../catalogSync/owners.ts'
 import { ports } from '../ports.ts'

@@ -1,4 +1,4 @@
-import type { HistoryItemsPage } from '../../contracts/records/historyPages.ts'
+import type { HistoryItemsPage } from '../../contracts/records/threads/historyPages.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { recordThreadRuntimeNotice } from './runtimeNotices.ts'

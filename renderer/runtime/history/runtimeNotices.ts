@@ -1,6 +1,6 @@
 import type * as z from 'zod'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { RuntimeGapSchema, RuntimeNoticeSchema } from '../../contracts/records/historyPages.ts'
+import type { RuntimeGapSchema, RuntimeNoticeSchema } from '../../contracts/records/threads/historyPages.ts'
 
 /*
  * What a host said about holes in a thread's history: events it refused to store, or a part it could not read

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { threadMentionLabel } from '../values/segments.ts'
 import { localIdOfRemoteThread, parseRemoteEntityId, type RemoteEntityKind } from '../values/remoteIds.ts'
 import type { RemoteRouteHost } from './routeHost.ts'

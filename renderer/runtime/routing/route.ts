@@ -1,6 +1,6 @@
 import type { CallableName, ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
-import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { hostUnreachableError } from '../client/errors.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import type { Project } from '../../contracts/records/project.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import { installBrowserClientRuntime } from '../clientRuntime.ts'
 import { fillRuntimePorts } from '../ports.ts'
 import { resolveHostFileAccess } from './hostFileAccess.ts'

@@ -1,8 +1,8 @@
-import type { HostRuntimeItem, FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
-import type { Project } from '../../contracts/records/project.ts'
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { HostRuntimeItem, FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { segmentPromptText } from './segments.ts'
 
 /*

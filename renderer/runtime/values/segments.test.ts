@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { segmentPromptText, segmentsToMessageContent } from './segments.ts'
 
 it('words a review comment for the agent', () => {

@@ -2,8 +2,8 @@ import type {
   DiffCommentSegment,
   MessageContentPart,
   PromptSegment,
-} from '../../contracts/records/promptSegment.ts'
-import type { SlashCommand } from '../../contracts/records/thread.ts'
+} from '../../contracts/records/threads/promptSegment.ts'
+import type { SlashCommand } from '../../contracts/records/threads/thread.ts'
 import { isImageFile, mimeTypeForPath, pathBaseName } from './fileTypes.ts'
 import { localFileUrl } from './fileUrls.ts'
 

@@ -1,4 +1,4 @@
-import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import type { DraftContent } from '../drafts/draftContent.ts'
 import type { AppNotices } from './notices.ts'

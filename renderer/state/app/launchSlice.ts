@@ -1,5 +1,5 @@
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
-import type { FollowUp } from '../../contracts/records/runtimeEvent.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
 import { dropKey, setOrDrop } from './recordKeys.ts'
 import { type Slice, unchanged } from './slice.ts'
 

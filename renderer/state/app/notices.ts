@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 
 export type Notice<Args extends unknown[]> = {

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeComposerSeeds } from '../drafts/composerSeed.ts'
 import { mergeDraftContent } from '../drafts/draftContent.ts'
 import { dedupeProjectsByLocation } from '../projects/mergeProjects.ts'

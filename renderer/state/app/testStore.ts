@@ -1,6 +1,6 @@
 import type { StorageValue } from 'zustand/middleware'
-import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { StoreStorage } from '../persistence/persisted.ts'
 import type { AppEnv } from './env.ts'
 import { createNotices } from './notices.ts'

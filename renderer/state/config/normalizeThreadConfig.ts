@@ -2,9 +2,9 @@ import { findModelFamily } from '../../agents/modelFamilies.ts'
 import { canonicalModelId, parseModelVariantId } from '../../agents/modelVariantId.ts'
 import { getProviderConfigResolver } from '../../agents/providerConfigResolvers.ts'
 import { isFastDefaultEnabled, normalizeProviderModelConfig } from '../../agents/providerManifest.ts'
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
-import { normalizeProviderKind } from '../../contracts/records/providerKind.ts'
-import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { normalizeProviderKind } from '../../contracts/records/agents/providerKind.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import {
   isFastAvailable,
   isThinkingModel,

@@ -3,14 +3,14 @@ import {
   type ModelFamily,
   ModelFamilySchema,
   type ProviderCapabilities,
-} from '../../contracts/records/capabilities.ts'
+} from '../../contracts/records/agents/capabilities.ts'
 import {
   InertValuesSchema,
   type SelectionBinding,
   SelectionBindingSchema,
   SelectionOwnerSchema,
   type ThreadConfig,
-} from '../../contracts/records/threadConfig.ts'
+} from '../../contracts/records/threads/threadConfig.ts'
 
 /*
  * A model chosen through a family may imply values of its own: the member that is "fast" makes the switch for fast

@@ -1,8 +1,12 @@
 import { findModelFamily } from '../../agents/modelFamilies.ts'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
-import type { ProviderCapabilities } from '../../contracts/records/capabilities.ts'
-import type { DraftSelection, PresentationMode, ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type {
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
 import { withFields } from '../app/recordKeys.ts'
 import { isFastAvailable } from './threadConfigFields.ts'
 

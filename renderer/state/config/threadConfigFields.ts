@@ -1,8 +1,8 @@
 import { getModelControlOptions, resolveEffort, resolveModelId } from '../../agents/modelOptions.ts'
 import { normalizeProviderModelId } from '../../agents/providerManifest.ts'
-import type { AgentStatus } from '../../contracts/records/agentStatus.ts'
-import type { ProviderCapabilities } from '../../contracts/records/capabilities.ts'
-import type { ConversationMode } from '../../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type { ConversationMode } from '../../contracts/records/threads/threadConfig.ts'
 
 /* Each takes what was asked for and answers what the agent accepts. */
 

@@ -1,5 +1,5 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { hasUnlocatedRuntimeControl } from '../../runtime/history/runtimeHistoryState.ts'
 import { firstChangedIndex, seenItems, type SeenItems } from '../../threads/projection/firstChangedIndex.ts'
 import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'

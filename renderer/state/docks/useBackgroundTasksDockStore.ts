@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { BackgroundTask } from '../../contracts/records/runtimeEvent.ts'
+import type { BackgroundTask } from '../../contracts/records/threads/runtimeEvent.ts'
 import { quiet } from '../app/quiet.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 import { useAppStore } from '../app/store.ts'

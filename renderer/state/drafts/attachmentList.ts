@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { isImageFile } from '../../runtime/values/fileTypes.ts'

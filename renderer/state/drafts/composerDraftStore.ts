@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { type DraftSelection, DraftSelectionSchema } from '../../contracts/records/threadConfig.ts'
+import { type DraftSelection, DraftSelectionSchema } from '../../contracts/records/threads/threadConfig.ts'
 import type { ComposerDrafts, DraftOwnerKind } from '../app/env.ts'
 import type { ClientDraftDatabase, SubmissionWriter } from './clientDraftDatabase.ts'
 import {

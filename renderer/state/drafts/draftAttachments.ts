@@ -1,4 +1,4 @@
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { isImageFile, mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'

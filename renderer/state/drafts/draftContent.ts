@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag, lazy, text } from '../../contracts/kit.ts'
-import { type PromptSegment, PromptSegmentSchema } from '../../contracts/records/promptSegment.ts'
+import { type PromptSegment, PromptSegmentSchema } from '../../contracts/records/threads/promptSegment.ts'
 import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
 
 export type DraftAttachment = {

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { count, lazy, text } from '../../contracts/kit.ts'
-import { DraftSelectionSchema } from '../../contracts/records/threadConfig.ts'
+import { DraftSelectionSchema } from '../../contracts/records/threads/threadConfig.ts'
 import type { DraftOwnerKind } from '../app/env.ts'
 import { type DraftContent, DraftContentSchema, listDraftAssetPaths } from './draftContent.ts'
 import type { FailedLocalCheckpoint } from './clientDraftDatabase.ts'

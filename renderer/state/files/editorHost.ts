@@ -1,4 +1,4 @@
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isAbsoluteEditorPath } from './editorPaths.ts'
 import type { FilesRootContext } from './filesRoot.ts'

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 
 /* An open file is known by its path relative to the project, or by its absolute path when it lies outside. */

@@ -1,4 +1,4 @@
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 
 /** A file open in the editor. */
 export type FileEditorBuffer = {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { testProject } from '../app/testStore.ts'
 import { parseConflictMarkers } from './conflictMarkers.ts'
 import { joinLocationPath } from './editorPaths.ts'

@@ -1,5 +1,5 @@
-import { locationAtPath, type ProjectLocation } from '../../contracts/records/location.ts'
-import type { Project } from '../../contracts/records/project.ts'
+import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import type { FilesPanelContext } from '../panels/panelState.ts'
 

@@ -1,4 +1,4 @@
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { ports } from '../ports.ts'
 import { readEditorFile } from './editorHost.ts'

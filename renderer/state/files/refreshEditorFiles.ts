@@ -1,4 +1,4 @@
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { mediaKindForPath } from '../../frame/util/paths.ts'
 import { readEditorFile } from './editorHost.ts'
 import { createBuffer, type FileEditorBuffer } from './fileEditorBuffer.ts'

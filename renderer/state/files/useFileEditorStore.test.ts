@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import type { FilesRootContext } from './filesRoot.ts'

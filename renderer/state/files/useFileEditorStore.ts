@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { ProjectFile } from '../../contracts/records/projectFile.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { quiet } from '../app/quiet.ts'
 import {
   closeTabs,

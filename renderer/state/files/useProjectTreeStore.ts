@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ProjectTreeEntry } from '../../contracts/records/projectFile.ts'
+import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import { quiet } from '../app/quiet.ts'
 import { dropKeys, setKey } from '../app/recordKeys.ts'
 

@@ -6,8 +6,8 @@ import {
   GitStatusEntrySchema,
   type WorktreeInfo,
   WorktreeInfoListSchema,
-} from '../../contracts/records/gitStatus.ts'
-import { type PrSummary, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
+} from '../../contracts/records/git/gitStatus.ts'
+import { type PrSummary, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
 import { registerStorageSpaceReclaimer } from '../../contracts/settings/storedValues.ts'
 import { listStorageKeys } from '../storageKeys.ts'
 

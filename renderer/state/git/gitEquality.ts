@@ -1,6 +1,6 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/records/gitStatus.ts'
-import type { PrDetails, PrSummary } from '../../contracts/records/pullRequest.ts'
+import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
+import type { PrDetails, PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
 /* Polls repeat themselves: what they bring is compared before it is stored. An absent held value is never equal. */
 

@@ -1,4 +1,4 @@
-import type { GitFileChange, GitStatusEntry } from '../../contracts/records/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 
 /*
  * What staging will do to a status, shown before the host has done it. The next status from the host replaces it.

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { GitSummary } from '../../contracts/records/gitStatus.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { GitSummary } from '../../contracts/records/git/gitStatus.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'

@@ -1,4 +1,4 @@
-import type { GitFileChange, GitStatusEntry } from '../../contracts/records/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 
 /* Hosts poll summaries, which list changed files without line counts. Those learnt from a full status are kept. */
 

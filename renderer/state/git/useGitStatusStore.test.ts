@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import type { GitFileChange, GitStatusEntry } from '../../contracts/records/gitStatus.ts'
-import type { PrDetails, PrSummary } from '../../contracts/records/pullRequest.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { PrDetails, PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { EMPTY_GIT_STATE_SNAPSHOT, type GitStateSnapshot } from '../../contracts/wire/gitStateDelta.ts'
 import { testThread } from '../app/testStore.ts'
 import { applyGitStateSnapshot } from './applyGitStateSnapshot.ts'

@@ -1,6 +1,6 @@
-import type { Experiment } from '../../contracts/records/experiment.ts'
-import type { ExperimentCommand } from '../../contracts/records/experimentCommand.ts'
-import type { PrSummary } from '../../contracts/records/pullRequest.ts'
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { ExperimentCommand } from '../../contracts/records/automation/experimentCommand.ts'
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
 /*
  * What the start of a window needs of the subsystems above the stores. Start-up fills it; a port that nobody has

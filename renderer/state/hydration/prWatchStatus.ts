@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import type { Thread } from '../../contracts/records/thread.ts'
-import { PrDetailsSchema, PrSummarySchema } from '../../contracts/records/pullRequest.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { PrDetailsSchema, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'
 import { branchPrKey, mainBranchPrKey, prDetailsKey } from '../git/prKeys.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Experiment } from '../../contracts/records/experiment.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../app/store.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
 import { testProject, testThread } from '../app/testStore.ts'

@@ -1,6 +1,6 @@
 import { startTransition } from 'react'
-import type { Thread } from '../../contracts/records/thread.ts'
-import { isActiveThreadStatus } from '../../contracts/records/threadStatus.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'

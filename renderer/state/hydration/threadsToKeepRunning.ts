@@ -1,4 +1,4 @@
-import type { Experiment } from '../../contracts/records/experiment.ts'
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import { threadHolds } from '../threads/holds.ts'
 import type { WorkspaceView } from '../view/workspaceView.ts'
 

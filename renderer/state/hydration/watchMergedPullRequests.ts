@@ -1,5 +1,5 @@
-import type { PrSummary } from '../../contracts/records/pullRequest.ts'
-import { isActiveThreadStatus } from '../../contracts/records/threadStatus.ts'
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
 import { branchPrKey, mainBranchPrKey } from '../git/prKeys.ts'

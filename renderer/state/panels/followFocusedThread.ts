@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { isHomeProjectId } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
 import { makeFilesRootContext } from '../files/filesRoot.ts'

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import {
   type BottomDockSlot,
   EMPTY_BOTTOM_PANEL_DOCKS,

@@ -1,5 +1,8 @@
-import type { DraftSelection } from '../../contracts/records/threadConfig.ts'
-import { crewBindingsEqual, selectionBindingsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
+import {
+  crewBindingsEqual,
+  selectionBindingsEqual,
+} from '../../contracts/records/threads/threadConfigEquality.ts'
 
 /** Compares what a new thread's draft lets the user choose; tool switches and the like belong to the thread. */
 export function draftConfigsEqual(held: DraftSelection | undefined, next: DraftSelection): boolean {

@@ -1,4 +1,8 @@
-import type { Project, ProjectScripts, ProjectSearchSettings } from '../../contracts/records/project.ts'
+import type {
+  Project,
+  ProjectScripts,
+  ProjectSearchSettings,
+} from '../../contracts/records/projects/project.ts'
 import type { PathCaseOptions } from '../app/env.ts'
 import type { ProjectIdMap } from '../app/projectIds.ts'
 import { projectLocationKey } from './projectLocationKey.ts'

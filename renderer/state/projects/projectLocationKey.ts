@@ -1,5 +1,5 @@
-import { projectLocationPath, type ProjectLocation } from '../../contracts/records/location.ts'
-import { isHomeProjectId } from '../../contracts/records/project.ts'
+import { projectLocationPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import type { PathCaseOptions } from '../app/env.ts'
 
 type Located = { id?: string; location: ProjectLocation; remoteServerId?: string | undefined }

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import {
   HOME_PROJECT_ID,
   isHomeProject,
@@ -7,8 +7,8 @@ import {
   type ProjectScripts,
   type ProjectSearchSettings,
   type ProjectWorktreeLocation,
-} from '../../contracts/records/project.ts'
-import type { DraftSelection } from '../../contracts/records/threadConfig.ts'
+} from '../../contracts/records/projects/project.ts'
+import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
 import { t } from '../../frame/text/t.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import { forgetLaunchTracking } from '../threads/launchTracking.ts'

@@ -1,5 +1,5 @@
-import type { Project } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../app/store.ts'
 
 /** The threads of a list by id. Made once for each list. */

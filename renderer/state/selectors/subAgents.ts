@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { shallow, useShallow } from 'zustand/shallow'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isSameSeen, seenItems, type SeenItems } from '../../threads/projection/firstChangedIndex.ts'
 import { createProjectionCache } from '../../threads/projection/projectionCache.ts'
 import { isSubAgentToolCall, isWorkflowToolCall } from '../../threads/runtime/toolCalls.ts'

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/shallow'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { PendingThreadLaunch } from '../app/launchSlice.ts'
 import { useAppStore } from '../app/store.ts'
 import type { AppState } from '../app/types.ts'

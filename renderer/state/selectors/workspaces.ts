@@ -1,8 +1,11 @@
 import { useCallback, useMemo } from 'react'
 import { useShallow } from 'zustand/shallow'
-import { isHomeProject, type Project, type Workspace } from '../../contracts/records/project.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
-import { projectInWorkspace, threadInWorkspace } from '../../contracts/records/workspaceMembership.ts'
+import { isHomeProject, type Project, type Workspace } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import {
+  projectInWorkspace,
+  threadInWorkspace,
+} from '../../contracts/records/projects/workspaceMembership.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
 import { ports } from '../ports.ts'

@@ -1,5 +1,5 @@
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { PresentationMode, ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { PresentationMode, ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { t } from '../../frame/text/t.ts'
 import { setKey } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'

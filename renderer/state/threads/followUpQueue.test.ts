@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
 import { fetchFollowUpQueue, useFollowUpQueueStore } from './followUpQueue.ts'
 
 const queue = (prompt: string): FollowUpQueue => ({ items: [{ id: '1', prompt, stagedAt: 1 }] })

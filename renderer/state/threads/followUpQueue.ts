@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { FollowUpQueue } from '../../contracts/records/runtimeEvent.ts'
+import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { quiet } from '../app/quiet.ts'
 import { setOrDrop } from '../app/recordKeys.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { createTestStore, testThread } from '../app/testStore.ts'
 
 const config: ThreadConfig = { model: 'm1', effort: 'low' }

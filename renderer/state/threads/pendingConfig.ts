@@ -1,6 +1,6 @@
-import type { Thread } from '../../contracts/records/thread.ts'
-import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threadConfig.ts'
-import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { ThreadConfigSchema, type ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { normalizeEffort } from '../config/effortNames.ts'
 import { selectOptionOfRole } from './sessionConfigOptions.ts'
 

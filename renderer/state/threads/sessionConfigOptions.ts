@@ -1,4 +1,4 @@
-import type { SessionConfigOption, Thread } from '../../contracts/records/thread.ts'
+import type { SessionConfigOption, Thread } from '../../contracts/records/threads/thread.ts'
 
 /*
  * What the live session itself offers to choose. It belongs to that session alone: it is never stored, and a newer

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../../threads/runtime/turns.ts'
 import { dropKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'

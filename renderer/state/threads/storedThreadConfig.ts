@@ -1,5 +1,5 @@
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 
 /** The form in which a thread keeps a configuration. */
 export function storedThreadConfig(

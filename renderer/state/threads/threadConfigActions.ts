@@ -1,5 +1,5 @@
-import type { ThreadConfig } from '../../contracts/records/threadConfig.ts'
-import { threadConfigsEqual } from '../../contracts/records/threadConfigEquality.ts'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { setKey, setOrDrop } from '../app/recordKeys.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { createTestStore, TEST_NOW, testThread } from '../app/testStore.ts'
 import { retainSideChatThread } from '../app/sideChats.ts'
 import {

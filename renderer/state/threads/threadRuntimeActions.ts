@@ -1,4 +1,4 @@
-import type { ThreadRuntimeUpdate } from '../../contracts/records/hostEvent.ts'
+import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
 import type { Slice } from '../app/slice.ts'
 import { applyRuntimeUpdate } from './applyRuntimeUpdate.ts'
 import { noteInterruptedTurnStatement } from './launchTracking.ts'

@@ -1,5 +1,5 @@
-import type { ThreadTitleCommand } from '../../contracts/records/capabilities.ts'
-import type { PromptSegment } from '../../contracts/records/promptSegment.ts'
+import type { ThreadTitleCommand } from '../../contracts/records/agents/capabilities.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { threadMentionLabel } from '../../runtime/values/segments.ts'
 

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { AppState } from '../app/types.ts'
 
 /* What the store does whenever threads come on screen. */

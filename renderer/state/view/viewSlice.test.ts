@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { createTestStore, testThread } from '../app/testStore.ts'
 import type { AppState } from '../app/types.ts'

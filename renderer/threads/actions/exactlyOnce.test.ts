@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { openRecoveryWorld, type RecoveryWorld } from '../../remote/testing/openRecoveryWorld.ts'
 
 let world: RecoveryWorld

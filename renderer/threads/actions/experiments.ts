@@ -1,4 +1,4 @@
-import type { Experiment } from '../../contracts/records/experiment.ts'
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import { ports as hydrationPorts } from '../../state/hydration/ports.ts'
 
 /* An experiment owns the threads of its candidates: they start, end and go with it. */

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'

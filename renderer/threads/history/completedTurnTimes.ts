@@ -1,4 +1,4 @@
-import type { HostCompletedTurn } from '../../contracts/records/runtimeEvent.ts'
+import type { HostCompletedTurn } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { CompletedTurn } from '../runtime/types.ts'
 
 /* Hosts write the times of turns as texts; the timeline counts with them. */

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import {
   readThreadRuntimeNotice,

@@ -1,5 +1,5 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { setKey, setOrDrop } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isFollowUpQueueGuardCurrent, useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isTurnActiveStatus } from '../../contracts/records/thread.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,4 +1,4 @@
-import { declaresCapability } from '../../contracts/records/hostEnvironment.ts'
+import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { t } from '../../frame/text/t.ts'
 import { catalogSyncOwnerFor, type CatalogKind } from '../../runtime/catalogSync/owners.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'

@@ -1,4 +1,4 @@
-import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem } from '../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,4 +1,4 @@
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { mergeCompletedTurns } from '../runtime/turns.ts'
 import { readCompletedTurns, writeCompletedTurns } from './completedTurnTimes.ts'

@@ -1,6 +1,6 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { mergeThreadRecord } from '../../state/threads/mergeThreadRecord.ts'

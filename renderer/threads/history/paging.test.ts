@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { fillThreadPorts } from '../ports.ts'

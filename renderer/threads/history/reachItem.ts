@@ -1,4 +1,4 @@
-import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { ports, type ConversationSearchMatchReaders } from '../ports.ts'
 import { loadOlderRuntimeHistory } from './loadOlderRuntimeHistory.ts'

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
-import { BoundedHistoryPageSchema } from '../../contracts/records/historyPages.ts'
+import { BoundedHistoryPageSchema } from '../../contracts/records/threads/historyPages.ts'
 import type { CachedHistory } from '../../runtime/client/history.ts'
 import { RECENT_HISTORY } from '../limits.ts'
 

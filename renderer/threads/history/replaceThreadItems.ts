@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { noteObsoleteGoalItem } from '../../runtime/history/runtimeItems.ts'
 import {

@@ -1,5 +1,5 @@
-import type { Thread } from '../../contracts/records/thread.ts'
-import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { ports } from '../ports.ts'
 

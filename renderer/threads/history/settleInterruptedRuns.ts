@@ -1,4 +1,4 @@
-import { isTurnActiveStatus } from '../../contracts/records/thread.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
 /** Other agents that a loaded history shows at work have long stopped, unless the thread itself is still at work. */

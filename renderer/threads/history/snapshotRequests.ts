@@ -1,5 +1,5 @@
-import { runtimeRequestPayloadSchema } from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isRecord } from '../runtime/payload.ts'
 import type { RuntimeItem, RuntimeRequest } from '../runtime/types.ts'
 

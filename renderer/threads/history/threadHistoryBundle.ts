@@ -2,8 +2,8 @@ import type {
   ContextUsage,
   HostCompletedTurn,
   HostRuntimeItem,
-} from '../../contracts/records/runtimeEvent.ts'
-import type { ThreadSnapshot } from '../../contracts/records/threadSnapshot.ts'
+} from '../../contracts/records/threads/runtimeEvent.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import type { RuntimeItemsPage } from '../../runtime/history/readViewedThreadHistoryPage.ts'

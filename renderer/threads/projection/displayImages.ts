@@ -1,5 +1,5 @@
 import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
-import type { RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   classifyInlineImage,

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
 import { done, itemsOf, play, say, start, threadState, whole, type TestState } from '../runtime/testEvents.ts'
 import type { CompletedTurn } from '../runtime/types.ts'
 import { completedTurnOfEntry, itemTurnInfo, selectAnchoredTurns } from './finalAnswers.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
 import { play, say, start, threadState } from '../runtime/testEvents.ts'
 import { latestPlanItemIds, selectThreadPlanDock, selectThreadPlanDockItem } from './planDock.ts'
 import { forgetThreadRuntimeCaches } from './projectionCache.ts'

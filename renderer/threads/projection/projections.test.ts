@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { createTestStore, testThread } from '../../state/app/testStore.ts'
 import { done, say, start, think, turnEnded, turnStarted, update } from '../runtime/testEvents.ts'
 import type { ThreadRuntimeState } from '../runtime/types.ts'

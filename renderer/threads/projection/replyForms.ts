@@ -1,4 +1,4 @@
-import type { QuestionAnswerRecord } from '../../contracts/records/threadInput.ts'
+import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
 
 /** Questions at the end of an assistant message, which the user may answer by choosing. */
 export type ReplyForm = {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { done, play, say, start, threadState, update, whole } from '../runtime/testEvents.ts'
 import { forgetThreadRuntimeCaches } from './projectionCache.ts'
 import { selectChildTimelineEntries, selectTimelineEntries } from './selectTimelineEntries.ts'

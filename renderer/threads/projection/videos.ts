@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { firstText, isRecord, trimmedText } from '../runtime/payload.ts'
 import type { RuntimeItem } from '../runtime/types.ts'

@@ -1,5 +1,5 @@
-import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { noteRuntimeHistoryControl, runtimeHistoryAppliedSeq } from '../../runtime/history/historyScans.ts'
 import { ports, type ThreadHostSession } from '../ports.ts'

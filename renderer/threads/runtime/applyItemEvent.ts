@@ -1,4 +1,4 @@
-import type { RuntimeEvent, RuntimeEventOf } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimeEventOf } from '../../contracts/records/threads/runtimeEvent.ts'
 import { isSubAgentToolCall, mergePayload } from './toolCalls.ts'
 import { appendStreamText, replaceStreamText, settleStreams } from './streams.ts'
 import type { RuntimeItem } from './types.ts'

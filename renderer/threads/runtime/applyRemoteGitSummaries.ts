@@ -1,4 +1,4 @@
-import type { GitFileChange, GitStatusEntry, GitSummary } from '../../contracts/records/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry, GitSummary } from '../../contracts/records/git/gitStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 

@@ -1,4 +1,4 @@
-import type { BackgroundTask } from '../../contracts/records/runtimeEvent.ts'
+import type { BackgroundTask } from '../../contracts/records/threads/runtimeEvent.ts'
 import { TASK_OUTPUT_MAX_CHARS } from '../../contracts/wire/limits.ts'
 import type { ThreadRuntimeState } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { RuntimeEvent, RuntimeEventOf } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimeEventOf } from '../../contracts/records/threads/runtimeEvent.ts'
 
 /** Joins neighbouring deltas of one stream, as long as the joined text stays within the limit. */
 export function coalesceContentDeltas(events: readonly RuntimeEvent[], maxLength = Infinity): RuntimeEvent[] {

@@ -1,4 +1,4 @@
-import type { HostEvent, HostEventOf } from '../../contracts/records/hostEvent.ts'
+import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 import { settlePendingLaunch } from '../../state/threads/launchTracking.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'

@@ -1,5 +1,5 @@
-import type { HostEventOf } from '../../contracts/records/hostEvent.ts'
-import { isTurnActiveStatus } from '../../contracts/records/thread.ts'
+import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import type { RuntimeEventPipelineOptions } from './pipelineOptions.ts'
 
 /**

@@ -1,4 +1,4 @@
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
 
 /*
  * Calls to agents of other providers that this window saw at work. Their agent may outlive the session that called

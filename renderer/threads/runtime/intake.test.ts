@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { GitStatusEntry } from '../../contracts/records/gitStatus.ts'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'

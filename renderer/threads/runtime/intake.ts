@@ -3,8 +3,8 @@ import {
   hostEventSchema,
   PairedHostNoticeSchema,
   type RemoteForgeActivityNoticeSchema,
-} from '../../contracts/records/hostEvent.ts'
-import type { GitSummary } from '../../contracts/records/gitStatus.ts'
+} from '../../contracts/records/hosts/hostEvent.ts'
+import type { GitSummary } from '../../contracts/records/git/gitStatus.ts'
 import { markRuntimeHistoryCoverageLost } from '../../runtime/history/historyScans.ts'
 import { omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { ports } from '../ports.ts'

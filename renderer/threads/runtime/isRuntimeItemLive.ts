@@ -1,5 +1,5 @@
 import { isWorkflowRunActive } from '../../contracts/helpers/workflowActivity.ts'
-import { isTurnActiveStatus, type Thread } from '../../contracts/records/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { callRunPaths } from '../projection/workflow/workflowToolInfo.ts'
 import { useWorkflowRunStore } from '../workflows/useWorkflowRunStore.ts'

@@ -1,4 +1,4 @@
-import type { HostRuntimeItem } from '../../contracts/records/runtimeEvent.ts'
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { applyStreamRetention } from './streams.ts'
 import type { RuntimeItem } from './types.ts'
 

@@ -1,9 +1,9 @@
-import type { HostEvent } from '../../contracts/records/hostEvent.ts'
+import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
 import {
   RuntimeEventSchema,
   type RuntimeEvent,
   type RuntimeEventBatch,
-} from '../../contracts/records/runtimeEvent.ts'
+} from '../../contracts/records/threads/runtimeEvent.ts'
 import { isRecord } from './payload.ts'
 
 /* Hosts send the events of threads in three forms. All of them become batches, one for each thread. */

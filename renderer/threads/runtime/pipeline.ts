@@ -1,5 +1,5 @@
-import type { HostEvent } from '../../contracts/records/hostEvent.ts'
-import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
+import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'

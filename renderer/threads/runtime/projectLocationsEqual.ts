@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 
 /** Whether two locations name the same folder, whichever host they were read from. */
 export function projectLocationsEqual(a: ProjectLocation, b: ProjectLocation): boolean {

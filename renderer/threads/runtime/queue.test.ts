@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
 import { drainMarksOf, drainRuntimeQueueBudgeted, RuntimeEventQueue } from './queue.ts'
 
 const any = () => true

@@ -1,4 +1,4 @@
-import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 import { QUEUE_LIMITS } from '../limits.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { RuntimeEvent } from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { changedThreadsSince, readStructuralChange } from './lineage.ts'
 import { reduceRuntimeEventBatches } from './reduce.ts'
 import {

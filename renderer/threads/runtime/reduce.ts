@@ -4,8 +4,8 @@ import type {
   RuntimeEventBatch,
   RuntimeEventOf,
   RuntimePayload,
-} from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+} from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { applyItemEvent, isItemEvent, type ItemEvent, type ThreadDraft } from './applyItemEvent.ts'
 import { reduceBackgroundTasks } from './backgroundTasks.ts'
 import { coalesceContentDeltas } from './coalesceContentDeltas.ts'

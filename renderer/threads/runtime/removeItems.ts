@@ -1,4 +1,4 @@
-import type { RuntimeEventOf } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEventOf } from '../../contracts/records/threads/runtimeEvent.ts'
 import { forgetThreadPromptIndex } from '../../runtime/history/threadPromptIndex.ts'
 import { dropKeys, setKey } from '../../state/app/recordKeys.ts'
 import { forgetImageProjection } from '../projection/imageProjectionCache.ts'

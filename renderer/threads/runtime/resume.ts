@@ -1,4 +1,4 @@
-import type { HostEvent } from '../../contracts/records/hostEvent.ts'
+import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { usableRuntimeHistoryScan } from '../../runtime/history/historyScans.ts'
 import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'

@@ -1,4 +1,8 @@
-import type { ContextUsage, RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import type {
+  ContextUsage,
+  RuntimeEvent,
+  RuntimeEventBatch,
+} from '../../contracts/records/threads/runtimeEvent.ts'
 import {
   forgetThreadPromptIndex,
   markThreadPromptIndexStale,

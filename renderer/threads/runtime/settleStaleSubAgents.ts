@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { translateMessageKey } from '../../frame/text/translateMessageKey.ts'
 import { wasCrossagentSeenLive } from './crossagentMarks.ts'
 import { isRunningSubAgentToolCall } from './toolCalls.ts'

@@ -1,4 +1,4 @@
-import type { RuntimeEventBatch } from '../../contracts/records/runtimeEvent.ts'
+import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
 

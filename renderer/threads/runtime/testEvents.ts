@@ -1,5 +1,5 @@
-import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { RuntimeEvent, RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { reduceThreadRuntimeEvents, type ReduceEnv } from './reduce.ts'
 import { emptyRuntimeState } from './runtimeSlice.ts'

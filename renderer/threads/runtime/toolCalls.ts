@@ -1,5 +1,5 @@
-import { BUILT_IN_MCP_SERVER_NAMES } from '../../contracts/records/builtInMcp.ts'
-import type { RuntimePayload } from '../../contracts/records/runtimeEvent.ts'
+import { BUILT_IN_MCP_SERVER_NAMES } from '../../contracts/records/extensions/builtInMcp.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText, isRecord } from './payload.ts'
 import type { RuntimeItem } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/thread.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { setOrDrop } from '../../state/app/recordKeys.ts'
 import type { ItemEvent } from './applyItemEvent.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'

@@ -1,4 +1,4 @@
-import { isTurnActiveStatus, type Thread, type ThreadStatus } from '../../contracts/records/thread.ts'
+import { isTurnActiveStatus, type Thread, type ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import type { CompletedTurn, ThreadRuntimeState } from './types.ts'
 
 export type TurnTimes = Pick<Thread, 'activeTurnStartedAt' | 'lastTurnStartedAt' | 'lastTurnEndedAt'>

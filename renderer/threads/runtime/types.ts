@@ -4,7 +4,7 @@ import type {
   RuntimeItemType,
   RuntimePayload,
   RuntimeStream,
-} from '../../contracts/records/runtimeEvent.ts'
+} from '../../contracts/records/threads/runtimeEvent.ts'
 
 /** How a very long stream was cut. All lengths count UTF-16 code units. */
 export type StreamRetention = {

@@ -1,4 +1,4 @@
-import type { WorkflowRun, WorkflowRunAgent } from '../../contracts/records/workflowRun.ts'
+import type { WorkflowRun, WorkflowRunAgent } from '../../contracts/records/threads/workflowRun.ts'
 
 /** The run without what its agents said, which can be large. */
 export function stripWorkflowAgentChats<Run extends WorkflowRun | null>(run: Run): Run {

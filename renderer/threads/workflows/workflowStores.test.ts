@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { WorkflowRun } from '../../contracts/records/workflowRun.ts'
+import type { WorkflowRun } from '../../contracts/records/threads/workflowRun.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { ByteBudgetLru } from './ByteBudgetLru.ts'
 import { useThreadLiveWorkflowStore } from './useThreadLiveWorkflowStore.ts'

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
-import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
+import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 export const agentCredentialProcedures = defineProcedureGroup('supervisor', {

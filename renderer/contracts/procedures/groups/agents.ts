@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
-import { AcpRegistrySchema, InstalledAcpAgentSchema } from '../../records/acpRegistry.ts'
-import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
+import { AcpRegistrySchema, InstalledAcpAgentSchema } from '../../records/agents/acpRegistry.ts'
+import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
 import {
   AgentAccountAnswerSchema,
   AgentHookPluginStatusSchema,
@@ -9,13 +9,13 @@ import {
   AgentProbeResultSchema,
   AgentUpdateResultSchema,
   LatestAgentVersionSchema,
-} from '../../records/agentMaintenance.ts'
+} from '../../records/agents/agentMaintenance.ts'
 import {
   type AgentStatuses,
   AgentStatusesSchema,
   type AgentStatusScope,
   AgentStatusScopeSchema,
-} from '../../records/agentStatus.ts'
+} from '../../records/agents/agentStatus.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 
 const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))

@@ -13,7 +13,7 @@ import {
   type BrowserTab,
   BrowserTabGroupColorSchema,
   browserZoomFactor,
-} from '../../records/browser.ts'
+} from '../../records/hosts/browser.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 /** A document that only the client holds travels to the shell in one piece. */

@@ -1,19 +1,19 @@
 import * as z from 'zod'
 import { count, lazy, nonEmpty, text } from '../../kit.ts'
-import { MemoryCommandSchema } from '../../records/memory.ts'
-import { type Project, ProjectSchema } from '../../records/project.ts'
+import { MemoryCommandSchema } from '../../records/extensions/memory.ts'
+import { type Project, ProjectSchema } from '../../records/projects/project.ts'
 import {
   type ProjectNotes,
   ProjectNotesSaveSchema,
   type ProjectNotesSaveResult,
-} from '../../records/projectNotes.ts'
+} from '../../records/projects/projectNotes.ts'
 import {
   ContextUsageSchema,
   HostCompletedTurnSchema,
   type HostRuntimeItem,
   HostRuntimeItemSchema,
-} from '../../records/runtimeEvent.ts'
-import { type Thread, ThreadSchema } from '../../records/thread.ts'
+} from '../../records/threads/runtimeEvent.ts'
+import { type Thread, ThreadSchema } from '../../records/threads/thread.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))

@@ -1,10 +1,10 @@
 import * as z from 'zod'
 import { bytes, count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
-import { ManagedLoopbackBootstrapSchema } from '../../records/attach.ts'
-import { GitSummarySchema } from '../../records/gitStatus.ts'
-import { type KeybindingsFile, KeybindingsFileSchema } from '../../records/keybindings.ts'
-import { type ProjectLocation, ProjectLocationSchema } from '../../records/location.ts'
-import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/remoteAccess.ts'
+import { ManagedLoopbackBootstrapSchema } from '../../records/hosts/attach.ts'
+import { GitSummarySchema } from '../../records/git/gitStatus.ts'
+import { type KeybindingsFile, KeybindingsFileSchema } from '../../settings/keybindings.ts'
+import { type ProjectLocation, ProjectLocationSchema } from '../../records/projects/location.ts'
+import type { RemoteAccessPairingInfo, TailscaleStatus } from '../../records/hosts/remoteAccess.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { count, flag, nonEmpty, text } from '../../kit.ts'
-import { ExperimentAssessmentSchema } from '../../records/experiment.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ExperimentAssessmentSchema } from '../../records/automation/experiment.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })

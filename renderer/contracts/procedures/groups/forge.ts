@@ -6,9 +6,9 @@ import {
   PrLabelSchema,
   PrSourceSchema,
   PrSummarySchema,
-} from '../../records/pullRequest.ts'
-import { PrReviewGuideRecordSchema } from '../../records/reviewGuide.ts'
-import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+} from '../../records/git/pullRequest.ts'
+import { PrReviewGuideRecordSchema } from '../../records/git/reviewGuide.ts'
+import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 

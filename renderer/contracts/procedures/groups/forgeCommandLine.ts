@@ -4,10 +4,10 @@ import {
   ActionsRunSchema,
   ActionsWorkflowDefinitionSchema,
   ActionsWorkflowSchema,
-} from '../../records/actionsRun.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
-import { ForgeAccountSchema } from '../../records/project.ts'
-import { PrListSummarySchema, PrSummarySchema } from '../../records/pullRequest.ts'
+} from '../../records/git/actionsRun.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
+import { ForgeAccountSchema } from '../../records/projects/project.ts'
+import { PrListSummarySchema, PrSummarySchema } from '../../records/git/pullRequest.ts'
 import { ForgePollingProblemSchema } from '../../wire/gitStateDelta.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { prPayloads, prResults } from './pullRequests.ts'

@@ -1,10 +1,14 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
-import { FileCheckpointSchema, FileCheckpointTurnSchema } from '../../records/fileCheckpoint.ts'
-import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../../records/gitStatus.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
-import { ProjectSchema } from '../../records/project.ts'
-import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { FileCheckpointSchema, FileCheckpointTurnSchema } from '../../records/threads/fileCheckpoint.ts'
+import {
+  BranchListSchema,
+  GitStatusEntrySchema,
+  WorktreeInfoListSchema,
+} from '../../records/git/gitStatus.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
+import { ProjectSchema } from '../../records/projects/project.ts'
+import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))

@@ -1,4 +1,4 @@
-import { HexVoiceRequestSchema, HexVoiceResultSchema } from '../../records/hexVoice.ts'
+import { HexVoiceRequestSchema, HexVoiceResultSchema } from '../../records/hosts/hexVoice.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 export const hexVoiceProcedures = defineProcedureGroup('supervisor', {

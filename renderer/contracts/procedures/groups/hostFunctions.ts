@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
-import { ProviderUsageAnswerSchema, ProviderUsageRequestSchema } from '../../records/usageSnapshot.ts'
+import { ProviderUsageAnswerSchema, ProviderUsageRequestSchema } from '../../records/usage/usageSnapshot.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 const ActionPayloadSchema = lazy(() => z.record(text, z.unknown()))

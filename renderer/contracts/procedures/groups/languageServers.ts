@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 export const languageServerProcedures = defineProcedureGroup('supervisor', {

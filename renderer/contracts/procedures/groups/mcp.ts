@@ -1,14 +1,14 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
-import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
-import { McpAppDescriptorSchema } from '../../records/mcpApp.ts'
-import { McpProbeResultSchema } from '../../records/mcpProbe.ts'
+import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
+import { McpAppDescriptorSchema } from '../../records/extensions/mcpApp.ts'
+import { McpProbeResultSchema } from '../../records/extensions/mcpProbe.ts'
 import {
   MCP_SERVER_NAME_PATTERN,
   McpServerConfigSchema,
   McpServerTransportSchema,
-} from '../../records/mcpServer.ts'
+} from '../../records/extensions/mcpServer.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const record = lazy(() => z.record(text, z.unknown()))

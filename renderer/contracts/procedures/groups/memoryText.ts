@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty, text } from '../../kit.ts'
-import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const memoryTextProcedures = defineProcedureGroup('supervisor', {

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { flag, nonEmpty, text } from '../../kit.ts'
-import { AgentEnvironmentSchema } from '../../records/agentEnvironment.ts'
-import { ConfiguredModelProviderSchema, ModelProviderSchema } from '../../records/modelProvider.ts'
+import { AgentEnvironmentSchema } from '../../records/agents/agentEnvironment.ts'
+import { ConfiguredModelProviderSchema, ModelProviderSchema } from '../../records/agents/modelProvider.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 export const modelProviderProcedures = defineProcedureGroup('supervisor', {

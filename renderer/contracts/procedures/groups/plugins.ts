@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty, text } from '../../kit.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import {
   AgentPluginActionSchema,
   AgentPluginPackageSchema,
@@ -8,7 +8,7 @@ import {
   PluginCatalogActionSchema,
   PluginCatalogResultSchema,
   PluginListSchema,
-} from '../../records/plugin.ts'
+} from '../../records/extensions/plugin.ts'
 import { defineProcedureGroup } from '../define.ts'
 
 const scope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })

@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
-import { type PrWatch, prWatchMembers } from '../../records/prWatch.ts'
-import { PrReviewScopeSchema } from '../../records/pullRequest.ts'
-import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+import { type PrWatch, prWatchMembers } from '../../records/automation/prWatch.ts'
+import { PrReviewScopeSchema } from '../../records/git/pullRequest.ts'
+import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 const onPr = () => z.object({ projectId: nonEmpty, prNumber: z.int().min(1) })

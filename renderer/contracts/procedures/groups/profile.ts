@@ -7,7 +7,7 @@ import {
   ProfileStatsRequestSchema,
   type ProfileTokenStats,
   UsageEventSchema,
-} from '../../records/profile.ts'
+} from '../../records/usage/profile.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const profileProcedures = defineProcedureGroup('main-local', {

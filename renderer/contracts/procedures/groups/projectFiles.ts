@@ -1,11 +1,11 @@
 import * as z from 'zod'
 import { flag, nonEmpty, text } from '../../kit.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import {
   HostDirectoryListingSchema,
   ProjectFileSchema,
   ProjectTreeEntrySchema,
-} from '../../records/projectFile.ts'
+} from '../../records/projects/projectFile.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })

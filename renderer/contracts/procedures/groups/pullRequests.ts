@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import {
   PrCheckSchema,
   PrCommentSchema,
@@ -11,7 +11,7 @@ import {
   PrReviewDecisionSchema,
   PrReviewThreadSchema,
   PrSummarySchema,
-} from '../../records/pullRequest.ts'
+} from '../../records/git/pullRequest.ts'
 
 /*
  * What the forge's command-line tool and its own interface have in common: each operation exists twice, and the

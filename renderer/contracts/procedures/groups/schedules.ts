@@ -7,8 +7,8 @@ import {
   ScheduleRunQuerySchema,
   ScheduleRunStateChangeSchema,
   ScheduleTaskSchema,
-} from '../../records/schedule.ts'
-import { ModelSelectionSchema } from '../../records/threadConfig.ts'
+} from '../../records/automation/schedule.ts'
+import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 const byId = lazy(() => z.object({ id: nonEmpty }))

@@ -4,18 +4,18 @@ import {
   type AgentProfile,
   AgentProfileSchema,
   ProfileEnvironmentSchema,
-} from '../../records/agentProfile.ts'
+} from '../../records/agents/agentProfile.ts'
 import {
   CrossagentMemoryEntryKeySchema,
   type CrossagentSelectionUsage,
   type RoutingOverride,
   TaskTagSchema,
-} from '../../records/modelPicks.ts'
+} from '../../records/agents/modelPicks.ts'
 import {
   SettingsMutationOutcomeSchema,
   SettingsMutationSchema,
   SettingsSnapshotSchema,
-} from '../../records/settingsTransaction.ts'
+} from '../../settings/settingsTransaction.ts'
 import type { SharedSettings } from '../../settings/sharedSettings.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 

@@ -1,14 +1,14 @@
 import * as z from 'zod'
 import { flag, nonEmpty } from '../../kit.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import {
   SkillAvailabilitySchema,
   SkillMarketplaceListingSchema,
   SkillMarketplaceSchema,
   SkillScanSchema,
   SkillScopeSchema,
-} from '../../records/skill.ts'
-import { OverrideMapSchema, PresentationModeSchema } from '../../records/threadConfig.ts'
+} from '../../records/extensions/skill.ts'
+import { OverrideMapSchema, PresentationModeSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 /** A project, a WSL distribution, or neither: the user's own skills. */

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { flag } from '../../kit.ts'
-import { SshConnectionSchema, type SshMachine } from '../../records/sshConnection.ts'
+import { SshConnectionSchema, type SshMachine } from '../../records/hosts/sshConnection.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const sshProcedures = defineProcedureGroup('main-local', {

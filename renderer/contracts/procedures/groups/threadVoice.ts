@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { nonEmpty, text, textUnits } from '../../kit.ts'
-import { ThreadConfigSchema } from '../../records/threadConfig.ts'
+import { ThreadConfigSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const connection = () => ({ threadId: nonEmpty, connectionId: z.uuid() })

@@ -1,23 +1,23 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
-import type { ThreadRuntimeUpdate } from '../../records/hostEvent.ts'
-import { ProjectLocationSchema } from '../../records/location.ts'
-import { PromptSegmentSchema } from '../../records/promptSegment.ts'
-import { HostResourceStatusSchema } from '../../records/resourceStatus.ts'
+import type { ThreadRuntimeUpdate } from '../../records/hosts/hostEvent.ts'
+import { ProjectLocationSchema } from '../../records/projects/location.ts'
+import { PromptSegmentSchema } from '../../records/threads/promptSegment.ts'
+import { HostResourceStatusSchema } from '../../records/hosts/resourceStatus.ts'
 import {
   BackgroundTaskSchema,
   FollowUpQueueSchema,
   RuntimeEventSchema,
   runtimeRequestPayloadSchema,
-} from '../../records/runtimeEvent.ts'
-import { SessionRefSchema } from '../../records/thread.ts'
+} from '../../records/threads/runtimeEvent.ts'
+import { SessionRefSchema } from '../../records/threads/thread.ts'
 import {
   ExtractedContextSchema,
   SteerInputSchema,
   ThreadInputSchema,
   ThreadStartSchema,
-} from '../../records/threadInput.ts'
-import { WorkflowRunSchema } from '../../records/workflowRun.ts'
+} from '../../records/threads/threadInput.ts'
+import { WorkflowRunSchema } from '../../records/threads/workflowRun.ts'
 import { TerminalSizeSchema, TerminalSnapshotSchema } from '../../wire/terminalWatch.ts'
 import { defineProcedureGroup, unchecked, VOID_RESULT } from '../define.ts'
 

@@ -1,5 +1,5 @@
-import type { ModelPick, SelectionUsage } from '../../records/modelPicks.ts'
-import type { PresentationMode } from '../../records/threadConfig.ts'
+import type { ModelPick, SelectionUsage } from '../../records/agents/modelPicks.ts'
+import type { PresentationMode } from '../../records/threads/threadConfig.ts'
 import { modelPickKey } from '../agentKindReferences.ts'
 import { withCrewLastUsedAt } from '../crewList.ts'
 import type { SharedSettings } from '../sharedSettings.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { analyticsModelId, analyticsPermissionMode } from '../../../frame/telemetry/analyticsValues.ts'
 import { promptAnalyticsProperties } from './promptAnalytics.ts'
 

@@ -1,4 +1,4 @@
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { sizeBucket } from '../../../frame/telemetry/analyticsValues.ts'
 
 export type PromptSource = 'initial' | 'follow_up' | 'pending_steer' | 'command_palette' | 'remote'

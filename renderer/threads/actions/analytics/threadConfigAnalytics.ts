@@ -1,7 +1,7 @@
 import { getModelControlOptions } from '../../../agents/modelOptions.ts'
 import { resolvePresentationCapabilities } from '../../../agents/presentationStatus.ts'
-import type { ProviderCapabilities } from '../../../contracts/records/capabilities.ts'
-import type { PresentationMode, ThreadConfig } from '../../../contracts/records/threadConfig.ts'
+import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
+import type { PresentationMode, ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import {
   analyticsEffort,
   analyticsMode,

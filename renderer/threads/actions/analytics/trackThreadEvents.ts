@@ -1,5 +1,5 @@
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 import { ports as statePorts } from '../../../state/ports.ts'
 import { promptAnalyticsProperties, type PromptSource } from './promptAnalytics.ts'

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Thread, ThreadStatus } from '../../../contracts/records/thread.ts'
+import type { Thread, ThreadStatus } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../experiments.ts'

@@ -1,5 +1,5 @@
-import type { Thread } from '../../../contracts/records/thread.ts'
-import type { ThreadCommand } from '../../../contracts/records/threadCommand.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadCommand } from '../../../contracts/records/threads/threadCommand.ts'
 import { catalogHostAdapter } from './catalogHostAdapter.ts'
 import { commitThreadEdit, type EditCallbacks } from './commitRowEdit.ts'
 

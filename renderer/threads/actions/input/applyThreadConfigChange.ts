@@ -1,4 +1,4 @@
-import type { ThreadConfig } from '../../../contracts/records/threadConfig.ts'
+import type { ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 

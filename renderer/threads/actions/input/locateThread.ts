@@ -1,5 +1,5 @@
-import { locationAtPath, type ProjectLocation } from '../../../contracts/records/location.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 
 export type LocatedThread = { thread: Thread; projectLocation: ProjectLocation }

@@ -1,6 +1,6 @@
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
-import type { InterruptedTurn, Thread } from '../../../contracts/records/thread.ts'
-import type { QuestionAnswerRecord } from '../../../contracts/records/threadInput.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { InterruptedTurn, Thread } from '../../../contracts/records/threads/thread.ts'
+import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { hasPromptContent } from '../../../runtime/values/segments.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {

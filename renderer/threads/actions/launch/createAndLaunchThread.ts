@@ -1,4 +1,4 @@
-import type { ClientContext } from '../../../contracts/records/threadInput.ts'
+import type { ClientContext } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'

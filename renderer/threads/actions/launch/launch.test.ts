@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { HOME_PROJECT_ID } from '../../../contracts/records/project.ts'
+import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { fillThreadPorts } from '../../ports.ts'

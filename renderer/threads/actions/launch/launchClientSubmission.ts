@@ -1,4 +1,4 @@
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { ports } from '../../ports.ts'
 import { clientDraftRetirementError } from '../outcomes/clientDraftRetirementError.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'

@@ -1,4 +1,4 @@
-import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'

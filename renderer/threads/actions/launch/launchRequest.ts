@@ -1,7 +1,7 @@
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
-import type { ThreadStart } from '../../../contracts/records/threadInput.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadStart } from '../../../contracts/records/threads/threadInput.ts'
 
 /** Starts a thread's agent, or takes up its session again. An empty prompt only wakes it. */
 export type LaunchRequest = {

@@ -1,4 +1,4 @@
-import { hostProjectLocation } from '../../../contracts/records/location.ts'
+import { hostProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { hasPromptContent } from '../../../runtime/values/segments.ts'
 import {

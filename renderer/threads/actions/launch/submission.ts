@@ -1,10 +1,10 @@
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
-import type { ClientContext } from '../../../contracts/records/threadInput.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { ClientContext } from '../../../contracts/records/threads/threadInput.ts'
 import type {
   DraftSelection,
   PresentationMode,
   ThreadConfig,
-} from '../../../contracts/records/threadConfig.ts'
+} from '../../../contracts/records/threads/threadConfig.ts'
 
 /** What the new-thread view asks for. */
 export type ProjectSubmission = {

@@ -1,4 +1,4 @@
-import type { ThreadRuntimeUpdate } from '../../../contracts/records/hostEvent.ts'
+import type { ThreadRuntimeUpdate } from '../../../contracts/records/hosts/hostEvent.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 
 /** Shows a state that the thread's host has not reported. Whether its session can go on stays as the host said. */

@@ -1,6 +1,9 @@
-import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
-import { projectInWorkspace, threadInWorkspace } from '../../../contracts/records/workspaceMembership.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import {
+  projectInWorkspace,
+  threadInWorkspace,
+} from '../../../contracts/records/projects/workspaceMembership.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { isSideChatThread } from '../../../state/app/sideChats.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { fillThreadPorts, ports, type HistoryLoadOutcome } from '../../ports.ts'

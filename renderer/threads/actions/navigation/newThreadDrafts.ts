@@ -1,5 +1,5 @@
 import { startTransition } from 'react'
-import { isHomeProject, type Project } from '../../../contracts/records/project.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'

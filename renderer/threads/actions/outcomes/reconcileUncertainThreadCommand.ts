@@ -1,4 +1,4 @@
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ports as hydrationPorts } from '../../../state/hydration/ports.ts'

@@ -1,4 +1,4 @@
-import { declaresCapability } from '../../../contracts/records/hostEnvironment.ts'
+import { declaresCapability } from '../../../contracts/records/hosts/hostEnvironment.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import type {
   CommandOptions,

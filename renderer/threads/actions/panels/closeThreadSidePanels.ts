@@ -1,4 +1,4 @@
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeFolderPanels, isSameFolder } from './closeFolderPanels.ts'

@@ -1,4 +1,4 @@
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'

@@ -4,7 +4,7 @@ import type {
   ProjectScripts,
   ProjectSearchSettings,
   ProjectWorktreeLocation,
-} from '../../../contracts/records/project.ts'
+} from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { dropKey } from '../../../state/app/recordKeys.ts'
 import { useAppStore } from '../../../state/app/store.ts'

@@ -1,4 +1,4 @@
-import type { Workspace } from '../../../contracts/records/project.ts'
+import type { Workspace } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'

@@ -1,4 +1,4 @@
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { commitProjectEdit } from '../catalog/commitRowEdit.ts'
 

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {

@@ -1,4 +1,4 @@
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 
 /** The threads that work in one worktree. */
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }

@@ -1,5 +1,5 @@
 import { startTransition } from 'react'
-import type { Thread } from '../../../contracts/records/thread.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Project, ProjectAction } from '../../../contracts/records/project.ts'
+import type { Project, ProjectAction } from '../../../contracts/records/projects/project.ts'
 import {
   useSharedSettingsStore,
   waitForSharedSettingsHydration,

@@ -1,4 +1,4 @@
-import type { HostEvent } from '../../../contracts/records/hostEvent.ts'
+import type { HostEvent } from '../../../contracts/records/hosts/hostEvent.ts'
 import { ports } from '../../ports.ts'
 import { closeProjectTerminalTab } from './projectTerminal.ts'
 import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { TerminalSize } from '../../../contracts/wire/terminalWatch.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'

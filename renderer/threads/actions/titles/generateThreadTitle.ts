@@ -1,5 +1,5 @@
-import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../../frame/text/locales.ts'
 import { callHost } from '../../../runtime/bridge.ts'

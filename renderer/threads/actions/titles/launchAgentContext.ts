@@ -1,7 +1,7 @@
 import { agentStatusesForLocation } from '../../../agents/agentStatusesForLocation.ts'
-import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
-import type { Project } from '../../../contracts/records/project.ts'
-import type { PromptSegment } from '../../../contracts/records/promptSegment.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { promptTitleText, titlePromptFor } from '../../../state/threads/threadTitles.ts'
 import { ports } from '../../ports.ts'
 

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { makeThreadTitle } from '../../../state/threads/threadTitles.ts'
 import { renameThreadCommand } from '../catalog/threadCommands.ts'

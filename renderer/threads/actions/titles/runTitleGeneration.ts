@@ -8,9 +8,9 @@ import {
   type UtilityTaskModel,
 } from '../../../agents/utilityTask.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
-import type { AgentStatus } from '../../../contracts/records/agentStatus.ts'
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
-import type { ModelSelection } from '../../../contracts/records/threadConfig.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
 

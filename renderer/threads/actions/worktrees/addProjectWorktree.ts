@@ -1,6 +1,6 @@
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
-import type { WorktreeAddOptions } from '../../../contracts/records/gitStatus.ts'
-import type { Project } from '../../../contracts/records/project.ts'
+import type { WorktreeAddOptions } from '../../../contracts/records/git/gitStatus.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { isFullyOnThisHost } from './isOnThisHost.ts'
 import { worktreeRootOptions } from './worktreeRoot.ts'

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'

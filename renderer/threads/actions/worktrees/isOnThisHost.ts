@@ -1,4 +1,4 @@
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 
 /** Whether a project, thread or location lives on the host that serves this window. */
 export function isOnThisHost({ remoteServerId }: { remoteServerId?: string | undefined }): boolean {

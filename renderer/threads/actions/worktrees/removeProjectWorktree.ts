@@ -1,5 +1,5 @@
-import { locationAtPath } from '../../../contracts/records/location.ts'
-import type { Project } from '../../../contracts/records/project.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'

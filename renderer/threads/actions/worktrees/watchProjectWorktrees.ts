@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { ports } from '../../ports.ts'

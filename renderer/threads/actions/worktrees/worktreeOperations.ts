@@ -1,4 +1,4 @@
-import type { Project } from '../../../contracts/records/project.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 
 /*
  * Setup scripts install packages and the like, which is too much for a machine to do in several worktrees at once: they

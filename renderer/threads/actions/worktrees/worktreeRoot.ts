@@ -1,5 +1,5 @@
-import { type ProjectLocation, projectLocationPath } from '../../../contracts/records/location.ts'
-import type { Project, ProjectWorktreeLocation } from '../../../contracts/records/project.ts'
+import { type ProjectLocation, projectLocationPath } from '../../../contracts/records/projects/location.ts'
+import type { Project, ProjectWorktreeLocation } from '../../../contracts/records/projects/project.ts'
 import type { SharedSettings } from '../../../contracts/settings/sharedSettings.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
 

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { locationAtPath } from '../../../contracts/records/location.ts'
-import type { Project } from '../../../contracts/records/project.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'

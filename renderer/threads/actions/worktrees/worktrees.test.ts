@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import type { ProjectLocation } from '../../../contracts/records/location.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'

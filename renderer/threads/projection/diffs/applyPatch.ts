@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
 
 /* The patch format that some agents write: files announced by "*** Add File: path", and lines marked + - or blank. */

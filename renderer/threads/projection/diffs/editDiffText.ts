@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText, isRecord, type Fields } from '../../runtime/payload.ts'
 import { applyPatchText, parseApplyPatch } from './applyPatch.ts'
 import { changeDiff, editedPathOf, structuredChangesDiff } from './structuredChangesDiff.ts'

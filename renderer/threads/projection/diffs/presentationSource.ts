@@ -1,4 +1,4 @@
-import type { ProjectionSource } from '../../../contracts/records/toolPresentation.ts'
+import type { ProjectionSource } from '../../../contracts/records/threads/toolPresentation.ts'
 import { valueAtPath } from '../../../contracts/helpers/valueAtPath.ts'
 import type { RuntimeItem } from '../../runtime/types.ts'
 import { cleanTerminalText } from '../cleanTerminalText.ts'

@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { firstText, isRecord, type Fields } from '../../runtime/payload.ts'
 
 const pathKeys = ['path', 'file_path', 'filePath', 'absolute_path', 'absolutePath']

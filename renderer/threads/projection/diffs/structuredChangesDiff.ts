@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText, isRecord } from '../../runtime/payload.ts'
 import { fileDiffHeader, hunkHeader, splitLines } from './unifiedDiff.ts'
 

@@ -1,4 +1,4 @@
-import type { CommandHeader, CommandTitle } from '../../../contracts/records/toolHeader.ts'
+import type { CommandHeader, CommandTitle } from '../../../contracts/records/threads/toolHeader.ts'
 
 /** What a command does, in a few words. Hosts send the same for items whose details they keep back. */
 export type CommandSummary = CommandHeader

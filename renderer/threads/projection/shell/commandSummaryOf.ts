@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { isRecord } from '../../runtime/payload.ts'
 import type { CommandSummary } from './commandSummary.ts'
 import { summarizeParsedCommandActions, type ParsedCommandAction } from './parsedCommandActions.ts'

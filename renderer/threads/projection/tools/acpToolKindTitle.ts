@@ -1,5 +1,5 @@
 import { t } from '../../../frame/text/t.ts'
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
 import { isFileEditName } from './fileEdits.ts'
 import { editedPath } from './editedPath.ts'

@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { normalizeAttachmentPathKey } from '../../../runtime/images/refs.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { editDiffText } from '../diffs/editDiffText.ts'

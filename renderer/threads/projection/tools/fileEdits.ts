@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { trimmedText } from '../../runtime/payload.ts'
 
 const editTools: ReadonlySet<string> = new Set([

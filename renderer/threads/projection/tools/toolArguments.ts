@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
 
 export function argumentPath(args: Fields): string | undefined {

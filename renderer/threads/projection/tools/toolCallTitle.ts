@@ -1,5 +1,5 @@
 import { t } from '../../../frame/text/t.ts'
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
 import { isCrewToolCall, isWorkflowToolCall, parseMcpToolName } from '../../runtime/toolCalls.ts'
 import { workflowDescription } from '../workflow/workflowToolInfo.ts'

@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { isRecord, trimmedText } from '../../runtime/payload.ts'
 import { callRun, callRunPaths, workflowDescription, workflowScript } from './workflowToolInfo.ts'
 import {

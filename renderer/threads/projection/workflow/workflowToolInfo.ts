@@ -1,4 +1,4 @@
-import type { RuntimePayload } from '../../../contracts/records/runtimeEvent.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
 import { isWorkflowToolCall } from '../../runtime/toolCalls.ts'
 import { workflowRunPaths, type WorkflowRunPaths } from './workflowRunPaths.ts'

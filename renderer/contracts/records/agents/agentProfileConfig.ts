@@ -1,0 +1,84 @@
+import * as z from 'zod'
+import { lazy, nonEmpty, text } from '../../kit.ts'
+
+/*
+ * What the profiles of single agents store as their configuration. Each parser throws on a record it does not accept;
+ * callers then show the profile as unreadable and leave the record as it is.
+ */
+
+/** A server on the user's own machine that runs the model. A context alias is a base model with a longer memory. */
+const localRoute = () => ({
+  endpoint: nonEmpty,
+  model: nonEmpty,
+  baseModel: nonEmpty.optional(),
+  contextLength: z.int().positive().optional(),
+})
+const LocalModelRouteSchema = lazy(() => z.looseObject(localRoute()))
+export type LocalModelRoute = z.infer<typeof LocalModelRouteSchema>
+
+const tiers = z.array(nonEmpty)
+
+const ClaudeProfileConfigSchema = lazy(() =>
+  z.looseObject({
+    /** The folder with the agent's own settings and sign-in for this profile. */
+    configDir: nonEmpty,
+    models: z.array(z.looseObject({ id: nonEmpty, label: text.optional() })).optional(),
+    efforts: tiers.optional(),
+    defaultEffort: nonEmpty.optional(),
+    modelEfforts: z.record(nonEmpty, tiers).optional(),
+    local: LocalModelRouteSchema.optional(),
+  }),
+)
+export type ClaudeProfileConfig = z.infer<typeof ClaudeProfileConfigSchema>
+
+export function parseClaudeProfileConfig(config: unknown): ClaudeProfileConfig {
+  return ClaudeProfileConfigSchema.parse(config)
+}
+
+/** A home folder of its own for the agent, or a local model. */
+const CodexProfileConfigSchema = lazy(() =>
+  z
+    .looseObject({ homeDir: nonEmpty.optional(), local: LocalModelRouteSchema.optional() })
+    .refine(({ homeDir, local }) => homeDir !== undefined || local !== undefined, 'needs a home folder'),
+)
+export type CodexProfileConfig = z.infer<typeof CodexProfileConfigSchema>
+
+export function parseCodexProfileConfig(config: unknown): CodexProfileConfig {
+  return CodexProfileConfigSchema.parse(config)
+}
+
+const GeminiProfileConfigSchema = lazy(() => z.looseObject({ homeDir: nonEmpty }))
+export type GeminiProfileConfig = z.infer<typeof GeminiProfileConfigSchema>
+
+export function parseGeminiProfileConfig(config: unknown): GeminiProfileConfig {
+  return GeminiProfileConfigSchema.parse(config)
+}
+
+const OpencodeProfileConfigSchema = lazy(() =>
+  z.discriminatedUnion('connection', [
+    /** With the agent's own sign-ins. */
+    z.looseObject({ connection: z.literal('agent') }),
+    z.looseObject({ connection: z.literal('local'), ...localRoute() }),
+  ]),
+)
+export type OpencodeProfileConfig = z.infer<typeof OpencodeProfileConfigSchema>
+
+export function parseOpencodeProfileConfig(config: unknown): OpencodeProfileConfig {
+  return OpencodeProfileConfigSchema.parse(config)
+}
+
+/** What labels need of a profile, which must not fail over the rest of its record. */
+export type ProfileSettings = { homeDir?: string }
+
+export function readCodexProfileSettings(config: unknown): ProfileSettings {
+  return readHomeDir(config)
+}
+
+export function readGeminiProfileSettings(config: unknown): ProfileSettings {
+  return readHomeDir(config)
+}
+
+function readHomeDir(config: unknown): ProfileSettings {
+  const stored = typeof config === 'object' && config !== null && 'homeDir' in config ? config.homeDir : ''
+  return typeof stored === 'string' && stored.trim() ? { homeDir: stored } : {}
+}

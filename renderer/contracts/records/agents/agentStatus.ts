@@ -1,0 +1,203 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { AgentEnvironmentSchema } from './agentEnvironment.ts'
+import { ProviderCapabilitiesSchema, type SlashCommandEntry } from './capabilities.ts'
+import { PresentationModeSchema } from '../threads/threadConfig.ts'
+
+export const AuthStateSchema = lazy(() => z.enum(['authenticated', 'missing', 'unknown']))
+export type AuthState = z.infer<typeof AuthStateSchema>
+
+/** The account an agent is signed in with. */
+export const ProviderMetadataSchema = lazy(() =>
+  z.object({
+    authenticatedAs: nonEmpty.optional(),
+    organization: nonEmpty.optional(),
+    plan: nonEmpty.optional(),
+    authMethod: nonEmpty.optional(),
+    connectedProviders: z
+      .array(z.object({ label: nonEmpty, detail: nonEmpty.optional(), id: nonEmpty.optional() }))
+      .optional(),
+  }),
+)
+export type ProviderMetadata = z.infer<typeof ProviderMetadataSchema>
+
+const authMethod = () => ({ id: nonEmpty, name: nonEmpty, description: text.nullish() })
+
+/** A way to sign in. One without a type is handled by the agent itself. */
+export const AuthMethodSchema = lazy(() =>
+  z.union([
+    z.object({
+      ...authMethod(),
+      type: z.literal('env_var'),
+      link: text.nullish(),
+      vars: z.array(
+        z.object({
+          name: nonEmpty,
+          label: text.nullish(),
+          optional: flag.optional(),
+          secret: flag.optional(),
+        }),
+      ),
+    }),
+    z.object({
+      ...authMethod(),
+      type: z.literal('terminal'),
+      args: z.array(text).optional(),
+      env: z.record(text, text).optional(),
+    }),
+    z.object({ ...authMethod(), type: z.literal('agent').optional() }),
+  ]),
+)
+export type AuthMethod = z.infer<typeof AuthMethodSchema>
+
+export const GlobalPackageManagerSchema = lazy(() => z.enum(['npm-global', 'pnpm-global', 'bun-global']))
+
+/** Every way in which a host may bring an agent up to date. */
+export const AgentUpdateSourcesSchema = lazy(() => {
+  const command = z.object({ binary: nonEmpty, args: z.array(text) })
+  return z.object({
+    builtIn: command.optional(),
+    verifyBuiltInVersionChange: flag.optional(),
+    preferPackageManagerOnWindows: z.array(GlobalPackageManagerSchema).optional(),
+    windowsNpmInstallArgs: z.array(text).optional(),
+    npm: nonEmpty.optional(),
+    homebrewCask: nonEmpty.optional(),
+    brew: nonEmpty.optional(),
+    winget: nonEmpty.optional(),
+    installer: z.object({ posix: command, windows: command }).optional(),
+    latestVersionUrls: z.array(z.url()).optional(),
+  })
+})
+export type AgentUpdateSources = z.infer<typeof AgentUpdateSourcesSchema>
+
+/** What a status and each of its runtimes say about signing in. */
+const signIn = () => ({
+  loginCommand: nonEmpty.optional(),
+  /** The form of the command that the user sees. */
+  loginCommandDisplay: nonEmpty.optional(),
+  preferTerminalLogin: flag.optional(),
+  authMethods: z.array(AuthMethodSchema).optional(),
+  authLogoutSupported: flag.optional(),
+  providerMetadata: ProviderMetadataSchema.optional(),
+})
+
+/** One of several programs that run the same agent. */
+export const AgentRuntimeVariantSchema = lazy(() =>
+  z.object({
+    ...signIn(),
+    presentationMode: PresentationModeSchema,
+    installed: flag,
+    version: nonEmpty.optional(),
+    installationSource: nonEmpty.optional(),
+    authState: AuthStateSchema,
+    authUsesProviderLogin: flag,
+    capabilities: ProviderCapabilitiesSchema,
+  }),
+)
+export type AgentRuntimeVariant = z.infer<typeof AgentRuntimeVariantSchema>
+
+/** Which runtime a session belongs to, told by how its id begins. */
+export const SessionRuntimeRoutingSchema = lazy(() =>
+  z.object({ prefixes: z.record(nonEmpty, nonEmpty), fallbackRuntime: nonEmpty.optional() }),
+)
+export type SessionRuntimeRouting = z.infer<typeof SessionRuntimeRoutingSchema>
+
+/** One agent in one environment of a host: installed, signed in, up to date, and what it can do. */
+export const AgentStatusSchema = lazy(() =>
+  z.object({
+    ...signIn(),
+    kind: nonEmpty,
+    label: nonEmpty,
+    installed: flag,
+    icon: text.optional(),
+    executablePath: text.optional(),
+    version: text.optional(),
+    update: AgentUpdateSourcesSchema.optional(),
+    authState: AuthStateSchema,
+    acpSessionEstablished: flag.optional(),
+    /** Where a mode is absent, `authState` holds for it. */
+    presentationAuthStates: z
+      .object({ terminal: AuthStateSchema.optional(), gui: AuthStateSchema.optional() })
+      .optional(),
+    presentationAuthUsesProviderLogin: z
+      .object({ terminal: flag.optional(), gui: flag.optional() })
+      .optional(),
+    capabilities: ProviderCapabilitiesSchema,
+    runtimeVariants: z.record(nonEmpty, AgentRuntimeVariantSchema).optional(),
+    sessionRuntimeRouting: SessionRuntimeRoutingSchema.optional(),
+    envKind: z.enum(['windows', 'wsl', 'posix']).optional(),
+    envDistro: text.optional(),
+  }),
+)
+export type AgentStatus = z.infer<typeof AgentStatusSchema>
+
+/** `windows` holds the statuses of the host's native environment on every platform. */
+export const AgentStatusesSchema = lazy(() =>
+  z.object({
+    windows: z.array(AgentStatusSchema).default([]),
+    wsl: z.array(AgentStatusSchema).default([]),
+    fromCache: flag,
+  }),
+)
+export type AgentStatuses = z.infer<typeof AgentStatusesSchema>
+
+export const AgentStatusScopeSchema = lazy(() =>
+  z.object({ agentKinds: z.array(nonEmpty).min(1), envs: z.array(AgentEnvironmentSchema).optional() }),
+)
+export type AgentStatusScope = z.infer<typeof AgentStatusScopeSchema>
+
+export function providerMetadataEqual(a?: ProviderMetadata, b?: ProviderMetadata): boolean {
+  if (a === b) return true
+  if (!a || !b) return false
+  return (
+    a.authenticatedAs === b.authenticatedAs &&
+    a.organization === b.organization &&
+    a.plan === b.plan &&
+    a.authMethod === b.authMethod &&
+    listsEqual(a.connectedProviders, b.connectedProviders, ['label', 'detail', 'id'])
+  )
+}
+
+export function slashCommandListsEqual(
+  a?: readonly SlashCommandEntry[],
+  b?: readonly SlashCommandEntry[],
+): boolean {
+  return listsEqual(a, b, slashCommandMembers)
+}
+
+const slashCommandMembers = [
+  'id',
+  'label',
+  'description',
+  'argumentHint',
+  'section',
+  'skillName',
+  'skillPath',
+  'skillInvocation',
+  'skillProvider',
+  'skillScope',
+  'pluginId',
+  'pluginName',
+] as const satisfies (keyof SlashCommandEntry)[]
+
+/** Compares texts, so that members in another order count as a change: cheap, and hosts keep their order. */
+export function agentStatusPresentationEqual(a: AgentStatus, b: AgentStatus): boolean {
+  return presentationMembers.every((key) => JSON.stringify(a[key] ?? {}) === JSON.stringify(b[key] ?? {}))
+}
+
+const presentationMembers = [
+  'presentationAuthStates',
+  'presentationAuthUsesProviderLogin',
+  'runtimeVariants',
+  'sessionRuntimeRouting',
+] as const satisfies (keyof AgentStatus)[]
+
+function listsEqual<T>(
+  a: readonly T[] | undefined,
+  b: readonly T[] | undefined,
+  members: readonly (keyof T)[],
+): boolean {
+  if (a === b) return true
+  if (!a || !b || a.length !== b.length) return false
+  return a.every((item, index) => members.every((member) => item[member] === b[index]?.[member]))
+}

@@ -1,0 +1,21 @@
+import * as z from 'zod'
+import { flag, lazy, text } from '../../kit.ts'
+import { AgentStatusSchema } from './agentStatus.ts'
+import { SlashCommandEntrySchema } from './capabilities.ts'
+
+/** What a paired host tells about its agents. `windows` holds its native environment on every platform. */
+export const AgentStatusReportSchema = lazy(() =>
+  z.looseObject({
+    windows: z.array(AgentStatusSchema),
+    wsl: z.array(AgentStatusSchema).default([]),
+    /** More agents may follow. */
+    detecting: flag.optional(),
+    updatedAt: z.union([text, z.number()]).optional(),
+  }),
+)
+export type AgentStatusReport = z.infer<typeof AgentStatusReportSchema>
+
+export const SlashCommandReportSchema = lazy(() =>
+  z.looseObject({ commands: z.array(SlashCommandEntrySchema) }),
+)
+export type SlashCommandReport = z.infer<typeof SlashCommandReportSchema>

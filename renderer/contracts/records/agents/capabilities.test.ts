@@ -1,0 +1,116 @@
+import { expect, it } from 'vitest'
+import {
+  AgentStatusesSchema,
+  agentStatusPresentationEqual,
+  AgentStatusSchema,
+  AuthMethodSchema,
+} from './agentStatus.ts'
+import { resolveBuiltInMcpToggles, type BuiltInMcpRequest } from '../extensions/builtInMcp.ts'
+import { allowsCrossagentMcp, ProviderCapabilitiesSchema } from './capabilities.ts'
+
+const status = { kind: 'claude', label: 'Claude', installed: true, authState: 'unknown', capabilities: {} }
+const family = {
+  model: 'm',
+  label: 'M',
+  selectors: [],
+  bindings: { effort: 'model', fast: 'config' },
+  members: [{ model: 'm', selections: {} }],
+}
+
+it('gives readers every list that a host left out', () => {
+  expect(AgentStatusSchema.parse(status).capabilities).toEqual({
+    models: [],
+    efforts: [],
+    modelEfforts: {},
+    modes: [],
+    approvalPolicies: [],
+    sandboxModes: [],
+    supportsResume: false,
+    supportsDirectInput: true,
+    liveInputMode: 'terminal',
+    presentationMode: 'terminal',
+    settingDefs: [],
+  })
+  expect(AgentStatusesSchema.parse({ fromCache: false })).toEqual({ fromCache: false, windows: [], wsl: [] })
+})
+
+it.each([
+  ['a status without capabilities', AgentStatusSchema, { ...status, capabilities: undefined }],
+  ['lists of unknown age', AgentStatusesSchema, {}],
+  ['a family without members', ProviderCapabilitiesSchema, { modelFamilies: [{ ...family, members: [] }] }],
+  [
+    'an unknown redundant value',
+    ProviderCapabilitiesSchema,
+    { modelFamilies: [{ ...family, redundantValues: { mode: [] } }] },
+  ],
+  ['a list of the wrong type', ProviderCapabilitiesSchema, { models: null }],
+])('refuses %s', (_name, schema, value) => {
+  expect(schema.safeParse(value).success).toBe(false)
+})
+
+it('keeps what belongs to a way of signing in', () => {
+  const method = { id: 'a', name: 'A' }
+  expect(AuthMethodSchema.parse({ ...method, type: 'terminal', args: ['login'] })).toHaveProperty('args', [
+    'login',
+  ])
+  expect(AuthMethodSchema.parse(method)).toEqual(method)
+})
+
+it('takes runtimes in another order for a change, and absent ones for none', () => {
+  const held = AgentStatusSchema.parse(status)
+  const variant = {
+    presentationMode: 'gui',
+    installed: true,
+    authState: 'unknown',
+    authUsesProviderLogin: true,
+    capabilities: {},
+  }
+  const withVariants = (...names: string[]) =>
+    AgentStatusSchema.parse({
+      ...status,
+      runtimeVariants: Object.fromEntries(names.map((name) => [name, variant])),
+    })
+  expect(agentStatusPresentationEqual(withVariants('a', 'b'), withVariants('b', 'a'))).toBe(false)
+  expect(agentStatusPresentationEqual(held, withVariants())).toBe(true)
+})
+
+it.each<[string, Partial<BuiltInMcpRequest>, object]>([
+  ['what the settings switch on', {}, { browserMcp: true, chromeMcp: true }],
+  ['no desktop programs inside WSL', { environment: { kind: 'wsl', distro: 'd' } }, { browserMcp: true }],
+  [
+    'a choice for one launch over it',
+    { environment: { kind: 'wsl', distro: 'd' }, overrides: { chrome: true } },
+    { browserMcp: true, chromeMcp: true },
+  ],
+  ['nothing where servers never reach the agent', { mode: 'terminal' }, {}],
+  ['nothing where the agent says nothing', { capabilities: {} }, {}],
+  [
+    'a server that a plugin needs',
+    { pluginServerIds: ['computer-use'] },
+    { browserMcp: true, chromeMcp: true, computerUse: true },
+  ],
+  [
+    'a server switched off, never',
+    {
+      settings: { enabledMcpServers: {}, disabledBuiltInMcpServers: { chrome: true } },
+      overrides: { chrome: true },
+    },
+    {},
+  ],
+])('attaches %s', (_name, change, toggles) => {
+  const request: BuiltInMcpRequest = {
+    settings: { enabledMcpServers: { browser: true, chrome: true }, disabledBuiltInMcpServers: {} },
+    capabilities: { mcpScope: { gui: 'launch', terminal: 'none' } },
+    mode: 'gui',
+    environment: { kind: 'native' },
+    ...change,
+  }
+  expect(resolveBuiltInMcpToggles(request)).toEqual(toggles)
+})
+
+it('lets an agent with settings of its own lead a crew only through its sessions', () => {
+  const own = { mcpConfigSource: 'agentSettings', mcpScope: { gui: 'always' } } as const
+  expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'thread-token' }, 'gui')).toBe(false)
+  expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'provider-session' }, 'gui')).toBe(true)
+  expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'provider-session' }, 'terminal')).toBe(false)
+})

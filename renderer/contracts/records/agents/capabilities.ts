@@ -1,0 +1,244 @@
+import * as z from 'zod'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
+import {
+  ConversationModeSchema,
+  PresentationModeSchema,
+  type PresentationMode,
+} from '../threads/threadConfig.ts'
+
+/*
+ * What an agent says it can do. Hosts write these records; the client only reads them. A member that a host leaves
+ * out takes its default here, so that readers never test for absent lists.
+ */
+
+const textMap = lazy(() => z.record(text, text))
+const idList = lazy(() => z.array(nonEmpty))
+const idListMap = lazy(() => z.record(text, idList))
+
+export const CapabilityOptionSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    label: nonEmpty,
+    description: nonEmpty.optional(),
+    tooltipDescription: nonEmpty.optional(),
+  }),
+)
+export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
+
+/** Whether live input goes through the agent's terminal or through its server channel. */
+export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
+export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
+
+/** Values of other settings that a choice within the family makes meaningless. */
+export const RedundantValuesSchema = lazy(() =>
+  z.strictObject({
+    effort: z.array(text).optional(),
+    fast: z.array(flag).optional(),
+    thinking: z.array(flag).optional(),
+    contextSize: z.array(text).optional(),
+  }),
+)
+
+const FamilyBindingSchema = lazy(() => z.enum(['model', 'config']))
+
+export const ModelFamilySelectorSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    labelKey: nonEmpty,
+    options: z.array(z.object({ id: nonEmpty, label: nonEmpty })).min(1),
+  }),
+)
+export type ModelFamilySelector = z.infer<typeof ModelFamilySelectorSchema>
+
+/**
+ * Several concrete models that a picker offers as one. `bindings` says for effort and fast whether the chosen member
+ * fixes the value (`model`) or the thread configuration does (`config`).
+ */
+export const ModelFamilySchema = lazy(() =>
+  z.object({
+    model: nonEmpty,
+    label: nonEmpty,
+    selectors: z.array(ModelFamilySelectorSchema),
+    bindings: z.object({ effort: FamilyBindingSchema, fast: FamilyBindingSchema }),
+    redundantValues: RedundantValuesSchema.optional(),
+    members: z
+      .array(
+        z.object({
+          model: nonEmpty,
+          /** Selector id to option id. */
+          selections: textMap,
+          effort: text.optional(),
+          fast: flag.optional(),
+        }),
+      )
+      .min(1),
+  }),
+)
+export type ModelFamily = z.infer<typeof ModelFamilySchema>
+
+export const SlashCommandEntrySchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    label: nonEmpty,
+    description: text.optional(),
+    argumentHint: text.optional(),
+    section: z.literal('skills').optional(),
+    skillName: nonEmpty.optional(),
+    skillPath: nonEmpty.optional(),
+    skillInvocation: nonEmpty.optional(),
+    skillProvider: nonEmpty.optional(),
+    skillScope: z.enum(['global', 'project']).optional(),
+    pluginId: nonEmpty.optional(),
+    pluginName: nonEmpty.optional(),
+  }),
+)
+export type SlashCommandEntry = z.infer<typeof SlashCommandEntrySchema>
+
+/** A setting of the agent's own. It reaches the agent as environment variables. */
+export const AgentSettingDefSchema = lazy(() => {
+  const common = { key: nonEmpty, label: nonEmpty, description: text, platforms: z.array(text).optional() }
+  return z.discriminatedUnion('type', [
+    z.object({ ...common, type: z.literal('toggle'), env: textMap, default: flag }),
+    z.object({
+      ...common,
+      type: z.literal('select'),
+      envVar: nonEmpty,
+      default: text,
+      options: z.array(CapabilityOptionSchema),
+    }),
+  ])
+})
+export type AgentSettingDef = z.infer<typeof AgentSettingDefSchema>
+
+/** The settings under which this agent asks for no permissions. */
+export const BypassPermissionsSchema = lazy(() =>
+  z.object({
+    approvalPolicy: text.optional(),
+    sandboxMode: text.optional(),
+    preferDeclaredApprovalPolicy: flag.optional(),
+  }),
+)
+export type BypassPermissions = z.infer<typeof BypassPermissionsSchema>
+
+/** When MCP servers can reach the agent in one presentation mode. */
+export const McpReachSchema = lazy(() => z.enum(['none', 'launch', 'always']))
+export type McpReach = z.infer<typeof McpReachSchema>
+export const McpScopeSchema = lazy(() =>
+  z.object({
+    terminal: McpReachSchema.optional(),
+    gui: McpReachSchema.optional(),
+  }),
+)
+export type McpScope = z.infer<typeof McpScopeSchema>
+
+/** Commands whose arguments can serve as a thread's title prompt. */
+export const ThreadTitleCommandSchema = lazy(() =>
+  z.object({
+    command: nonEmpty,
+    argumentSubcommands: idList.optional(),
+    controlArguments: idList.optional(),
+  }),
+)
+export type ThreadTitleCommand = z.infer<typeof ThreadTitleCommandSchema>
+
+/** What an agent may declare differently for one presentation mode. */
+function buildPresentationShape() {
+  const options = z.array(CapabilityOptionSchema)
+  return {
+    runtimeLabel: nonEmpty.optional(),
+    showRuntimeLabelInPicker: flag.optional(),
+    models: options.optional(),
+    defaultHiddenModels: idList.optional(),
+    efforts: idList.optional(),
+    defaultEffort: text.optional(),
+    modelEfforts: idListMap.optional(),
+    modelDefaultEfforts: textMap.optional(),
+    subProviders: options.optional(),
+    modelSubProvider: textMap.optional(),
+    modelFamilies: z.array(ModelFamilySchema).optional(),
+    contextSizes: options.optional(),
+    modelContextSizes: idListMap.optional(),
+    defaultContextSize: text.optional(),
+    contextSizeChangeReloadsSession: flag.optional(),
+    contextSizeReloadStopsSubagents: flag.optional(),
+    fastModels: idList.optional(),
+    fastDisabledReason: text.optional(),
+    thinkingModels: idList.optional(),
+    workflowModels: idList.optional(),
+    workflowLabel: nonEmpty.optional(),
+    modes: z.array(ConversationModeSchema).optional(),
+    approvalPolicies: options.optional(),
+    sandboxModes: options.optional(),
+    defaultApprovalPolicy: text.optional(),
+    defaultApprovalsReviewer: text.optional(),
+    defaultSandboxMode: text.optional(),
+    supportsResume: flag.optional(),
+    supportsDirectInput: flag.optional(),
+    liveInputMode: LiveInputModeSchema.optional(),
+    presentationMode: PresentationModeSchema.optional(),
+    presentationModes: z.array(PresentationModeSchema).optional(),
+    requiresTerminalFocusBeforeInput: flag.optional(),
+    bypassPermissions: BypassPermissionsSchema.optional(),
+    settingDefs: z.array(AgentSettingDefSchema).optional(),
+    slashCommands: z.array(SlashCommandEntrySchema).optional(),
+    disabledSkillNames: idList.optional(),
+  }
+}
+
+export const PresentationCapabilitiesSchema = lazy(() => z.object(buildPresentationShape()))
+export type PresentationCapabilities = z.infer<typeof PresentationCapabilitiesSchema>
+
+export const ProviderCapabilitiesSchema = lazy(() =>
+  z.object({
+    ...buildPresentationShape(),
+    models: z.array(CapabilityOptionSchema).default([]),
+    efforts: idList.default([]),
+    modelEfforts: idListMap.default({}),
+    modes: z.array(ConversationModeSchema).default([]),
+    approvalPolicies: z.array(CapabilityOptionSchema).default([]),
+    sandboxModes: z.array(CapabilityOptionSchema).default([]),
+    supportsResume: flag.default(false),
+    supportsDirectInput: flag.default(true),
+    liveInputMode: LiveInputModeSchema.default('terminal'),
+    presentationMode: PresentationModeSchema.default('terminal'),
+    settingDefs: z.array(AgentSettingDefSchema).default([]),
+
+    /** Can run one-shot tasks such as writing a title or a commit message. */
+    supportsOneShot: flag.optional(),
+    utilityRank: count.optional(),
+    supportsReadOnlyOneShotWorkspace: flag.optional(),
+    supportsTextOnlyOneShot: flag.optional(),
+    requiresWorkspaceLocalAttachments: flag.optional(),
+    readsPdfAttachmentsFromHost: flag.optional(),
+    readsImageAttachmentsFromHost: flag.optional(),
+    liveVoice: z.object({ transport: z.literal('webrtc'), dataChannel: nonEmpty }).optional(),
+    mcpScope: McpScopeSchema.optional(),
+    agentSettingsDefaults: z.record(text, z.union([flag, text])).optional(),
+    mcpConfigSource: z.enum(['thread', 'agentSettings']).optional(),
+    crossagentMcpRouting: z.enum(['thread-token', 'provider-session']).optional(),
+    reportsSkillCatalog: flag.optional(),
+    threadTitleCommands: z.array(ThreadTitleCommandSchema).optional(),
+    presentationCapabilities: z
+      .object({
+        terminal: PresentationCapabilitiesSchema.optional(),
+        gui: PresentationCapabilitiesSchema.optional(),
+      })
+      .optional(),
+  }),
+)
+export type ProviderCapabilities = z.infer<typeof ProviderCapabilitiesSchema>
+
+/** A mode for which the agent declares nothing gets no MCP servers: nobody has seen them work there. */
+export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: PresentationMode): McpReach {
+  return scope?.[mode] ?? 'none'
+}
+
+/** Whether an agent can hand tasks to other agents, which is what leading a crew takes. */
+export function allowsCrossagentMcp(
+  capabilities: Pick<ProviderCapabilities, 'mcpConfigSource' | 'crossagentMcpRouting' | 'mcpScope'>,
+  mode: PresentationMode,
+): boolean {
+  return capabilities.mcpConfigSource === 'agentSettings'
+    ? mode === 'gui' && capabilities.crossagentMcpRouting === 'provider-session'
+    : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
+}

@@ -1,0 +1,77 @@
+import { expect, it } from 'vitest'
+import {
+  crewBindingFromConfig,
+  crewBindingFromSavedCrew,
+  crewBindingSignature,
+  normalizeCrewRoles,
+  uniqueCrewRoleId,
+} from './crewBinding.ts'
+import { CrewMemberSchema, CrewRoleSchema, type Crew, type CrewRole } from '../threads/threadConfig.ts'
+
+const role = (id: string, label: string, more: Partial<CrewRole> = {}): CrewRole => ({
+  id,
+  label,
+  selection: { agentKind: 'claude', model: 'm' },
+  ...more,
+})
+const crew = (...roles: CrewRole[]): Crew => ({
+  id: 'c1',
+  name: 'Team',
+  lead: { agentKind: 'claude', model: 'm' },
+  policy: 'crew-first',
+  roles,
+})
+
+it('keeps each role once and tidies its texts', () => {
+  expect(
+    normalizeCrewRoles([
+      role('a', '  Code   Reviewer ', { brief: '  ' }),
+      role('b', 'code reviewer'),
+      role('a', 'Tester'),
+      role('X', 'Writer'),
+      role('c', 'writer', { brief: ' two  words ' }),
+    ]),
+  ).toEqual([role('a', 'Code Reviewer')])
+})
+
+it('binds a saved crew without its empty roles, and fails when none is left', () => {
+  const binding = crewBindingFromSavedCrew(crew(role('a', 'A'), role('a', 'B')))
+  expect(binding).toEqual({
+    version: 1,
+    crewId: 'c1',
+    name: 'Team',
+    policy: 'crew-first',
+    roles: [role('a', 'A')],
+  })
+  expect(crewBindingSignature({ ...binding, crewId: 'c2' })).toBe(crewBindingSignature(binding))
+  expect(() => crewBindingFromSavedCrew(crew(role('a', '   ')))).toThrow('Saved crew has no valid roles')
+  expect(() => crewBindingFromSavedCrew(crew(role('a', '')))).toThrow()
+})
+
+it('carries a binding of a newer client along without using it', () => {
+  const newer = { version: 2, squads: ['x'] }
+  expect(CrewMemberSchema.parse(newer)).toEqual(newer)
+  expect(crewBindingFromConfig({ crew: newer })).toBeUndefined()
+  expect(crewBindingFromConfig({ crew: null })).toBeUndefined()
+})
+
+it.each([
+  ['-x', false],
+  ['X1', false],
+  ['a'.repeat(33), false],
+  ['a', true],
+  ['0-', true],
+])('role id %s: %s', (id, valid) => {
+  expect(CrewRoleSchema.safeParse(role(id, 'A')).success).toBe(valid)
+})
+
+it.each([
+  ['Code Reviewer!', [], 'code-reviewer'],
+  [' Code  Reviewer ', ['code-reviewer', 'code-reviewer-2'], 'code-reviewer-3'],
+  ['a'.repeat(40), ['a'.repeat(32)], `${'a'.repeat(30)}-2`],
+  [`${'a'.repeat(31)} b`, [], 'a'.repeat(31)],
+  [`${'a'.repeat(29)} bcd`, [`${'a'.repeat(29)}-bc`], `${'a'.repeat(29)}-2`],
+  ['!?', ['role'], 'role-2'],
+])('names the role %s beside %j', (label, used, id) => {
+  expect(uniqueCrewRoleId(used, label)).toBe(id)
+})

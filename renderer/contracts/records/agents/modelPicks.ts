@@ -1,0 +1,91 @@
+import * as z from 'zod'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { PresentationModeSchema } from '../threads/threadConfig.ts'
+
+/*
+ * What the settings remember about the user's choices of models, and about which agent should get which task when
+ * agents hand work to each other.
+ */
+
+/** A favourite or recently used model; known by kind, model and mode together. */
+export const ModelPickSchema = lazy(() =>
+  z.object({
+    agentKind: nonEmpty,
+    modelId: nonEmpty,
+    presentationMode: PresentationModeSchema.default('terminal'),
+    /** Only where an older model id named the effort too. */
+    effort: text.optional(),
+    lastUsedAt: count.optional(),
+  }),
+)
+export type ModelPick = z.infer<typeof ModelPickSchema>
+
+const selectionUsage = () => ({
+  agentKind: nonEmpty,
+  modelId: nonEmpty,
+  effort: text.optional(),
+  fast: flag.default(false),
+  count: z.int().positive(),
+  lastUsedAt: count,
+})
+
+export const SelectionUsageSchema = lazy(() => z.object(selectionUsage()))
+export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
+
+export const TaskTagSchema = lazy(() => textUnits(1, 32))
+
+/** What a learned selection was learned for, and which parts of it somebody named rather than left to chance. */
+const learnedFrom = () => ({
+  tags: z.array(TaskTagSchema).max(5).optional(),
+  explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
+})
+
+export const CrossagentSelectionUsageSchema = lazy(() => z.object({ ...selectionUsage(), ...learnedFrom() }))
+export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSchema>
+
+const id = lazy(() => textUnits(1, 256))
+
+/** Names one learned selection in the procedures that edit them. */
+export const CrossagentMemoryEntryKeySchema = lazy(() =>
+  z.object({ agentKind: id, modelId: id, effort: text.optional(), fast: flag, ...learnedFrom() }),
+)
+export type CrossagentMemoryEntryKey = z.infer<typeof CrossagentMemoryEntryKeySchema>
+
+const routingTarget = () => ({
+  agentKind: id,
+  modelId: id.optional(),
+  effort: id.optional(),
+  fast: flag.optional(),
+})
+export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
+export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
+
+/** Sends tasks with these tags to one agent, whatever was learned. The tags name the override. */
+export const RoutingOverrideSchema = lazy(() =>
+  z.object({
+    tags: z.array(TaskTagSchema).min(1).max(5),
+    ...routingTarget(),
+    fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
+    /** When to turn to a fallback: only if the target fails to start, or if it fails at all. */
+    retryMode: z.enum(['startup', 'any-failure']).optional(),
+    updatedAt: count,
+  }),
+)
+export type RoutingOverride = z.infer<typeof RoutingOverrideSchema>
+
+/** The choices last made for one model. */
+export const ModelPreferenceSchema = lazy(() => z.object({ effort: text.optional(), fast: flag.optional() }))
+export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
+
+/** What a check of the agent's hook plugin found it to support. */
+export const HookSupportSchema = lazy(() =>
+  z.object({
+    agentBinaryVersion: text,
+    pluginVersion: text,
+    protocolVersion: z.int().positive(),
+    platform: text,
+    verifiedAt: text,
+    supportsL1: flag,
+  }),
+)
+export type HookSupport = z.infer<typeof HookSupportSchema>

@@ -1,0 +1,65 @@
+import * as z from 'zod'
+import { lazy, nonEmpty, text } from '../../kit.ts'
+import { ExperimentRecordSchema } from './experiment.ts'
+import { PresentationModeSchema, ThreadConfigSchema } from '../threads/threadConfig.ts'
+
+/** Grows with every command. A change that was built on an older revision is refused. */
+const revision = z.union([text, z.number()])
+
+/** The host keeps the experiments; clients mirror them and change them by commands. */
+export const ExperimentStateSchema = lazy(() =>
+  z.looseObject({ revision, experiments: z.record(nonEmpty, ExperimentRecordSchema) }),
+)
+export type ExperimentState = z.infer<typeof ExperimentStateSchema>
+
+export const ExperimentCommandSchema = lazy(() => {
+  const command = { experimentId: nonEmpty }
+  return z.discriminatedUnion('kind', [
+    z.object({
+      kind: z.literal('create'),
+      ...command,
+      record: ExperimentRecordSchema,
+      threads: z.array(
+        z.object({
+          threadId: nonEmpty,
+          projectId: nonEmpty,
+          title: text,
+          agentKind: nonEmpty,
+          agentInstanceId: nonEmpty.optional(),
+          config: ThreadConfigSchema,
+          presentationMode: PresentationModeSchema.optional(),
+          worktreeBranch: nonEmpty,
+        }),
+      ),
+    }),
+    z.object({
+      kind: z.literal('replace'),
+      ...command,
+      revision,
+      record: ExperimentRecordSchema,
+      /** What becomes of the candidates' threads along with it. */
+      rows: z
+        .array(
+          z.object({
+            threadId: nonEmpty,
+            worktree: z.object({ path: nonEmpty, branch: nonEmpty }).nullish(),
+            fail: z.literal(true).optional(),
+            retire: z.literal('done').optional(),
+            groupName: text.optional(),
+          }),
+        )
+        .optional(),
+    }),
+    z.object({
+      kind: z.literal('remove'),
+      ...command,
+      revision,
+      /** `release` keeps the threads as ordinary ones. */
+      candidateDisposition: z.enum(['delete', 'release']),
+    }),
+  ])
+})
+export type ExperimentCommand = z.infer<typeof ExperimentCommandSchema>
+
+export const ExperimentCommandResultSchema = z.looseObject({ revision })
+export type ExperimentCommandResult = z.infer<typeof ExperimentCommandResultSchema>

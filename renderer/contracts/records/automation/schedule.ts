@@ -1,0 +1,199 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { isFiveFieldNumericCron, isValidIanaTimeZone, normalizeCronExpression } from '../../helpers/cron.ts'
+
+/* Agent runs that a host starts by itself. Times are ISO texts, weekdays count from Sunday = 0. */
+
+const timeZone = lazy(() => z.string().refine(isValidIanaTimeZone, 'must be an IANA time zone'))
+
+export const ScheduleRecurrenceSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({
+      kind: z.literal('once'),
+      runAt: z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time'),
+    }),
+    z.object({ kind: z.literal('hourly'), minute: z.int().min(0).max(59) }),
+    z.object({
+      kind: z.literal('interval'),
+      every: z.number().positive(),
+      unit: z.enum(['minutes', 'hours', 'days']),
+    }),
+    z.object({
+      kind: z.literal('cron'),
+      expression: textUnits(1, 120).refine(
+        (expression) => isFiveFieldNumericCron(normalizeCronExpression(expression)),
+        'must have five numeric fields',
+      ),
+      timeZone,
+    }),
+    z.object({
+      kind: z.literal('weekly'),
+      days: z.array(z.int().min(0).max(6)).min(1),
+      time: z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/),
+      /** Absent: the host's own local time. */
+      timeZone: timeZone.optional(),
+    }),
+  ]),
+)
+export type ScheduleRecurrence = z.infer<typeof ScheduleRecurrenceSchema>
+
+const attempts = lazy(() => z.int().min(2).max(10))
+const delaySeconds = lazy(() => z.number().positive())
+
+/** What a run may do, and what becomes of it when it fails, is late or is judged to be done. */
+export const ScheduleAutomationSchema = lazy(() =>
+  z.object({
+    version: z.literal(1),
+    mode: z.discriminatedUnion('kind', [
+      z.object({ kind: z.literal('new-thread') }),
+      /** Every run goes into the same thread. */
+      z.object({ kind: z.literal('heartbeat'), targetThreadId: nonEmpty }),
+    ]),
+    maxRuntimeSeconds: z.number().positive().max(86_400),
+    maxIterations: z.int().min(1).max(100).nullable(),
+    stopOnError: flag,
+    misfirePolicy: z.enum(['skip', 'coalesce', 'run-latest']),
+    retryPolicy: z.discriminatedUnion('kind', [
+      z.object({ kind: z.literal('none') }),
+      z.object({ kind: z.literal('fixed'), maxAttempts: attempts, delaySeconds }),
+      z
+        .object({
+          kind: z.literal('exponential'),
+          maxAttempts: attempts,
+          initialDelaySeconds: delaySeconds,
+          maxDelaySeconds: delaySeconds,
+        })
+        .refine((retry) => retry.maxDelaySeconds >= retry.initialDelaySeconds, {
+          path: ['maxDelaySeconds'],
+          message: 'must not be below the first delay',
+        }),
+    ]),
+    completionPolicy: z.discriminatedUnion('kind', [
+      z.object({ kind: z.literal('none') }),
+      z.object({
+        kind: z.literal('ai-evaluated'),
+        stopWhen: textUnits(1, 2000),
+        confidenceThreshold: z.number().min(0).max(1),
+      }),
+    ]),
+  }),
+)
+export type ScheduleAutomation = z.infer<typeof ScheduleAutomationSchema>
+
+const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
+  version: 1,
+  mode: { kind: 'new-thread' },
+  maxRuntimeSeconds: 3600,
+  maxIterations: null,
+  stopOnError: false,
+  misfirePolicy: 'coalesce',
+  retryPolicy: { kind: 'none' },
+  completionPolicy: { kind: 'none' },
+}
+
+/**
+ * Completes the policy of a schedule that was stored before a part of it existed. A part that doesn't hold is
+ * replaced by its default, so that one bad value doesn't cost the rest.
+ */
+export function normalizeScheduleAutomation(stored: unknown): ScheduleAutomation {
+  if (typeof stored !== 'object' || stored === null) return DEFAULT_SCHEDULE_AUTOMATION
+  const { shape } = ScheduleAutomationSchema
+  const automation: Record<string, unknown> = { ...DEFAULT_SCHEDULE_AUTOMATION }
+  for (const [member, schema] of Object.entries(shape)) {
+    const parsed = schema.safeParse((stored as Record<string, unknown>)[member])
+    if (parsed.success) automation[member] = parsed.data
+  }
+  return automation as ScheduleAutomation
+}
+
+const agentConfig = () => z.looseObject({ model: text, effort: text.optional(), fast: flag.optional() })
+
+const task = () => ({
+  name: nonEmpty,
+  prompt: nonEmpty,
+  agentKind: nonEmpty,
+  /** Null: the host's home project. */
+  projectId: nonEmpty.nullable(),
+  config: agentConfig(),
+  recurrence: ScheduleRecurrenceSchema,
+  enabled: flag,
+})
+
+/** What the user decides about a schedule. */
+export const ScheduleTaskSchema = lazy(() => z.object({ ...task(), automation: ScheduleAutomationSchema }))
+export type ScheduleTask = z.infer<typeof ScheduleTaskSchema>
+
+export const ScheduleRunStatusSchema = lazy(() =>
+  z.enum(['running', 'waiting-for-approval', 'succeeded', 'failed', 'cancelled', 'skipped', 'interrupted']),
+)
+export type ScheduleRunStatus = z.infer<typeof ScheduleRunStatusSchema>
+
+export const ScheduleSchema = lazy(() =>
+  z.looseObject({
+    id: nonEmpty,
+    ...task(),
+    /** Older schedules lack it or have a part of it. */
+    automation: z.unknown().transform(normalizeScheduleAutomation).optional(),
+    nextRunAt: text.nullable(),
+    lastStatus: ScheduleRunStatusSchema.nullish(),
+    lastError: text.nullish(),
+  }),
+)
+export type Schedule = z.infer<typeof ScheduleSchema>
+
+export const ScheduleRunResultSchema = lazy(() =>
+  z.object({
+    unread: flag,
+    archivedAt: text.nullable(),
+    severity: z.enum(['error', 'warning', 'info']).optional(),
+    stopReason: text.optional(),
+    summary: text.optional(),
+    changedFiles: z.array(text).default([]),
+    completionEvaluation: z
+      .object({ condition: text, reason: text, confidence: z.number().min(0).max(1) })
+      .optional(),
+  }),
+)
+export type ScheduleRunResult = z.infer<typeof ScheduleRunResultSchema>
+
+export const ScheduleRunSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    scheduleId: nonEmpty,
+    status: ScheduleRunStatusSchema,
+    startedAt: text,
+    threadId: text.optional(),
+    attempt: z.int().optional(),
+    iteration: z.int().optional(),
+    error: text.optional(),
+    summary: text.optional(),
+    /** Absent while there is nothing to read yet. */
+    result: ScheduleRunResultSchema.optional(),
+  }),
+)
+export type ScheduleRun = z.infer<typeof ScheduleRunSchema>
+
+export const ScheduleRunQuerySchema = lazy(() =>
+  z.object({
+    filter: z.enum(['unread', 'all', 'archived']),
+    search: nonEmpty.optional(),
+    limit: z.int().min(1).max(200).default(50),
+    /** Start time and id of the last run already held, joined by "|". */
+    cursor: nonEmpty.optional(),
+  }),
+)
+export type ScheduleRunQuery = z.input<typeof ScheduleRunQuerySchema>
+
+export const ScheduleRunStateChangeSchema = lazy(() =>
+  z.union([z.strictObject({ id: nonEmpty, unread: flag }), z.strictObject({ id: nonEmpty, archived: flag })]),
+)
+export type ScheduleRunStateChange = z.infer<typeof ScheduleRunStateChangeSchema>
+
+export const AutomationsSnapshotSchema = lazy(() =>
+  z.object({
+    schedules: z.array(ScheduleSchema),
+    runs: z.array(ScheduleRunSchema),
+    unreadCount: z.int().min(0),
+  }),
+)
+export type AutomationsSnapshot = z.infer<typeof AutomationsSnapshotSchema>

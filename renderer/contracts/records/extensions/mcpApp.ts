@@ -1,0 +1,24 @@
+import * as z from 'zod'
+import { lazy, textUnits } from '../../kit.ts'
+
+/** Names the user interface that an MCP tool brought along with its answer. */
+export const McpAppDescriptorSchema = lazy(() =>
+  z.object({
+    version: z.literal(1),
+    sessionId: z.uuid(),
+    toolName: textUnits(1, 256),
+    resourceUri: textUnits(0, 4096).refine((uri) => uri.startsWith('ui://'), 'must start with ui://'),
+  }),
+)
+export type McpAppDescriptor = z.infer<typeof McpAppDescriptorSchema>
+
+/** Of a tool call's record; nothing when it brought none that we can show. */
+export function readMcpAppDescriptor(tool: unknown): McpAppDescriptor | undefined {
+  const meta = member(tool, '_meta')
+  const parsed = McpAppDescriptorSchema.safeParse(member(meta, 'com.quorvane/mcp-app'))
+  return parsed.success ? parsed.data : undefined
+}
+
+function member(value: unknown, name: string): unknown {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
+}

@@ -1,0 +1,107 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+
+/** Whether all agents see the skill or only the threads of this program. */
+export const SkillAvailabilitySchema = lazy(() => z.enum(['shared', 'quorvane']))
+export type SkillAvailability = z.infer<typeof SkillAvailabilitySchema>
+
+export const SkillScopeSchema = lazy(() => z.enum(['global', 'project']))
+export type SkillScope = z.infer<typeof SkillScopeSchema>
+
+/** How an agent is asked to use a skill. */
+export const SkillInvocationSchema = lazy(() => z.enum(['dollar', 'skill', 'prompt', 'slash']))
+export type SkillInvocation = z.infer<typeof SkillInvocationSchema>
+
+/** A skill as its host found it, with the state of its file. */
+export const SkillEntrySchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    name: text,
+    description: text.optional(),
+    enabled: flag,
+    valid: flag,
+    invalidReason: z
+      .enum([
+        'read-error',
+        'missing-file',
+        'too-large',
+        'missing-frontmatter',
+        'missing-name',
+        'invalid-name',
+        'name-mismatch',
+        'missing-description',
+        'description-too-long',
+      ])
+      .optional(),
+    /** The user may switch, edit and delete it. */
+    mutable: flag,
+    origin: z.enum(['managed', 'external', 'built-in', 'plugin']),
+    availability: SkillAvailabilitySchema.optional(),
+    /** A link to a skill folder rather than a copy. */
+    linked: flag,
+    importState: z.enum(['already-imported', 'conflict']).optional(),
+    /** Absent: it can be imported. */
+    portable: flag.optional(),
+    folderName: text,
+    absolutePath: text,
+    skillFilePath: text,
+    rootPath: text,
+    scope: SkillScopeSchema,
+    scopeLabel: text,
+    providerId: text,
+    providerLabel: text,
+    providerGroupId: text.optional(),
+    providerGroupLabel: text.optional(),
+    providerGroupOrder: z.number().optional(),
+    pluginId: text.optional(),
+    pluginName: text.optional(),
+    /** Where it differs from the agent's usual way. */
+    invocation: SkillInvocationSchema.optional(),
+  }),
+)
+export type SkillEntry = z.infer<typeof SkillEntrySchema>
+
+export const SkillScanSchema = lazy(() =>
+  z.object({
+    /** Absent when the agent can't be asked to use a skill. */
+    invocation: SkillInvocationSchema.optional(),
+    skills: z.array(SkillEntrySchema),
+    /** The skills that the agent really gets in this place. */
+    effectiveSkillIds: z.array(text).default([]),
+    /** Skill folders that could not be read. */
+    issues: z.array(z.object({ providerId: text, path: text })).default([]),
+    canLinkToGlobal: flag.default(false),
+  }),
+)
+export type SkillScan = z.infer<typeof SkillScanSchema>
+
+export const SkillMarketplaceSchema = lazy(() => z.enum(['skills-sh', 'skills-directory']))
+export type SkillMarketplace = z.infer<typeof SkillMarketplaceSchema>
+
+export const MarketplaceSkillSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    marketplace: SkillMarketplaceSchema,
+    /** Equals the folder name of the installed skill. */
+    skillId: text,
+    name: text,
+    description: text.optional(),
+    source: text,
+    rank: z.number(),
+    installs: z.number().optional(),
+    stars: z.number().optional(),
+    weeklyInstalls: z.number().optional(),
+    official: flag,
+    securityGrade: text.optional(),
+  }),
+)
+export type MarketplaceSkill = z.infer<typeof MarketplaceSkillSchema>
+
+export const SkillMarketplaceListingSchema = lazy(() =>
+  z.object({
+    marketplace: SkillMarketplaceSchema,
+    total: z.number(),
+    skills: z.array(MarketplaceSkillSchema),
+  }),
+)
+export type SkillMarketplaceListing = z.infer<typeof SkillMarketplaceListingSchema>

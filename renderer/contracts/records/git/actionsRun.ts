@@ -1,0 +1,70 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+
+/* CI workflows and their runs. Statuses and conclusions are compared without case, an unfinished one is empty. */
+
+const id = lazy(() => z.int().positive())
+
+export const ActionsWorkflowSchema = lazy(() => z.object({ id, name: text, path: text, state: text }))
+export type ActionsWorkflow = z.infer<typeof ActionsWorkflowSchema>
+
+const outcome = { status: text, conclusion: text }
+
+export const ActionsJobSchema = lazy(() =>
+  z.object({
+    id,
+    name: text,
+    ...outcome,
+    startedAt: text.optional(),
+    completedAt: text.optional(),
+    url: text.optional(),
+    steps: z.array(z.object({ number: z.int(), name: text, ...outcome })).default([]),
+  }),
+)
+export type ActionsJob = z.infer<typeof ActionsJobSchema>
+
+export const ActionsRunSchema = lazy(() =>
+  z.object({
+    id,
+    number: z.int(),
+    attempt: z.int(),
+    title: text,
+    name: text,
+    workflowName: text,
+    workflowId: id.optional(),
+    ...outcome,
+    event: text,
+    headBranch: text,
+    headSha: text,
+    startedAt: text.optional(),
+    createdAt: text.optional(),
+    updatedAt: text.optional(),
+    url: text.optional(),
+    /** Empty in lists; a single run comes with its jobs. */
+    jobs: z.array(ActionsJobSchema).default([]),
+  }),
+)
+export type ActionsRun = z.infer<typeof ActionsRunSchema>
+
+/** What starting a workflow by hand needs. */
+export const ActionsWorkflowDefinitionSchema = lazy(() =>
+  z.object({
+    workflowId: id,
+    ref: text,
+    defaultBranch: text,
+    dispatchable: flag,
+    triggers: z.array(text),
+    inputs: z.array(
+      z.object({
+        name: nonEmpty,
+        /** `boolean`, `choice`, `number`, or a kind of text. */
+        type: text,
+        defaultValue: z.union([text, z.number(), flag]).optional(),
+        required: flag,
+        description: text,
+        options: z.array(text).default([]),
+      }),
+    ),
+  }),
+)
+export type ActionsWorkflowDefinition = z.infer<typeof ActionsWorkflowDefinitionSchema>

@@ -1,0 +1,107 @@
+import * as z from 'zod'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
+
+export const GitFileChangeSchema = lazy(() =>
+  z.object({
+    path: nonEmpty,
+    oldPath: text.optional(),
+    /** The short status letter: `M`, `A`, `D`, `R`, or `?` for an untracked file. */
+    status: nonEmpty,
+    staged: flag,
+    insertions: count,
+    deletions: count,
+  }),
+)
+export type GitFileChange = z.infer<typeof GitFileChangeSchema>
+
+export const GitRemoteInfoSchema = lazy(() =>
+  z.looseObject({ url: text, platform: text, owner: text, repo: text }),
+)
+export type GitRemoteInfo = z.infer<typeof GitRemoteInfoSchema>
+
+/** A `summary` lists the changed files without line counts of their own. */
+export const GitStatusEntrySchema = lazy(() =>
+  z.looseObject({
+    detail: z.enum(['summary', 'full']).optional(),
+    isRepo: flag,
+    branch: text,
+    headSha: text.optional(),
+    tracking: text,
+    hasRemote: flag,
+    remoteInfo: GitRemoteInfoSchema.nullable(),
+    ahead: count,
+    behind: count,
+    totalInsertions: count,
+    totalDeletions: count,
+    mergeInProgress: flag.optional(),
+    mergeMessage: text.optional(),
+    conflictFiles: z.array(GitFileChangeSchema).optional(),
+    staged: z.array(GitFileChangeSchema),
+    unstaged: z.array(GitFileChangeSchema),
+  }),
+)
+export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
+
+export const WorktreeInfoSchema = lazy(() =>
+  z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag }),
+)
+export type WorktreeInfo = z.infer<typeof WorktreeInfoSchema>
+export const WorktreeInfoListSchema = lazy(() => z.array(WorktreeInfoSchema))
+
+export const BranchListSchema = lazy(() =>
+  z.looseObject({
+    current: text,
+    defaultBranch: text,
+    branches: z.array(
+      z.looseObject({
+        name: nonEmpty,
+        current: flag,
+        commit: text,
+        isRemote: flag.optional(),
+        remote: text.optional(),
+      }),
+    ),
+  }),
+)
+export type BranchList = z.infer<typeof BranchListSchema>
+
+/** What a host tells about a thread's folder without listing files. */
+export const GitSummarySchema = lazy(() =>
+  z.object({
+    isRepo: flag,
+    branch: text,
+    ahead: count,
+    behind: count,
+    totalInsertions: count,
+    totalDeletions: count,
+  }),
+)
+export type GitSummary = z.infer<typeof GitSummarySchema>
+
+/** The remote that a branch tracks. A status tells it only for the branch that is checked out. */
+export function trackedRemoteOfBranch(
+  status: Pick<GitStatusEntry, 'branch' | 'tracking'>,
+  branch: string,
+): string | undefined {
+  if (status.branch !== branch) return undefined
+  // Both the remote and the tracked branch may contain slashes; the branch mostly has the same name.
+  const end = status.tracking.endsWith(`/${branch}`)
+    ? status.tracking.length - branch.length - 1
+    : status.tracking.indexOf('/')
+  return status.tracking.slice(0, Math.max(end, 0)) || undefined
+}
+
+export type WorktreeAddOptions = {
+  startPoint?: string | undefined
+  createBranch: boolean
+  /** Takes uncommitted changes along. */
+  transferUncommitted: boolean
+  keepChangesInSource: boolean
+}
+
+/** Changes that go along leave the folder they came from, unless the caller says otherwise. */
+export function worktreeAddOptions(
+  options: Omit<WorktreeAddOptions, 'keepChangesInSource'>,
+): WorktreeAddOptions {
+  return { ...options, keepChangesInSource: false }
+}

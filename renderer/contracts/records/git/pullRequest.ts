@@ -1,0 +1,260 @@
+import * as z from 'zod'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
+
+/*
+ * Pull requests as hosts read them from a forge. States and conclusions stay plain text: forges add new ones, and
+ * an unknown one must not cost the user the whole record.
+ */
+
+export const PR_MERGE_METHODS = ['merge', 'squash', 'rebase'] as const
+export const PrMergeMethodSchema = lazy(() => z.enum(PR_MERGE_METHODS))
+export type PrMergeMethod = z.infer<typeof PrMergeMethodSchema>
+
+export const PrReviewDecisionSchema = lazy(() => z.enum(['comment', 'approve', 'request-changes']))
+export type PrReviewDecision = z.infer<typeof PrReviewDecisionSchema>
+
+/** Upper-case a conclusion before the test. Lists of runs tell a cancelled run apart first. */
+export const FAILED_CHECK_CONCLUSIONS: ReadonlySet<string> = new Set([
+  'FAILURE',
+  'TIMED_OUT',
+  'CANCELLED',
+  'ACTION_REQUIRED',
+  'STARTUP_FAILURE',
+])
+
+export const PR_TIMELINE_EVENT_KINDS = [
+  'opened',
+  'closed',
+  'reopened',
+  'merged',
+  'ready',
+  'draft',
+  'labeled',
+  'unlabeled',
+  'review-requested',
+  'review-request-removed',
+  'force-pushed',
+  'base-changed',
+  'renamed',
+  'system',
+] as const
+
+/** What a forge supports. An absent member means no, except where a comment says otherwise. */
+export const PrCapabilitiesSchema = lazy(() =>
+  z.object({
+    reviewGuides: flag.optional(),
+    reviewDecisions: z.array(PrReviewDecisionSchema).optional(),
+    reviewThreads: flag.optional(),
+    reviewDrafts: flag.optional(),
+    reviewRequests: flag.optional(),
+    commentEditing: z.array(z.enum(['inline', 'conversation'])).optional(),
+    reactions: z.array(text).optional(),
+    labels: flag.optional(),
+    /** Viewed marks live on the forge or the host instead of this device. */
+    viewedFiles: flag.optional(),
+    edit: flag.optional(),
+    /** Absent: a draft can be marked ready. */
+    draft: flag.optional(),
+    convertToDraft: flag.optional(),
+    updateBranch: flag.optional(),
+    rebaseBranch: flag.optional(),
+    commitDiffs: flag.optional(),
+    /** Absent: an administrator may merge past the rules. */
+    adminMerge: flag.optional(),
+    autoMerge: flag.optional(),
+    autoFix: flag.optional(),
+    /** Absent: all of them. */
+    mergeMethods: z.array(PrMergeMethodSchema).optional(),
+  }),
+)
+export type PrCapabilities = z.infer<typeof PrCapabilitiesSchema>
+
+/** The account through which a pull request is read. */
+export const PrAccountSchema = lazy(() => z.object({ forge: text, host: text, login: text }))
+export type PrAccount = z.infer<typeof PrAccountSchema>
+
+/** Where a pull request lives. One without a source is served by the forge's command-line tool. */
+export const PrSourceSchema = lazy(() =>
+  z.object({
+    account: PrAccountSchema.optional(),
+    repository: text,
+    capabilities: PrCapabilitiesSchema,
+  }),
+)
+export type PrSource = z.infer<typeof PrSourceSchema>
+
+export const PrSummarySchema = lazy(() =>
+  z.object({
+    number: z.int(),
+    /** `open`, `draft`, `closed` or `merged`. */
+    state: text,
+    isDraft: flag,
+    title: text,
+    url: text,
+    headSha: text,
+    baseBranch: text,
+    isCrossRepository: flag,
+    source: PrSourceSchema.optional(),
+    reviewDecision: text.optional(),
+    checksStatus: text.optional(),
+    mergeable: text.optional(),
+    mergeStateStatus: text.optional(),
+    viewerDidAuthor: flag.optional(),
+    updatedAt: text,
+  }),
+)
+export type PrSummary = z.infer<typeof PrSummarySchema>
+
+export const PrAuthorSchema = lazy(() => z.object({ login: text, avatarUrl: text.optional() }))
+export type PrAuthor = z.infer<typeof PrAuthorSchema>
+
+/** `color` has hexadecimal digits only. */
+export const PrLabelSchema = lazy(() =>
+  z.object({ name: text, color: text.optional(), description: text.optional() }),
+)
+export type PrLabel = z.infer<typeof PrLabelSchema>
+
+export const PrReactionSchema = lazy(() => z.object({ content: text, count, viewerReacted: flag }))
+export type PrReaction = z.infer<typeof PrReactionSchema>
+
+export const PrCommitSchema = lazy(() =>
+  z.object({
+    oid: text,
+    abbreviatedOid: text,
+    messageHeadline: text,
+    messageBody: text,
+    authoredDate: text,
+    url: text,
+    author: PrAuthorSchema.optional(),
+  }),
+)
+export type PrCommit = z.infer<typeof PrCommitSchema>
+
+export const PrCommentSchema = lazy(() =>
+  z.object({
+    id: text,
+    body: text,
+    createdAt: text,
+    url: text,
+    author: PrAuthorSchema,
+    reactions: z.array(PrReactionSchema).optional(),
+  }),
+)
+export type PrComment = z.infer<typeof PrCommentSchema>
+
+export const PrReviewSchema = lazy(() =>
+  z.object({ id: text, state: text, body: text, submittedAt: text, url: text, author: PrAuthorSchema }),
+)
+export type PrReview = z.infer<typeof PrReviewSchema>
+
+export const DiffSideSchema = lazy(() => z.enum(['LEFT', 'RIGHT']))
+export type DiffSide = z.infer<typeof DiffSideSchema>
+
+/** The first comment opens the thread. The path is empty for a thread on the pull request as a whole. */
+export const PrReviewThreadSchema = lazy(() =>
+  z.object({
+    id: text,
+    isResolved: flag,
+    isOutdated: flag,
+    path: text,
+    line: z.int().optional(),
+    side: DiffSideSchema,
+    comments: z.array(PrCommentSchema),
+  }),
+)
+export type PrReviewThread = z.infer<typeof PrReviewThreadSchema>
+
+/** What a check has not reached yet is empty. */
+export const PrCheckSchema = lazy(() =>
+  z.object({
+    name: text,
+    state: text,
+    conclusion: text.default(''),
+    url: text.default(''),
+    workflowName: text.default(''),
+    startedAt: text.default(''),
+    completedAt: text.default(''),
+  }),
+)
+export type PrCheck = z.infer<typeof PrCheckSchema>
+
+export const PrRequestedReviewerSchema = lazy(() =>
+  z.object({ id: text, login: text, avatarUrl: text.optional() }),
+)
+export type PrRequestedReviewer = z.infer<typeof PrRequestedReviewerSchema>
+
+export const PrTimelineEventSchema = lazy(() =>
+  z.object({
+    id: text,
+    kind: z.enum(PR_TIMELINE_EVENT_KINDS),
+    createdAt: text,
+    actor: PrAuthorSchema.optional(),
+    label: PrLabelSchema.optional(),
+    reviewer: PrRequestedReviewerSchema.optional(),
+    fromRef: text.optional(),
+    toRef: text.optional(),
+    text: text.optional(),
+  }),
+)
+export type PrTimelineEvent = z.infer<typeof PrTimelineEventSchema>
+
+export const PrDetailsSchema = lazy(() =>
+  z.object({
+    number: z.int(),
+    title: text,
+    body: text,
+    source: PrSourceSchema.optional(),
+    baseBranch: text,
+    headBranch: text,
+    additions: count,
+    deletions: count,
+    changedFiles: count,
+    createdAt: text,
+    mergedAt: text.optional(),
+    closedAt: text.optional(),
+    author: PrAuthorSchema.optional(),
+    mergedBy: PrAuthorSchema.optional(),
+    commits: z.array(PrCommitSchema),
+    comments: z.array(PrCommentSchema),
+    reviews: z.array(PrReviewSchema),
+    /** Read separately; the client adds them here. */
+    reviewThreads: z.array(PrReviewThreadSchema).optional(),
+    checks: z.array(PrCheckSchema),
+    labels: z.array(PrLabelSchema).optional(),
+    requestedReviewers: z.array(PrRequestedReviewerSchema).optional(),
+    reactions: z.array(PrReactionSchema).optional(),
+    timeline: z.array(PrTimelineEventSchema).optional(),
+  }),
+)
+export type PrDetails = z.infer<typeof PrDetailsSchema>
+
+export const PrFileSchema = lazy(() => z.object({ path: text, additions: count, deletions: count }))
+export type PrFile = z.infer<typeof PrFileSchema>
+
+/** A pull request as the list of many repositories shows it. */
+export const PrListSummarySchema = lazy(() =>
+  z.object({
+    pr: PrSummarySchema,
+    headBranch: text,
+    repository: text,
+    author: PrAuthorSchema.optional(),
+    additions: count,
+    deletions: count,
+    labels: z.array(PrLabelSchema).optional(),
+    reviewRequested: flag,
+  }),
+)
+export type PrListSummary = z.infer<typeof PrListSummarySchema>
+
+/** The records of a review that a client keeps for reading it offline. */
+export const ReviewSnapshotParts = { pr: PrSummarySchema, details: PrDetailsSchema, file: PrFileSchema }
+
+/** The account and repository with which a host watches a pull request. */
+export const PrReviewScopeSchema = lazy(() => z.object({ account: PrAccountSchema, repository: nonEmpty }))
+export type PrReviewScope = z.infer<typeof PrReviewScopeSchema>
+
+export function reviewScopeOf(source: PrSource | undefined): PrReviewScope | undefined {
+  return source?.account && source.repository
+    ? { account: source.account, repository: source.repository }
+    : undefined
+}

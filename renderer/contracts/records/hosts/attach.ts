@@ -1,0 +1,42 @@
+import * as z from 'zod'
+import { parseUrl } from '../../helpers/parseUrl.ts'
+import { lazy, textUnits } from '../../kit.ts'
+import { PROTOCOL_VERSION } from '../../wire/names.ts'
+import { HostCapabilitiesSchema } from './hostCapabilities.ts'
+
+const MAX_URL_LENGTH = 8192
+
+/** An address and nothing else: whatever a link could smuggle in would end up in every request. */
+function isPlainHttpAddress(value: string): boolean {
+  const url = parseUrl(value)
+  return (
+    url !== undefined &&
+    (url.protocol === 'http:' || url.protocol === 'https:') &&
+    !url.username &&
+    !url.password &&
+    !url.search &&
+    !url.hash
+  )
+}
+
+/** What the desktop shell hands to a window that belongs to a server of its own. */
+export const StandaloneAttachInfoSchema = lazy(() =>
+  z.strictObject({
+    profileNamespace: textUnits(1, 4096),
+    dataRoot: textUnits(1, 4096),
+    endpoint: textUnits(1, MAX_URL_LENGTH).refine(
+      isPlainHttpAddress,
+      'must be a plain http or https address',
+    ),
+    ownerGeneration: z.guid(),
+    remoteProtocolVersion: z.literal(PROTOCOL_VERSION),
+    /** Carries the pairing token, and the certificate's fingerprint where there is one. */
+    pairingUrl: textUnits(1, MAX_URL_LENGTH).refine((value) => URL.canParse(value), 'must be a URL'),
+    capabilities: HostCapabilitiesSchema.optional(),
+  }),
+)
+export type StandaloneAttachInfo = z.infer<typeof StandaloneAttachInfoSchema>
+
+/** The desktop host's own loopback server. */
+export const ManagedLoopbackBootstrapSchema = lazy(() => z.object({ endpoint: z.url(), pairingUrl: z.url() }))
+export type ManagedLoopbackBootstrap = z.infer<typeof ManagedLoopbackBootstrapSchema>

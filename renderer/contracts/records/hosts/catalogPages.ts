@@ -1,0 +1,72 @@
+import * as z from 'zod'
+import { count, lazy, nonEmpty, text } from '../../kit.ts'
+import { BOUNDED_READS } from '../../wire/names.ts'
+import { MEMBERSHIP_MAX_IDS } from '../../wire/readLimits.ts'
+import { GitSummarySchema } from '../git/gitStatus.ts'
+import { ProjectSchema, WorkspaceSchema } from '../projects/project.ts'
+import { ThreadSchema } from '../threads/thread.ts'
+
+/* A host's projects and threads: as a whole, and in pages. */
+
+const summaries = {
+  runtimeSummariesByThread: z.record(nonEmpty, z.unknown()).default({}),
+  gitSummariesByThread: z.record(nonEmpty, GitSummarySchema).optional(),
+}
+const nextCursor = text.nullable()
+/** Says that the host keeps the promises of bounded reads. */
+const reads = z.literal(BOUNDED_READS)
+
+/** `snapshotSeq` is the last event that the rows include, counted in `snapshotEpoch`. */
+const shell = {
+  threads: z.array(ThreadSchema),
+  projects: z.array(ProjectSchema),
+  workspaces: z.array(WorkspaceSchema).default([]),
+  snapshotSeq: count,
+  snapshotEpoch: text.optional(),
+}
+
+export const HostSnapshotSchema = lazy(() =>
+  z.looseObject({ ...shell, ...summaries, threadsNextCursor: nextCursor.optional() }),
+)
+export type HostSnapshot = z.infer<typeof HostSnapshotSchema>
+
+export const ThreadListPageSchema = lazy(() =>
+  z.looseObject({ ...summaries, threads: z.array(ThreadSchema), nextCursor: nextCursor.optional() }),
+)
+export type ThreadListPage = z.infer<typeof ThreadListPageSchema>
+
+export const BoundedShellSnapshotSchema = lazy(() =>
+  z.looseObject({ ...shell, reads, threadsNextCursor: nextCursor, projectsNextCursor: nextCursor }),
+)
+export type BoundedShellSnapshot = z.infer<typeof BoundedShellSnapshotSchema>
+
+/** Fixed by the first page of a walk over every row: rows that came later are not in the walk. */
+const inventoryFrontier = nonEmpty.optional()
+
+export const BoundedThreadListPageSchema = lazy(() =>
+  z.looseObject({ reads, threads: z.array(ThreadSchema), nextCursor, inventoryFrontier }),
+)
+export type BoundedThreadListPage = z.infer<typeof BoundedThreadListPageSchema>
+
+export const BoundedProjectListPageSchema = lazy(() =>
+  z.looseObject({
+    reads,
+    projects: z.array(ProjectSchema),
+    projectsNextCursor: nextCursor,
+    inventoryFrontier,
+  }),
+)
+export type BoundedProjectListPage = z.infer<typeof BoundedProjectListPageSchema>
+
+const ids = z.array(nonEmpty).max(MEMBERSHIP_MAX_IDS)
+
+export const CatalogMembershipRequestSchema = z.object({ threadIds: ids, projectIds: ids })
+export type CatalogMembershipRequest = z.infer<typeof CatalogMembershipRequestSchema>
+
+/** Of the ids that were asked about. A client deletes the rows that are missing here. */
+export const CatalogMembershipSchema = z.looseObject({
+  reads,
+  existingThreadIds: z.array(nonEmpty),
+  existingProjectIds: z.array(nonEmpty),
+})
+export type CatalogMembership = z.infer<typeof CatalogMembershipSchema>

@@ -1,0 +1,200 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { declaresCapability, type HostEnvironmentDescriptor } from './hostEnvironment.ts'
+
+/* Simulators and devices that a host lends to a thread, and what can be done to them. */
+
+export const DevicePlatformSchema = z.enum(['ios', 'android'])
+export type DevicePlatform = z.infer<typeof DevicePlatformSchema>
+
+const DeviceAccessSchema = z.enum(['view', 'control'])
+export type DeviceAccess = z.infer<typeof DeviceAccessSchema>
+
+export const DevicePlatformStatusSchema = lazy(() =>
+  z.object({
+    platform: DevicePlatformSchema,
+    status: z.enum([
+      'ready',
+      'unsupported_host',
+      'missing_sdk',
+      'missing_xcode',
+      'missing_idb',
+      'unavailable',
+    ]),
+    diagnostic: text.optional(),
+    foldableRuntimeAvailable: flag.optional(),
+    foldableDeviceExists: flag.optional(),
+  }),
+)
+export type DevicePlatformStatus = z.infer<typeof DevicePlatformStatusSchema>
+
+export const DeviceEntrySchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    name: text,
+    platform: DevicePlatformSchema,
+    state: z.enum(['running', 'starting', 'stopped']),
+    foldable: flag.optional(),
+    /** Takes taps and keys. */
+    input: flag.optional(),
+    /** Its screen can be inspected as text. */
+    accessibility: flag.optional(),
+    /** Types of the controls that it understands. */
+    controls: z.object({ actions: z.array(text) }).optional(),
+  }),
+)
+export type DeviceEntry = z.infer<typeof DeviceEntrySchema>
+
+/** The generation goes back with every attach request, so that a changed list can't hand out another device. */
+export const DeviceInventorySchema = lazy(() =>
+  z.object({
+    generation: z.number(),
+    platforms: z.array(DevicePlatformStatusSchema),
+    devices: z.array(DeviceEntrySchema),
+  }),
+)
+export type DeviceInventory = z.infer<typeof DeviceInventorySchema>
+
+export const DeviceAttachRequestSchema = lazy(() =>
+  z.object({
+    version: z.literal(1),
+    generation: z.number(),
+    deviceId: nonEmpty,
+    access: DeviceAccessSchema,
+    /** What the thread's agent may do to the same device. */
+    agentAccess: z.enum(['none', 'view', 'control']),
+  }),
+)
+export type DeviceAttachRequest = z.infer<typeof DeviceAttachRequestSchema>
+
+/** One thread's hold on one device. */
+export const DeviceSessionSchema = lazy(() =>
+  z.object({
+    id: nonEmpty,
+    access: DeviceAccessSchema,
+    generation: z.number(),
+    device: DeviceEntrySchema,
+  }),
+)
+export type DeviceSession = z.infer<typeof DeviceSessionSchema>
+
+export const DeviceFrameSchema = lazy(() => z.object({ id: nonEmpty, mimeType: nonEmpty, base64: nonEmpty }))
+export type DeviceFrame = z.infer<typeof DeviceFrameSchema>
+
+export const DeviceInspectionSchema = lazy(() => z.object({ text }))
+export type DeviceInspection = z.infer<typeof DeviceInspectionSchema>
+
+/** Ends up as an argument of the platform's tools, so it must not look like an option. */
+const applicationId = z.string().regex(/^[A-Za-z][\w.-]{0,254}$/, 'must be an application id')
+
+export const DeviceControlSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    z.object({ type: z.literal('fold'), angle: z.number().min(0).max(180) }),
+    z.object({ type: z.literal('powerOff') }),
+    z.object({ type: z.literal('read') }),
+    /** Apps have schemes of their own, so any address will do. */
+    z.object({ type: z.literal('openUrl'), url: z.url().max(4096) }),
+    z.object({ type: z.literal('launchApp'), applicationId }),
+    z.object({
+      type: z.literal('permission'),
+      applicationId,
+      permission: z.enum([
+        'camera',
+        'microphone',
+        'photos',
+        'contacts',
+        'calendar',
+        'location',
+        'notifications',
+        'motion',
+      ]),
+      decision: z.enum(['grant', 'revoke']),
+    }),
+    z.object({ type: z.literal('appearance'), value: z.enum(['light', 'dark']) }),
+    z.object({
+      type: z.literal('textSize'),
+      value: z.enum(['small', 'standard', 'large', 'extraLarge']),
+    }),
+    z.object({
+      type: z.literal('orientation'),
+      value: z.enum(['portrait', 'landscapeLeft', 'upsideDown', 'landscapeRight']),
+    }),
+    z.object({ type: z.literal('reduceMotion'), enabled: flag }),
+    z.object({ type: z.literal('network'), enabled: flag }),
+    z.object({
+      type: z.literal('location'),
+      latitude: z.number().min(-90).max(90),
+      longitude: z.number().min(-180).max(180),
+    }),
+  ]),
+)
+export type DeviceControl = z.infer<typeof DeviceControlSchema>
+
+/** Points are shares of the picture's width and height, in the still frame that the user touched. */
+export const DeviceActionRequestSchema = lazy(() => {
+  const share = z.number().min(0).max(1)
+  const point = { frameId: nonEmpty, x: share, y: share }
+  return z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('start') }),
+    z.object({ kind: z.literal('control'), version: z.literal(1), control: DeviceControlSchema }),
+    z.object({ kind: z.literal('key'), key: z.enum(['home', 'back', 'enter', 'backspace']) }),
+    z.object({ kind: z.literal('tap'), ...point }),
+    z.object({
+      kind: z.literal('swipe'),
+      ...point,
+      endX: share,
+      endY: share,
+      durationMs: z.int().min(100).max(2000),
+    }),
+    z.object({ kind: z.literal('text'), text: textUnits(1) }),
+  ])
+})
+export type DeviceActionRequest = z.infer<typeof DeviceActionRequestSchema>
+
+export const DeviceControlStateSchema = lazy(() =>
+  z
+    .object({
+      activeDisplay: z.enum(['inner', 'outer']),
+      hingeAngle: z.number(),
+      appearance: z.enum(['light', 'dark', 'system']),
+      fontScale: z.number(),
+      reduceMotion: flag,
+      networkEnabled: flag,
+    })
+    // A device tells only what it has.
+    .partial(),
+)
+export type DeviceControlState = z.infer<typeof DeviceControlStateSchema>
+
+export const DeviceActionResultSchema = lazy(() =>
+  z.looseObject({ controls: DeviceControlStateSchema.optional() }),
+)
+export type DeviceActionResult = z.infer<typeof DeviceActionResultSchema>
+
+/** A live picture of a session's screen. Whoever holds it renews it, or it ends. */
+export const DevicePreviewSchema = lazy(() =>
+  z.looseObject({
+    id: nonEmpty,
+    sessionId: nonEmpty,
+    generation: z.number(),
+    platform: DevicePlatformSchema,
+    clientDeviceId: nonEmpty,
+    access: DeviceAccessSchema,
+  }),
+)
+export type DevicePreview = z.infer<typeof DevicePreviewSchema>
+
+export const DevicePreviewTicketSchema = lazy(() => z.object({ ticket: nonEmpty, expiresAt: z.number() }))
+
+/** Sent when the screen changes its size; input sent after it carries its epoch. */
+export const DevicePreviewGeometrySchema = lazy(() =>
+  z.looseObject({ type: z.literal('device-preview-geometry'), epoch: z.union([z.number(), nonEmpty]) }),
+)
+export type DevicePreviewGeometry = z.infer<typeof DevicePreviewGeometrySchema>
+
+/** What a host may send before the first credit comes back. Clients buffer 4 MiB at most. */
+export const DEVICE_PREVIEW_CREDIT_BYTES = 4 * 1024 * 1024
+
+export function hasDeviceLivePreview(host: Pick<HostEnvironmentDescriptor, 'capabilities'>): boolean {
+  return declaresCapability(host, 'deviceLivePreview')
+}

@@ -1,0 +1,34 @@
+import * as z from 'zod'
+import { nonEmpty, text } from '../../kit.ts'
+
+const port = z.int().min(1).max(65_535)
+
+export const DetectedPortSchema = z.looseObject({
+  port,
+  /** `http` when the host knows that the port serves pages. */
+  protocol: text.optional(),
+  label: text.optional(),
+})
+export type DetectedPort = z.infer<typeof DetectedPortSchema>
+
+/** A port of the host's machine that other machines can reach at `listenPort`. */
+export const PortForwardSchema = z.looseObject({ id: nonEmpty, targetPort: port, listenPort: port })
+export type PortForward = z.infer<typeof PortForwardSchema>
+
+export const HostPortsSchema = z.looseObject({
+  detected: z.array(DetectedPortSchema),
+  forwards: z.array(PortForwardSchema),
+})
+export type HostPorts = z.infer<typeof HostPortsSchema>
+
+/** A path of the host that opens the forward in a browser. */
+export const PortForwardEntrySchema = z.looseObject({ enterPath: nonEmpty })
+export type PortForwardEntry = z.infer<typeof PortForwardEntrySchema>
+
+export const StartedPortForwardSchema = z.looseObject({
+  forward: PortForwardSchema,
+  enterPath: nonEmpty.optional(),
+  /** What a connection that isn't made by a browser must present first. */
+  connectTicket: nonEmpty.optional(),
+})
+export type StartedPortForward = z.infer<typeof StartedPortForwardSchema>

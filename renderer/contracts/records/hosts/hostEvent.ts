@@ -1,0 +1,109 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { SlashCommandEntrySchema } from '../agents/capabilities.ts'
+import { GitSummarySchema } from '../git/gitStatus.ts'
+import { FollowUpQueueSchema, FollowUpSchema, RuntimeEventSchema } from '../threads/runtimeEvent.ts'
+import {
+  InterruptedTurnSchema,
+  SessionConfigOptionSchema,
+  SessionRefSchema,
+  ThreadAttentionSchema,
+  ThreadStatusSchema,
+  ThreadStatusSourceSchema,
+} from '../threads/thread.ts'
+import { ThreadConfigSchema } from '../threads/threadConfig.ts'
+
+const threadId = nonEmpty
+
+/** The live state of a thread as its host reports it, in events and in lists of running threads. */
+export const ThreadRuntimeUpdateSchema = lazy(() =>
+  z.looseObject({
+    status: ThreadStatusSchema,
+    attention: ThreadAttentionSchema,
+    canResumeWithConfig: flag,
+    agentKind: nonEmpty.optional(),
+    config: ThreadConfigSchema.optional(),
+    launchConfig: ThreadConfigSchema.nullable().optional(),
+    sessionRef: SessionRefSchema.optional(),
+    threadStatusSource: ThreadStatusSourceSchema.optional(),
+    slashCommands: z.array(SlashCommandEntrySchema).optional(),
+    sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
+    interruptedTurn: InterruptedTurnSchema.nullable().optional(),
+    errorMessage: text.optional(),
+    updatedAt: text.optional(),
+    forceCloseActiveTurn: flag.optional(),
+    threadMentionToolsAvailable: flag.optional(),
+  }),
+)
+export type ThreadRuntimeUpdate = z.infer<typeof ThreadRuntimeUpdateSchema>
+
+const RuntimeBatchSchema = lazy(() => z.object({ threadId, events: z.array(RuntimeEventSchema) }))
+
+/** What a host pushes about its threads, agents and rows. Runtime messages are parsed event by event instead. */
+export const hostEventSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    z.object({ type: z.literal('thread-runtime-event'), threadId, event: RuntimeEventSchema }),
+    z.object({ type: z.literal('thread-runtime-events'), threadId, events: z.array(RuntimeEventSchema) }),
+    z.object({ type: z.literal('thread-runtime-events-multi'), batches: z.array(RuntimeBatchSchema) }),
+    ThreadRuntimeUpdateSchema.extend({ type: z.literal('thread-state'), threadId }),
+    z.object({ type: z.literal('thread-exited'), threadId, exitCode: z.number().nullable().optional() }),
+    z.object({ type: z.literal('thread-reset'), threadId }),
+    z.object({ type: z.literal('thread-output'), threadId, data: text }),
+    z.looseObject({ type: z.literal('thread-scrollback-resync'), threadId }),
+    z.looseObject({ type: z.literal('thread-osc-notification'), threadId }),
+    z.looseObject({ type: z.literal('thread-osc-shell'), threadId }),
+    z.object({ type: z.literal('thread-follow-up-queue'), threadId, queue: FollowUpQueueSchema.nullable() }),
+    z.object({ type: z.literal('thread-pending-steer'), threadId, pending: FollowUpSchema.nullable() }),
+    z.looseObject({ type: z.literal('agent-detected') }),
+    z.looseObject({ type: z.literal('agent-status-updated') }),
+    z.looseObject({ type: z.literal('windows-agent-statuses') }),
+    z.looseObject({ type: z.literal('wsl-agent-statuses') }),
+    z.looseObject({ type: z.literal('provider-usage') }),
+    z.looseObject({ type: z.literal('provider-usage-all') }),
+    z.looseObject({ type: z.literal('remote-threads-changed') }),
+    z.looseObject({ type: z.literal('remote-projects-changed') }),
+    z.looseObject({ type: z.literal('git-changed') }),
+    z.looseObject({ type: z.literal('project-tree-changed') }),
+    z.looseObject({ type: z.literal('lsp-message') }),
+    z.looseObject({ type: z.literal('lsp-status') }),
+  ]),
+)
+export type HostEvent = z.infer<typeof hostEventSchema>
+export type HostEventOf<T extends HostEvent['type']> = Extract<HostEvent, { type: T }>
+
+/** Notices of a paired host, which are no host events of the thread pipeline. */
+export const RemoteGitSummariesNoticeSchema = lazy(() =>
+  z.object({
+    type: z.literal('remote-git-summaries'),
+    summaries: z.record(nonEmpty, GitSummarySchema),
+  }),
+)
+export const RemoteGitStateNoticeSchema = lazy(() =>
+  z.object({
+    type: z.literal('remote-git-state'),
+    patch: z.unknown(),
+  }),
+)
+export const RemoteForgeActivityNoticeSchema = lazy(() =>
+  z.object({
+    type: z.literal('remote-forge-activity'),
+    projectId: nonEmpty,
+    worktreePath: text.optional(),
+    branch: text.optional(),
+    action: nonEmpty,
+  }),
+)
+export const RemoteUserNotificationNoticeSchema = lazy(() =>
+  z.looseObject({
+    type: z.literal('remote-user-notification'),
+  }),
+)
+export const PairedHostNoticeSchema = lazy(() =>
+  z.discriminatedUnion('type', [
+    RemoteGitSummariesNoticeSchema,
+    RemoteGitStateNoticeSchema,
+    RemoteForgeActivityNoticeSchema,
+    RemoteUserNotificationNoticeSchema,
+  ]),
+)
+export type PairedHostNotice = z.infer<typeof PairedHostNoticeSchema>

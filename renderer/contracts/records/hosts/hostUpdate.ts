@@ -1,0 +1,18 @@
+import * as z from 'zod'
+import { text } from '../../kit.ts'
+
+/** How far a host is with updating itself. */
+export const HostUpdateStateSchema = z.looseObject({
+  currentVersion: text.optional(),
+  status: z
+    .discriminatedUnion('type', [
+      z.looseObject({ type: z.literal('checking') }),
+      z.looseObject({ type: z.literal('update-available'), version: text.optional() }),
+      z.looseObject({ type: z.literal('update-not-available') }),
+      z.looseObject({ type: z.literal('downloading'), percent: z.number() }),
+      z.looseObject({ type: z.literal('downloaded'), version: text }),
+      z.looseObject({ type: z.literal('error'), message: text.optional() }),
+    ])
+    .nullish(),
+})
+export type HostUpdateState = z.infer<typeof HostUpdateStateSchema>

@@ -1,0 +1,66 @@
+import * as z from 'zod'
+import { lazy, nonEmpty, text } from '../../kit.ts'
+import { SshConnectionSchema } from './sshConnection.ts'
+
+/* Machines that a host reaches by SSH and keeps a host of their own on. */
+
+/** The host's word for a state of the record. It goes back unchanged with every change. */
+const revision = z.union([text, z.number()])
+
+export const ManagedEnvironmentSchema = lazy(() =>
+  z.looseObject({
+    environmentId: nonEmpty,
+    revision,
+    label: text,
+    target: text,
+    port: z.number().nullish(),
+    credentialRef: text.nullish(),
+    /** What the user wants; the host works towards it. */
+    desired: z.enum(['enabled', 'disabled']),
+    /** `connected`, or why not yet. */
+    state: text,
+    trust: z.looseObject({ state: text }),
+    lastError: z.looseObject({ message: text }).nullish(),
+  }),
+)
+export type ManagedEnvironment = z.infer<typeof ManagedEnvironmentSchema>
+
+const settings = () => {
+  const { label, target, port } = SshConnectionSchema.shape
+  return { label, target, port: port.nullable(), credentialRef: nonEmpty.nullish() }
+}
+
+export const EnvironmentCreateSchema = lazy(() => z.object(settings()))
+export type EnvironmentCreate = z.input<typeof EnvironmentCreateSchema>
+
+const revised = { expectedRevision: revision }
+
+/** Refused when somebody else changed the environment since `expectedRevision`. */
+export const EnvironmentRevisionSchema = z.object(revised)
+export type EnvironmentRevision = z.infer<typeof EnvironmentRevisionSchema>
+
+export const EnvironmentUpdateSchema = lazy(() =>
+  z.object({
+    ...revised,
+    patch: z.object({ ...settings(), desired: z.enum(['enabled', 'disabled']) }).partial(),
+  }),
+)
+export type EnvironmentUpdate = z.input<typeof EnvironmentUpdateSchema>
+
+export const EnvironmentTrustSchema = z.object({ ...revised, fingerprint: nonEmpty })
+export type EnvironmentTrust = z.infer<typeof EnvironmentTrustSchema>
+
+export const EnvironmentAdoptionSchema = z.object({ ...revised, legacyConnectionId: nonEmpty })
+export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
+
+/** The host key that the machine shows now. */
+export const EnvironmentTrustProbeSchema = z.looseObject({ fingerprint: nonEmpty })
+export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
+
+/** With this a client pairs with the environment's own host. */
+export const EnvironmentPairingSchema = z.looseObject({
+  endpoint: nonEmpty,
+  childDesktopId: nonEmpty,
+  pairingCredential: nonEmpty,
+})
+export type EnvironmentPairing = z.infer<typeof EnvironmentPairingSchema>

@@ -1,0 +1,55 @@
+import * as z from 'zod'
+import { lazy, nonEmpty, text } from '../../kit.ts'
+
+export const WebPushSubscriptionSchema = lazy(() =>
+  z.object({
+    // The host posts to this address, so it takes what browsers hand out and nothing else.
+    endpoint: z.url({ protocol: /^https$/ }),
+    expirationTime: z.number().nullable(),
+    keys: z.object({ p256dh: nonEmpty, auth: nonEmpty }),
+  }),
+)
+export type WebPushSubscription = z.infer<typeof WebPushSubscriptionSchema>
+
+const nativeOnly = [
+  'deviceToken',
+  'pushToStartToken',
+  'activityTokens',
+  'routing',
+  'alertPreferences',
+] as const
+const iosOnly = ['pushToStartToken', 'activityTokens'] as const
+const webOnly = ['webPushSubscription', 'webAppBasePath'] as const
+
+/** A device that wants push messages. Which members it may send depends on its platform. */
+export const PushRegistrationSchema = lazy(() =>
+  z
+    .object({
+      deviceId: nonEmpty,
+      platform: z.enum(['web', 'android', 'ios']),
+      appVersion: text.optional(),
+      deviceToken: text.optional(),
+      pushToStartToken: text.optional(),
+      activityTokens: z.record(text, text).optional(),
+      routing: z.record(text, z.unknown()).optional(),
+      alertPreferences: z.record(text, z.unknown()).optional(),
+      webPushSubscription: WebPushSubscriptionSchema.optional(),
+      webAppBasePath: text.optional(),
+    })
+    .superRefine((registration, context) => {
+      const refuse = (member: keyof typeof registration, reason: string) =>
+        context.addIssue({ code: 'custom', path: [member], message: `${member} is ${reason}` })
+      const refusePresent = (members: readonly (keyof typeof registration)[], reason: string) => {
+        for (const member of members) if (registration[member] !== undefined) refuse(member, reason)
+      }
+
+      if (registration.platform === 'web') {
+        refusePresent(nativeOnly, 'native-only')
+        for (const member of webOnly) if (!registration[member]) refuse(member, 'required on web')
+      } else {
+        refusePresent(webOnly, 'web-only')
+        if (registration.platform === 'android') refusePresent(iosOnly, 'iOS-only')
+      }
+    }),
+)
+export type PushRegistration = z.infer<typeof PushRegistrationSchema>

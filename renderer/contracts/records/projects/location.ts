@@ -1,0 +1,44 @@
+import * as z from 'zod'
+import { wslUncPath } from '../../helpers/wslPath.ts'
+import { lazy, nonEmpty } from '../../kit.ts'
+
+const remoteServerId = lazy(() => nonEmpty.optional())
+
+/** Where a project lives. `remoteServerId` names the paired host whose machine holds the folder. */
+export const ProjectLocationSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('posix'), path: nonEmpty, remoteServerId }),
+    z.object({ kind: z.literal('windows'), path: nonEmpty, remoteServerId }),
+    z.object({
+      kind: z.literal('wsl'),
+      distro: nonEmpty,
+      linuxPath: nonEmpty,
+      uncPath: nonEmpty,
+      remoteServerId,
+    }),
+  ]),
+)
+export type ProjectLocation = z.infer<typeof ProjectLocationSchema>
+
+/** The path as programs on that machine use it. */
+export function projectLocationPath(location: ProjectLocation): string {
+  return location.kind === 'wsl' ? location.linuxPath : location.path
+}
+
+/** The path by which the host's own file system reaches the folder. */
+export function locationHostPath(location: ProjectLocation): string {
+  return location.kind === 'wsl' ? location.uncPath : location.path
+}
+
+/** The location as the host that owns it knows it. */
+export function hostProjectLocation(location: ProjectLocation): ProjectLocation {
+  const { remoteServerId: _machine, ...own } = location
+  return own
+}
+
+/** Another folder of the same machine, such as a worktree of the project. */
+export function locationAtPath(location: ProjectLocation, path: string): ProjectLocation {
+  return location.kind === 'wsl'
+    ? { ...location, linuxPath: path, uncPath: wslUncPath(location.distro, path) }
+    : { ...location, path }
+}

@@ -1,0 +1,51 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty } from '../../kit.ts'
+import { CloneSourceSchema } from '../../procedures/groups/forgeCommandLine.ts'
+import { ProjectSchema } from './project.ts'
+import { DraftSelectionSchema } from '../threads/threadConfig.ts'
+
+/** A change of a host's project list, with the host's own ids and paths. */
+export const ProjectCommandSchema = lazy(() => {
+  const project = { projectId: nonEmpty }
+  return z.discriminatedUnion('kind', [
+    z.object({
+      kind: z.literal('add-existing'),
+      path: nonEmpty,
+      name: nonEmpty.optional(),
+      workspaceId: nonEmpty.optional(),
+    }),
+    z.object({ kind: z.literal('create'), parentPath: nonEmpty, name: nonEmpty }),
+    z.object({ kind: z.literal('clone'), parentPath: nonEmpty, name: nonEmpty, source: CloneSourceSchema }),
+    z.object({ kind: z.literal('remove'), ...project }),
+    /** Null in a patch removes the member. */
+    z.object({ kind: z.literal('update'), ...project, patch: z.record(nonEmpty, z.unknown()) }),
+    z.object({ kind: z.literal('set-draft-config'), ...project, lastDraftConfig: DraftSelectionSchema }),
+    z.object({ kind: z.literal('set-workspace'), ...project, workspaceId: nonEmpty.nullable() }),
+    z.object({
+      kind: z.literal('reorder'),
+      ...project,
+      targetProjectId: nonEmpty,
+      placement: z.enum(['before', 'after']),
+    }),
+  ])
+})
+export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
+
+/** `created` is false when the folder was a project already. Hosts leave the list out when they were asked to. */
+export const ProjectCommandResultSchema = lazy(() =>
+  z.looseObject({
+    project: ProjectSchema.optional(),
+    created: flag.optional(),
+    projects: z.array(ProjectSchema).optional(),
+  }),
+)
+export type ProjectCommandResult = z.infer<typeof ProjectCommandResultSchema>
+
+/** Commands that the host records, so that one sent again is answered and not applied twice. */
+export function isCatalogProjectCommand({ kind }: Pick<ProjectCommand, 'kind'>): boolean {
+  return kind !== 'set-draft-config'
+}
+
+/** The part of a project's settings that belongs to its host. */
+export const ProjectSettingsSchema = lazy(() => z.looseObject({ mcpServers: ProjectSchema.shape.mcpServers }))
+export type ProjectSettings = z.infer<typeof ProjectSettingsSchema>

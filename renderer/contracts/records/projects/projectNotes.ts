@@ -1,0 +1,45 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+
+export const ProjectTodoSchema = lazy(() => z.object({ id: nonEmpty, text, done: flag, createdAt: nonEmpty }))
+export type ProjectTodo = z.infer<typeof ProjectTodoSchema>
+
+const content = () => ({
+  /** The editor's rich-text document. */
+  doc: z.json().nullable(),
+  todos: z.array(ProjectTodoSchema),
+})
+
+export const ProjectNotesSchema = lazy(() =>
+  z.object({
+    projectId: nonEmpty,
+    ...content(),
+    updatedAt: nonEmpty,
+    revision: nonEmpty.optional(),
+  }),
+)
+export type ProjectNotes = z.infer<typeof ProjectNotesSchema>
+
+/**
+ * A guarded save names the revision that the writer last saw (null: there was no record), and is refused if another
+ * client wrote in between. The whole record without a revision is how older clients save.
+ */
+export const ProjectNotesSaveSchema = lazy(() =>
+  z.union([
+    z.object({
+      projectId: nonEmpty,
+      baseRevision: textUnits(1, 128).nullable(),
+      replacement: z.strictObject(content()),
+    }),
+    z.object({ projectId: nonEmpty, ...content(), updatedAt: nonEmpty }),
+  ]),
+)
+export type ProjectNotesSave = z.infer<typeof ProjectNotesSaveSchema>
+
+export const ProjectNotesSaveResultSchema = lazy(() =>
+  z.discriminatedUnion('status', [
+    z.object({ status: z.literal('saved'), notes: ProjectNotesSchema }),
+    z.object({ status: z.literal('conflict'), notes: ProjectNotesSchema.nullable() }),
+  ]),
+)
+export type ProjectNotesSaveResult = z.infer<typeof ProjectNotesSaveResultSchema>

@@ -1,0 +1,102 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { SlashCommandEntrySchema, type SlashCommandEntry } from '../agents/capabilities.ts'
+import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
+
+export const ThreadStatusSchema = lazy(() =>
+  z.enum(['inactive', 'launching', 'working', 'idle', 'finished', 'needs_approval', 'needs_reply', 'error']),
+)
+export type ThreadStatus = z.infer<typeof ThreadStatusSchema>
+
+export const ThreadAttentionSchema = lazy(() =>
+  z.enum(['none', 'working', 'needs_approval', 'needs_reply', 'error']),
+)
+export type ThreadAttention = z.infer<typeof ThreadAttentionSchema>
+
+export const ThreadStatusSourceSchema = lazy(() => z.enum(['terminal', 'server']))
+export type ThreadStatusSource = z.infer<typeof ThreadStatusSourceSchema>
+
+/** The agent's own session, which a later launch can take up again. */
+export const SessionRefSchema = lazy(() =>
+  z.object({
+    providerSessionId: text,
+    discoveredAt: text,
+    executionIdentity: textUnits(1, 256).optional(),
+  }),
+)
+export type SessionRef = z.infer<typeof SessionRefSchema>
+
+export type SlashCommand = SlashCommandEntry
+
+/** A choice that the live session itself offers, such as its model. `select` is the only type in use. */
+export const SessionConfigOptionSchema = lazy(() =>
+  z.looseObject({
+    type: text,
+    role: text.optional(),
+    currentValue: text.optional(),
+    values: z.array(z.looseObject({ value: text, name: text.optional(), group: text.optional() })).optional(),
+    groups: z.array(z.looseObject({ id: text, name: text.optional() })).optional(),
+  }),
+)
+export type SessionConfigOption = z.infer<typeof SessionConfigOptionSchema>
+
+/** The host's record of a turn that was cut off, by a restart for instance. */
+export const InterruptedTurnSchema = lazy(() =>
+  z.looseObject({ startedAt: text.optional(), reason: text.optional() }),
+)
+export type InterruptedTurn = z.infer<typeof InterruptedTurnSchema>
+
+/** One agent conversation. Optional members are absent rather than empty. */
+export const ThreadSchema = lazy(() =>
+  z.looseObject({
+    id: nonEmpty,
+    projectId: nonEmpty,
+    workspaceId: nonEmpty.optional(),
+    remoteServerId: nonEmpty.optional(),
+    remoteId: nonEmpty.optional(),
+    title: text,
+    agentKind: nonEmpty,
+    agentInstanceId: nonEmpty.optional(),
+    config: ThreadConfigSchema,
+    status: ThreadStatusSchema,
+    attention: ThreadAttentionSchema,
+    canResumeWithConfig: flag,
+    archived: flag,
+    archivedAt: text.optional(),
+    done: flag,
+    doneAt: text.optional(),
+    starred: flag,
+    presentationMode: PresentationModeSchema,
+    threadStatusSource: ThreadStatusSourceSchema.optional(),
+    worktreePath: nonEmpty.optional(),
+    worktreeBranch: nonEmpty.optional(),
+    groupId: nonEmpty.optional(),
+    groupName: text.optional(),
+    parentThreadId: nonEmpty.optional(),
+    forkedFrom: z.looseObject({ threadId: nonEmpty, throughItemId: nonEmpty.optional() }).optional(),
+    prNumber: z.number().optional(),
+    createdAt: text,
+    updatedAt: text,
+    activeTurnStartedAt: text.optional(),
+    lastTurnStartedAt: text.optional(),
+    lastTurnEndedAt: text.optional(),
+    sessionRef: SessionRefSchema.optional(),
+    slashCommands: z.array(SlashCommandEntrySchema).optional(),
+    sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
+    errorMessage: text.optional(),
+    interruptedTurn: InterruptedTurnSchema.optional(),
+  }),
+)
+export type Thread = z.infer<typeof ThreadSchema>
+
+const turnActive: ReadonlySet<ThreadStatus> = new Set([
+  'launching',
+  'working',
+  'needs_approval',
+  'needs_reply',
+])
+
+/** Whether a turn is under way, waiting for the user included. */
+export function isTurnActiveStatus(status: ThreadStatus): boolean {
+  return turnActive.has(status)
+}

@@ -1,0 +1,112 @@
+import * as z from 'zod'
+import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { TerminalSizeSchema } from '../../wire/terminalWatch.ts'
+import { PromptSegmentSchema } from './promptSegment.ts'
+import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
+import { ClientContextSchema, ProviderSwitchSchema } from './threadInput.ts'
+
+/** A change of one thread's record. Every id is the host's own. */
+export const ThreadCommandSchema = lazy(() => {
+  const thread = { threadId: nonEmpty }
+  const placed = {
+    ...thread,
+    projectId: nonEmpty,
+    targetThreadId: nonEmpty,
+    placement: z.enum(['before', 'after']),
+  }
+  const newThread = {
+    ...thread,
+    projectId: nonEmpty,
+    agentKind: nonEmpty,
+    agentInstanceId: nonEmpty.optional(),
+    config: ThreadConfigSchema,
+    presentationMode: PresentationModeSchema.optional(),
+    workspaceId: nonEmpty.optional(),
+    worktreePath: nonEmpty.optional(),
+    worktreeBranch: nonEmpty.optional(),
+    groupId: nonEmpty.optional(),
+    groupName: text.optional(),
+    parentThreadId: nonEmpty.optional(),
+    prNumber: z.number().optional(),
+  }
+  return z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('create'), ...newThread, title: text }),
+    z.object({
+      kind: z.literal('start'),
+      ...newThread,
+      title: text.optional(),
+      prompt: text,
+      segments: z.array(PromptSegmentSchema).optional(),
+      userMessageItemId: nonEmpty.optional(),
+      isNewWorktree: z.literal(true).optional(),
+      initialSize: TerminalSizeSchema.optional(),
+      clientContext: ClientContextSchema.optional(),
+      providerSwitch: ProviderSwitchSchema.optional(),
+      /* Only in commands that a host passes on to its own window. */
+      focus: flag.optional(),
+      launchRuntime: flag.optional(),
+    }),
+    z.object({
+      kind: z.literal('fork'),
+      ...thread,
+      sourceThreadId: nonEmpty,
+      throughItemId: nonEmpty.optional(),
+      title: text,
+    }),
+    z.object({
+      kind: z.literal('import-session'),
+      ...thread,
+      projectId: nonEmpty,
+      agentKind: nonEmpty,
+      model: text.optional(),
+      title: text,
+      path: nonEmpty,
+      providerSessionId: nonEmpty,
+    }),
+    z.object({ kind: z.literal('rename'), ...thread, title: text }),
+    z.object({ kind: z.literal('set-starred'), ...thread, starred: flag }),
+    z.object({ kind: z.literal('set-done'), ...thread, done: flag }),
+    z.object({ kind: z.literal('archive'), ...thread }),
+    z.object({ kind: z.literal('unarchive'), ...thread }),
+    z.object({ kind: z.literal('acknowledge'), ...thread }),
+    z.object({ kind: z.literal('delete'), ...thread }),
+    z.object({
+      kind: z.literal('remove-threads'),
+      ...thread,
+      /** The first one is `threadId`. */
+      threadIds: z.array(nonEmpty).min(1),
+      action: z.enum(['archive', 'delete']),
+      removeOwnedWorktrees: z.literal(true).optional(),
+    }),
+    z.object({
+      kind: z.literal('delete-worktree-group'),
+      ...thread,
+      projectId: nonEmpty,
+      worktreePath: nonEmpty,
+      threadIds: z.array(nonEmpty).min(1),
+    }),
+    z.object({
+      kind: z.literal('set-worktree'),
+      ...thread,
+      worktreePath: nonEmpty,
+      worktreeBranch: nonEmpty.optional(),
+      isNewWorktree: z.literal(true).optional(),
+    }),
+    z.object({ kind: z.literal('prepare-worktree'), ...thread, projectId: nonEmpty, worktreePath: nonEmpty }),
+    z.object({ kind: z.literal('set-group'), ...thread, groupId: nonEmpty, groupName: text }),
+    z.object({ kind: z.literal('clear-group'), ...thread }),
+    z.object({ kind: z.literal('set-workspace'), ...thread, workspaceId: nonEmpty.nullable() }),
+    z.object({ kind: z.literal('reorder'), ...placed, threadIds: z.array(nonEmpty).min(1) }),
+    z.object({ kind: z.literal('reorder-flat'), ...placed }),
+  ])
+})
+export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
+export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
+
+/**
+ * Commands that the host records, so that one sent again is answered and not applied twice. Starts and imports
+ * are told apart by the id that the client gives to the new thread.
+ */
+export function isCatalogThreadCommand({ kind }: Pick<ThreadCommand, 'kind'>): boolean {
+  return kind !== 'start' && kind !== 'import-session'
+}

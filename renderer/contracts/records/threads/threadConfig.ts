@@ -1,0 +1,170 @@
+import * as z from 'zod'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+
+export const ConversationModeSchema = lazy(() => z.enum(['agent', 'plan', 'autopilot']))
+export type ConversationMode = z.infer<typeof ConversationModeSchema>
+
+export const PresentationModeSchema = lazy(() => z.enum(['terminal', 'gui']))
+export type PresentationMode = z.infer<typeof PresentationModeSchema>
+
+export const CrewPolicySchema = lazy(() => z.enum(['crew-only', 'crew-first']))
+export type CrewPolicy = z.infer<typeof CrewPolicySchema>
+
+const agentSelection = () => ({
+  agentKind: textUnits(1, 128),
+  model: textUnits(1, 256),
+  effort: textUnits(1, 64).optional(),
+  fast: flag.optional(),
+  contextSize: textUnits(1, 64).optional(),
+})
+
+/** Strict inside a role, open as the lead of a saved crew: newer clients may add members there. */
+export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
+export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))
+export type AgentSelection = z.infer<typeof AgentSelectionSchema>
+
+const crewRole = () => ({
+  id: z.string().regex(/^[a-z0-9][a-z0-9-]{0,31}$/),
+  label: textUnits(1, 24),
+  brief: textUnits(0, 160).optional(),
+  noEdits: z.literal(true).optional(),
+  selection: AgentSelectionSchema,
+  fallbacks: z.array(AgentSelectionSchema).max(3).optional(),
+  parallel: z.int().min(1).max(4).optional(),
+})
+
+export const CrewRoleSchema = lazy(() => z.strictObject(crewRole()))
+export const OpenCrewRoleSchema = lazy(() => z.object(crewRole()))
+export type CrewRole = z.infer<typeof CrewRoleSchema>
+
+export const CrewBindingSchema = lazy(() =>
+  z.strictObject({
+    version: z.literal(1),
+    crewId: textUnits(1, 64).optional(),
+    name: textUnits(1, 40).optional(),
+    policy: CrewPolicySchema,
+    roles: z.array(CrewRoleSchema).min(1).max(6),
+  }),
+)
+export type CrewBinding = z.infer<typeof CrewBindingSchema>
+
+/** A binding written by a newer client is carried along untouched and not used. */
+const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
+export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())
+export type CrewMember = z.infer<typeof CrewMemberSchema>
+
+export const CrewSchema = lazy(() =>
+  z.object({
+    id: textUnits(1, 64),
+    name: textUnits(1, 40),
+    lead: OpenAgentSelectionSchema,
+    roles: z.array(OpenCrewRoleSchema).min(1).max(6),
+    policy: CrewPolicySchema,
+    updatedAt: count.optional(),
+    favorite: flag.optional(),
+    lastUsedAt: count.optional(),
+  }),
+)
+export type Crew = z.infer<typeof CrewSchema>
+
+export const SelectionOwnerSchema = lazy(() =>
+  z.strictObject({
+    agentKind: nonEmpty,
+    agentInstanceId: nonEmpty.optional(),
+    presentationMode: PresentationModeSchema,
+  }),
+)
+
+export const InertValuesSchema = lazy(() =>
+  z
+    .strictObject({
+      effort: text.optional(),
+      fast: flag.optional(),
+      thinking: flag.optional(),
+      contextSize: text.optional(),
+    })
+    .refine(
+      (values) => Object.values(values).some((value) => value !== undefined),
+      'must fix at least one value',
+    ),
+)
+
+/** Says that the model is one member of a model family, whose fixed values are not edited on their own. */
+export const SelectionBindingSchema = lazy(() =>
+  z.strictObject({
+    version: z.literal(1),
+    kind: z.literal('family-member'),
+    owner: SelectionOwnerSchema,
+    model: nonEmpty,
+    inertValues: InertValuesSchema,
+  }),
+)
+export type SelectionBinding = z.infer<typeof SelectionBindingSchema>
+
+export const OverrideMapSchema = lazy(() => z.record(nonEmpty, flag))
+export type OverrideMap = z.infer<typeof OverrideMapSchema>
+
+/** How an agent runs a thread. */
+export const ThreadConfigSchema = lazy(() =>
+  z.object({
+    model: nonEmpty,
+    effort: text.optional(),
+    contextSize: text.optional(),
+    fast: flag.optional(),
+    thinking: flag.optional(),
+    workflows: flag.optional(),
+    selectionBinding: SelectionBindingSchema.optional(),
+    crew: CrewMemberSchema.optional(),
+    mode: ConversationModeSchema.optional(),
+    approvalPolicy: text.optional(),
+    approvalsReviewer: text.optional(),
+    sandboxMode: text.optional(),
+    browserMcp: flag.optional(),
+    crossagentMcp: flag.optional(),
+    computerUse: flag.optional(),
+    chromeMcp: flag.optional(),
+    mcpServerOverrides: OverrideMapSchema.optional(),
+    pluginOverrides: OverrideMapSchema.optional(),
+    executionEnvironment: z.object({ kind: z.literal('wsl'), distro: nonEmpty }).optional(),
+    importedFrom: z.object({ path: nonEmpty, importedAt: nonEmpty }).optional(),
+  }),
+)
+export type ThreadConfig = z.infer<typeof ThreadConfigSchema>
+
+/** A model and its variants as the settings remember them for a task of their own, such as writing titles. */
+export const ModelSelectionSchema = lazy(() =>
+  z.object({
+    model: text,
+    effort: text.optional(),
+    fast: flag.optional(),
+    thinking: flag.optional(),
+    contextSize: text.optional(),
+    selectionBinding: SelectionBindingSchema.optional(),
+  }),
+)
+export type ModelSelection = z.infer<typeof ModelSelectionSchema>
+
+/** The selection kept with a new thread's draft; no model need be chosen yet. */
+export const DraftSelectionSchema = lazy(() =>
+  ThreadConfigSchema.extend({
+    model: text,
+    agentKind: nonEmpty,
+    worktreeMode: flag.optional(),
+  }),
+)
+export type DraftSelection = z.infer<typeof DraftSelectionSchema>
+
+/**
+ * The configuration with which a thread goes on at another machine. Its distribution, MCP servers and plugins are
+ * those of the machine it leaves.
+ */
+export function transferDestinationConfig(config: ThreadConfig): ThreadConfig {
+  const {
+    executionEnvironment: _environment,
+    mcpServerOverrides: _servers,
+    pluginOverrides: _plugins,
+    importedFrom: _origin,
+    ...portable
+  } = config
+  return portable
+}

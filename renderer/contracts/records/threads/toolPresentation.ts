@@ -1,0 +1,120 @@
+import * as z from 'zod'
+import { flag, lazy, text, textUnits } from '../../kit.ts'
+
+/*
+ * How a host describes tool calls of agents we know nothing about: where in an item's payload or text streams its
+ * header and its sections stand, and which parts a host must read to make a header of its own.
+ */
+
+/** Keys of objects and indexes of lists, from the root down. */
+export const ProjectionPathSchema = lazy(() =>
+  z.array(z.union([textUnits(0, 128), z.int().min(0).max(1_000_000)])).max(12),
+)
+export type ProjectionPath = z.infer<typeof ProjectionPathSchema>
+
+const place = () => ({ root: z.enum(['payload', 'streams']), path: ProjectionPathSchema })
+
+/** Where a text stands, and how the value found there becomes text. */
+export const ProjectionSourceSchema = lazy(() =>
+  z.object({
+    ...place(),
+    format: z.enum(['value', 'json', 'text-list', 'terminal']),
+    accept: z.enum(['string', 'non-string', 'scalar', 'object']).optional(),
+    /** For `text-list`: where the text of each element stands. */
+    eachPath: ProjectionPathSchema.optional(),
+  }),
+)
+export type ProjectionSource = z.infer<typeof ProjectionSourceSchema>
+
+/** One place, or several of which the first that gives text counts. */
+export const ProjectionSourceChoiceSchema = lazy(() =>
+  z.union([
+    ProjectionSourceSchema,
+    z.object({ firstNonempty: z.array(ProjectionSourceSchema).min(1).max(8) }),
+  ]),
+)
+export type ProjectionSourceChoice = z.infer<typeof ProjectionSourceChoiceSchema>
+
+export const PresentationLabelSchema = z.enum(['run', 'edit', 'create', 'delete', 'search', 'view'])
+export type PresentationLabel = z.infer<typeof PresentationLabelSchema>
+
+export const PresentationSectionSchema = lazy(() =>
+  z.object({
+    kind: z.enum(['code', 'terminal', 'markdown']),
+    label: z.enum(['args', 'result', 'output', 'command', 'changes', 'content', 'error']).optional(),
+    prefix: textUnits(0, 16).optional(),
+    onlyLanguage: z.enum(['plain', 'json', 'diff']).optional(),
+    replaceFollowing: flag.optional(),
+    source: ProjectionSourceChoiceSchema,
+  }),
+)
+export type PresentationSection = z.infer<typeof PresentationSectionSchema>
+
+/** Fixed: the host reads items under these limits, whoever describes them. */
+const limits = () => ({
+  maxItems: z.literal(32),
+  maxInputBytes: z.literal(4 * 1024 * 1024),
+  maxDepth: z.literal(64),
+  maxNodes: z.literal(16_384),
+  inputs: z.array(z.object(place())).max(32),
+})
+
+const conditional = <Version extends number>(version: Version) =>
+  z.object({
+    version: z.literal(version),
+    ...limits(),
+    conditions: z
+      .array(
+        z.object({
+          ...place(),
+          values: z
+            .array(z.union([textUnits(0, 512), flag]))
+            .min(1)
+            .max(64),
+        }),
+      )
+      .min(1)
+      .max(8),
+  })
+
+export const ToolPresentationSchema = lazy(() =>
+  z.object({
+    header: z
+      .object({
+        label: PresentationLabelSchema.optional(),
+        labelChoice: z
+          .object({
+            source: ProjectionSourceChoiceSchema,
+            labels: z.record(textUnits(0, 64), PresentationLabelSchema),
+          })
+          .optional(),
+        source: ProjectionSourceChoiceSchema,
+        path: flag.optional(),
+        context: ProjectionSourceChoiceSchema.optional(),
+      })
+      .optional(),
+    sections: z.array(PresentationSectionSchema).max(8),
+    headerProjection: z.object({ version: z.literal([1, 2]), ...limits() }).optional(),
+    workflowProjection: conditional(3).optional(),
+    workflowViewProjection: conditional(4).optional(),
+    bodyProjection: conditional(5).optional(),
+    mediaSources: z.array(z.object(place())).max(4).optional(),
+  }),
+)
+export type ToolPresentation = z.infer<typeof ToolPresentationSchema>
+
+export const ItemTypePresentationSchema = lazy(() =>
+  z.object({
+    version: z.literal(1),
+    itemTypes: z
+      .array(z.object({ itemType: textUnits(1, 64), presentation: ToolPresentationSchema }))
+      .max(16),
+  }),
+)
+export type ItemTypePresentation = z.infer<typeof ItemTypePresentationSchema>
+
+/** Any other object is carried along unread: a newer host may describe more than we can show. */
+export const ToolPresentationManifestSchema = lazy(() =>
+  z.union([ItemTypePresentationSchema, z.record(text, z.unknown())]),
+)
+export type ToolPresentationManifest = z.infer<typeof ToolPresentationManifestSchema>

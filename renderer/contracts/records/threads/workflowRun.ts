@@ -1,0 +1,52 @@
+import * as z from 'zod'
+import { count, lazy, nonEmpty, text } from '../../kit.ts'
+
+/** Times are milliseconds; which of them exist depends on how far the agent got. */
+export const WorkflowRunAgentSchema = lazy(() =>
+  z.object({
+    agentId: nonEmpty,
+    label: text,
+    /** `done`, `failed`, `cancelled`, or a state of a run that still goes on. */
+    state: nonEmpty,
+    phaseTitle: text.optional(),
+    model: text.optional(),
+    tokens: count.optional(),
+    toolCalls: count.optional(),
+    queuedAt: z.number().optional(),
+    startedAt: z.number().optional(),
+    lastProgressAt: z.number().optional(),
+    durationMs: z.number().optional(),
+    lastToolName: text.optional(),
+    promptPreview: text.optional(),
+    resultPreview: text.optional(),
+    /** Sent only when asked for. */
+    chat: z
+      .array(
+        z.object({
+          role: text,
+          title: text.optional(),
+          timestamp: text.optional(),
+          text: text.optional(),
+        }),
+      )
+      .optional(),
+  }),
+)
+export type WorkflowRunAgent = z.infer<typeof WorkflowRunAgentSchema>
+
+/** A scripted set of agents working in phases, as its manifest tells. */
+export const WorkflowRunSchema = lazy(() =>
+  z.object({
+    runId: nonEmpty,
+    description: text.optional(),
+    status: z.enum(['running', 'completed', 'failed', 'cancelled']).optional(),
+    agentCount: count.default(0),
+    totalTokens: count.optional(),
+    totalToolCalls: count.optional(),
+    startTime: z.number().optional(),
+    durationMs: z.number().optional(),
+    phases: z.array(z.object({ title: text, agents: z.array(WorkflowRunAgentSchema) })),
+    unphasedAgents: z.array(WorkflowRunAgentSchema),
+  }),
+)
+export type WorkflowRun = z.infer<typeof WorkflowRunSchema>

@@ -1,0 +1,64 @@
+import * as z from 'zod'
+import { keepAgentSecrets, withoutAgentSecrets } from './agentSecrets.ts'
+import type { DesktopRole } from './setting.ts'
+import { SETTINGS } from './settingsTable.ts'
+import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
+
+/* The part of a host's settings that paired clients read and change. */
+
+type KeysOf<Role extends DesktopRole> = {
+  [Key in SharedSettingsKey]: (typeof SETTINGS)[Key]['desktop'] extends Role ? Key : never
+}[SharedSettingsKey]
+type SchemaOf<Key extends SharedSettingsKey> = (typeof SETTINGS)[Key]['schema']
+
+function keysOf<Role extends DesktopRole>(...roles: Role[]): KeysOf<Role>[] {
+  return SHARED_SETTINGS_KEYS.filter((key) =>
+    roles.some((role) => SETTINGS[key].desktop === role),
+  ) as KeysOf<Role>[]
+}
+
+function schemasOf<Key extends SharedSettingsKey>(keys: readonly Key[]) {
+  return Object.fromEntries(keys.map((key) => [key, SETTINGS[key].schema])) as {
+    [K in Key]: SchemaOf<K>
+  }
+}
+
+function optionalSchemasOf<Key extends SharedSettingsKey>(keys: readonly Key[]) {
+  return Object.fromEntries(keys.map((key) => [key, SETTINGS[key].schema.optional()])) as {
+    [K in Key]: z.ZodOptional<SchemaOf<K>>
+  }
+}
+
+/** The host strips credentials before it answers; reading strips them once more. */
+const agentSettings = SETTINGS.agentSettings.schema.transform(withoutAgentSecrets)
+
+export const DesktopSettingsSchema = z.object({
+  ...schemasOf(keysOf('shared')),
+  ...optionalSchemasOf(keysOf('optional', 'readOnly')),
+  agentSettings,
+  followUpBehavior: SETTINGS.followUpBehavior.schema.default('steer'),
+})
+export type DesktopSettings = z.infer<typeof DesktopSettingsSchema>
+
+/** A change of a paired host's settings. What it doesn't name stays as it is, so nothing here has a default. */
+export const DesktopSettingsPatchSchema = z.object({
+  ...optionalSchemasOf(keysOf('shared', 'optional')),
+  agentSettings: agentSettings.optional(),
+})
+export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
+
+export const DESKTOP_SETTINGS_PATCH_KEYS = keysOf('shared', 'optional')
+
+/** Hosts of earlier builds lack these: they are sent only to a host whose settings have them. */
+export const DESKTOP_SETTINGS_KEYS_SENT_IF_PRESENT = keysOf('optional')
+
+/** The document that a host stores after a client changed its settings. */
+export function patchSharedSettings(settings: SharedSettings, patch: DesktopSettingsPatch): SharedSettings {
+  return {
+    ...settings,
+    ...patch,
+    agentSettings: patch.agentSettings
+      ? keepAgentSecrets(patch.agentSettings, settings.agentSettings)
+      : settings.agentSettings,
+  }
+}
