@@ -72,6 +72,7 @@ it('shows what the host has after every trouble, and sends each message once', a
   }
   const trouble = {
     cut: () => proxy.cutSockets(),
+    expireTokens: () => proxy.expireTokens(),
     skipEvent() {
       proxy.eventsToSkip++
     },

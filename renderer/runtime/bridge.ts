@@ -8,6 +8,7 @@ import { getClientRuntime, type ClientRuntime } from './clientRuntime.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from './nativeHost.ts'
+import { ports } from './ports.ts'
 import { isRoutableProcedure } from './routing/entries.ts'
 import { routeProcedureCall } from './routing/route.ts'
 
@@ -109,7 +110,7 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
 }
 
 function routed(name: string, member: HostFunction, owner: HostObject): HostFunction {
-  if (!isRoutableProcedure(name)) return (...args) => member.apply(owner, args)
+  if (!isRoutableProcedure(name) || ports.answersItself(name)) return (...args) => member.apply(owner, args)
   return (...args) => {
     let payload: unknown
     try {

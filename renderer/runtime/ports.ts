@@ -18,6 +18,8 @@ export interface RuntimePorts {
 
   /** Finds the paired host that owns a row; none while no host is paired. */
   routeHost: RemoteRouteHost | null
+  /** Whether this window answers a procedure itself that it could also hand to the host it works with. */
+  answersItself: (procedure: string) => boolean
   /** When set, every host client and event socket must be made by it. */
   transportPolicy: RemoteTransportPolicy | null
   /** The connection of the host that holds a row. */
@@ -34,7 +36,7 @@ export interface RecordHost {
 }
 
 export interface BrowserFiles {
-  pickFiles: (options?: object) => Promise<string[]>
+  pickFiles: (options?: { filters?: readonly { extensions: readonly string[] }[] }) => Promise<string[]>
   importFiles: (files: readonly File[]) => Promise<string[]>
   /** `saved` fails when the browser could not keep the file. */
   stageClientDraftAsset: (blob: Blob, name: string) => { path: string; saved: Promise<unknown> }
@@ -57,6 +59,7 @@ export const ports: RuntimePorts = {
   showDangerToast: (text) => console.error(text),
   captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
   routeHost: null,
+  answersItself: () => false,
   transportPolicy: null,
   hostAdapterOfRecord: () => undefined,
   isCatalogSyncRetired: () => true,

@@ -1,19 +1,32 @@
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import type { BrowserFiles } from '../../runtime/ports.ts'
 import { ports as statePorts } from '../../state/ports.ts'
 import { withClient } from '../clients/withClient.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
 /** Keeps files with the drafts of this browser until the draft is sent. Answers their paths, in order. */
 export async function stageFilesAsDraftAssets(files: readonly File[]): Promise<string[]> {
-  const { clientDrafts } = statePorts
-  if (!clientDrafts) throw clientDraftPersistenceError()
-  const assets = files.map((file) => clientDrafts.stageAsset(file, file.name))
+  const drafts = requireDrafts()
+  const assets = files.map((file) => drafts.stageAsset(file, file.name))
   try {
     await Promise.all(assets.map(({ saved }) => saved))
   } catch (error) {
     throw clientDraftPersistenceError(error)
   }
   return assets.map(({ path }) => path)
+}
+
+function requireDrafts() {
+  if (statePorts.clientDrafts) return statePorts.clientDrafts
+  throw clientDraftPersistenceError()
+}
+
+/** For composers of pages in a browser: whatever is attached stays in the browser until it is sent. */
+export const browserFiles: BrowserFiles = {
+  pickFiles: async (options) => stageFilesAsDraftAssets(await pickBrowserFiles(options?.filters)),
+  importFiles: stageFilesAsDraftAssets,
+  stageClientDraftAsset: (blob, name) => requireDrafts().stageAsset(blob, name),
+  clientDraftPersistenceError,
 }
 
 /** Stores a pasted image with a thread on its host, and answers where. */

@@ -1,6 +1,7 @@
 import { createServer, request, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocket, WebSocketServer } from 'ws'
+import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 
 /** A connection to a host as bad as users have them. Its address stays the same when the host's changes. */
 export interface FaultyProxy {
@@ -18,6 +19,8 @@ export interface FaultyProxy {
   /** Every request that reached the host, as in `POST /api/threads/1/send`. */
   readonly requests: string[]
   cutSockets(): void
+  /** Every access token in use runs out now. */
+  expireTokens(): void
   close(): Promise<void>
 }
 
@@ -28,6 +31,8 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
   const sockets = new WebSocketServer({ server })
   sockets.on('connection', (client, { url }) => connect(client, url ?? '/'))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const tokensInUse = new Set<string>()
+  const expiredTokens = new Set<string>()
 
   const proxy: FaultyProxy = {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
@@ -39,6 +44,10 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     requests: [],
     cutSockets() {
       for (const socket of sockets.clients) socket.terminate()
+    },
+    expireTokens() {
+      for (const token of tokensInUse) expiredTokens.add(token)
+      for (const socket of sockets.clients) socket.close(1008, SESSION_EXPIRED_REASON)
     },
     async close() {
       proxy.cutSockets()
@@ -53,6 +62,12 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     const body: Buffer[] = []
     for await (const chunk of incoming) body.push(chunk as Buffer)
     const { method = 'GET', url = '/' } = incoming
+    const { authorization } = incoming.headers
+    if (authorization) tokensInUse.add(authorization)
+    if (authorization && expiredTokens.has(authorization) && url.startsWith('/api/')) {
+      response.writeHead(401, { 'content-type': 'application/json' })
+      return void response.end('{"error":{"code":"unauthorized","message":"Sign in again."}}')
+    }
     proxy.requests.push(`${method} ${url}`)
     const answer = await ask(method, url, incoming.headers, Buffer.concat(body))
     if (proxy.answerDelayMs > 0) await new Promise((resolve) => setTimeout(resolve, proxy.answerDelayMs))

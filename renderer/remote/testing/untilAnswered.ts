@@ -23,8 +23,9 @@ async function repeat(call: () => Promise<unknown>): Promise<void> {
       return
     } catch (error) {
       const { status, code } = requestFailure(error)
-      const isRefused = status >= 400 && status < 500 && code !== NO_LIVE_SESSION_CODE
-      if (isRefused) throw error
+      // Where a new token could not be fetched either, the old one's refusal is what the caller gets.
+      const mayWorkLater = status === 401 || code === NO_LIVE_SESSION_CODE
+      if (status >= 400 && status < 500 && !mayWorkLater) throw error
       await new Promise((resolve) => setTimeout(resolve, 150))
     }
   }
