@@ -1,53 +1,57 @@
+import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import type { Payload } from './payloadRewrite.ts'
 
-/** A client operation and the payload members it takes one by one; without members, the whole payload. */
-type Adapter = readonly [operation: keyof RemoteHostClient, ...members: string[]]
-
-const adapters: Readonly<Record<AdapterProcedureName, Adapter>> = {
-  dbGetProjectNotes: ['projectNotes', 'projectId'],
-  dbSetProjectNotes: ['setProjectNotes'],
-  getPrWatch: ['getPrWatch'],
-  checkPrWatch: ['checkPrWatch'],
-  upsertPrWatch: ['upsertPrWatch'],
-  upsertForgePrWatch: ['upsertForgePrWatch'],
-  deletePrWatch: ['deletePrWatch'],
-  syncPrWatchAgent: ['syncPrWatchAgent'],
-  dbGetThreadRuntimeItemsPage: ['threadRuntimeItemsPage'],
-  dbTruncateThreadRuntimeAfter: ['truncateThreadRuntimeAfter'],
-  dbGetThreadPromptIndex: ['threadPromptIndex', 'threadId'],
-  dbGetLatestThreadGoalItem: ['latestThreadGoalItem', 'threadId'],
-  dbGetThreadCompletedTurns: ['threadCompletedTurns', 'threadId'],
-  dbGetThreadContextUsage: ['threadContextUsage', 'threadId'],
-  revertCheckpoint: ['checkpointRevert'],
-  sendThreadInput: ['sendThreadInput'],
-  interruptThread: ['interruptThread', 'threadId'],
-  controlThreadGoal: ['controlThreadGoal'],
-  setPendingSteer: ['setPendingSteer'],
-  clearPendingSteer: ['clearPendingSteer', 'threadId'],
-  resolveThreadServerRequest: ['resolveRequest'],
-  writeTerminal: ['writeTerminal'],
-  resizeTerminal: ['resizeTerminal'],
-  getAutomationsSnapshot: ['automationsSnapshot'],
-  getScheduleRunInbox: ['scheduleRunInbox'],
-  updateScheduleRunState: ['updateScheduleRunState'],
-  cancelScheduleRun: ['cancelScheduleRun', 'id'],
-  getSchedules: ['schedules'],
-  createSchedule: ['createSchedule'],
-  updateSchedule: ['updateSchedule', 'id', 'task'],
-  deleteSchedule: ['deleteSchedule', 'id'],
-  runScheduleNow: ['runScheduleNow', 'id'],
-  getScheduleRuns: ['scheduleRuns', 'id'],
+type Adapters = {
+  readonly [Name in AdapterProcedureName]: (
+    client: RemoteHostClient,
+    payload: ProcedurePayload<Name>,
+  ) => Promise<unknown>
 }
 
-/** Runs a procedure that hosts serve through requests of their own. */
+const adapters: Adapters = {
+  dbGetProjectNotes: (client, { projectId }) => client.projectNotes(projectId),
+  dbSetProjectNotes: (client, save) => client.setProjectNotes(save),
+  getPrWatch: (client, request) => client.getPrWatch(request),
+  checkPrWatch: (client, request) => client.checkPrWatch(request),
+  upsertPrWatch: (client, watch) => client.upsertPrWatch(watch),
+  upsertForgePrWatch: (client, watch) => client.upsertForgePrWatch(watch),
+  deletePrWatch: (client, request) => client.deletePrWatch(request),
+  syncPrWatchAgent: (client, request) => client.syncPrWatchAgent(request),
+  dbGetThreadRuntimeItemsPage: (client, request) => client.threadRuntimeItemsPage(request),
+  dbTruncateThreadRuntimeAfter: (client, request) => client.truncateThreadRuntimeAfter(request),
+  dbGetThreadPromptIndex: (client, { threadId }) => client.threadPromptIndex(threadId),
+  dbGetLatestThreadGoalItem: (client, { threadId }) => client.latestThreadGoalItem(threadId),
+  dbGetThreadCompletedTurns: (client, { threadId }) => client.threadCompletedTurns(threadId),
+  dbGetThreadContextUsage: (client, { threadId }) => client.threadContextUsage(threadId),
+  revertCheckpoint: (client, request) => client.checkpointRevert(request),
+  sendThreadInput: (client, input) => client.sendThreadInput(input),
+  interruptThread: (client, { threadId }) => client.interruptThread(threadId),
+  controlThreadGoal: (client, request) => client.controlThreadGoal(request),
+  setPendingSteer: (client, input) => client.setPendingSteer(input),
+  clearPendingSteer: (client, { threadId }) => client.clearPendingSteer(threadId),
+  resolveThreadServerRequest: (client, answer) => client.resolveRequest(answer),
+  writeTerminal: (client, input) => client.writeTerminal(input),
+  resizeTerminal: (client, size) => client.resizeTerminal(size),
+  getAutomationsSnapshot: (client, query) => client.automationsSnapshot(query),
+  getScheduleRunInbox: (client, query) => client.scheduleRunInbox(query),
+  updateScheduleRunState: (client, change) => client.updateScheduleRunState(change),
+  cancelScheduleRun: (client, { id }) => client.cancelScheduleRun(id),
+  getSchedules: (client) => client.schedules(),
+  createSchedule: (client, task) => client.createSchedule(task),
+  updateSchedule: (client, { id, task }) => client.updateSchedule(id, task),
+  deleteSchedule: (client, { id }) => client.deleteSchedule(id),
+  runScheduleNow: (client, { id }) => client.runScheduleNow(id),
+  getScheduleRuns: (client, { id }) => client.scheduleRuns(id),
+}
+
+/** Runs a procedure that hosts serve through requests of their own. The catalogue has checked the payload. */
 export function adaptRemoteProcedure(
   client: RemoteHostClient,
   procedure: AdapterProcedureName,
   payload: Payload,
 ): Promise<unknown> {
-  const [operation, ...members] = adapters[procedure]
-  const run = client[operation] as (...args: unknown[]) => Promise<unknown>
-  return run.apply(client, members.length > 0 ? members.map((member) => payload[member]) : [payload])
+  const run = adapters[procedure] as (client: RemoteHostClient, payload: Payload) => Promise<unknown>
+  return run(client, payload)
 }
