@@ -126,12 +126,15 @@ it('keeps the first 24 sound crews', () => {
     crew('empty', [{ id: 'r', label: '  ', selection }]),
     ...Array.from({ length: 30 }, (_, index) => crew(`crew-${index}`)),
   ]
-  const settings = parseSharedSettings({ crews, wslCrews: { Debian: [crew('a'), { id: 'broken' }] } })
+  const settings = parseSharedSettings({
+    crews,
+    wslCrews: { '': [crew('a')], Debian: [crew('a'), { id: 'broken' }] },
+  })
   expect(settings.crews.map(({ id }) => id)).toEqual([
     'a',
     ...Array.from({ length: 23 }, (_, index) => `crew-${index}`),
   ])
-  expect(settings.wslCrews.Debian).toHaveLength(1)
+  expect(settings.wslCrews).toEqual({ Debian: [crew('a')] })
 })
 
 it('follows models that were renamed', () => {

@@ -1,10 +1,10 @@
+import * as z from 'zod'
 import { parseMachineKey } from '../helpers/machineKey.ts'
 import { parseUrl } from '../helpers/parseUrl.ts'
 import { AgentProfileSchema } from '../records/agents/agentProfile.ts'
 import { McpServerConfigSchema } from '../records/extensions/mcpServer.ts'
 import { WorkspaceSchema } from '../records/projects/project.ts'
 import { parseCrewList } from './crewList.ts'
-import { mapValues } from './collections.ts'
 import { MachineOverridesSchema } from './machineSettings.ts'
 import { migrateSharedSettings, type MigratedSettings } from './migrateSharedSettings.ts'
 import { isPlainObject, parseSettingsKeyByKey, validEntries, validItems } from './parseSettingsKeyByKey.ts'
@@ -40,7 +40,7 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
         (key) => parseMachineKey(key) !== undefined,
       ),
       crews: parseCrewList(stored.crews),
-      wslCrews: isPlainObject(stored.wslCrews) ? mapValues(stored.wslCrews, parseCrewList) : {},
+      wslCrews: validEntries(storedCrewList, stored.wslCrews, (distro) => distro !== ''),
       memory: parseSettingsKeyByKey(
         MemorySettingsSchema.shape,
         DEFAULT_SHARED_SETTINGS.memory,
@@ -50,6 +50,8 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
     stored,
   )
 }
+
+const storedCrewList = z.unknown().transform(parseCrewList)
 
 /** Credentials once written into a server's URL would show up wherever the URL does. */
 export function stripMcpServerUrlCredentials(stored: unknown): unknown {
