@@ -1,4 +1,9 @@
 import type { Thread } from '../contracts/records/threads/thread.ts'
+import type {
+  UsageApiKeyRequest,
+  UsageLoginConfirmation,
+  UsageProviderRequest,
+} from '../contracts/records/usage/usageSnapshot.ts'
 
 type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 type SideChat = Record<string, unknown> & { source?: Thread; title?: string }
@@ -65,4 +70,10 @@ export interface NativeHost {
   getDroppedFilePaths: (files: readonly File[]) => string[]
   /** For which providers of usage figures the host keeps a sign-in. */
   getUsageLoginState: () => Promise<{ stored: Record<string, boolean> }>
+  /** Resolves when the sign-in has ended. */
+  startUsageLogin: (request: UsageProviderRequest) => Promise<{ ok: boolean }>
+  submitUsageApiKey: (request: UsageApiKeyRequest) => Promise<{ ok: boolean }>
+  cancelUsageLogin: (request: UsageProviderRequest) => Promise<void>
+  clearUsageLogin: (request: UsageProviderRequest) => Promise<void>
+  resolveUsageLoginConfirmation: (answer: UsageLoginConfirmation) => Promise<void>
 }

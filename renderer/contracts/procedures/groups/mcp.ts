@@ -121,6 +121,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
         z.looseObject({
           ...authentication(),
           action: z.literal('wait'),
+          target: wait,
           authorization: z.discriminatedUnion('status', [authorized(), failed()]),
         }),
         z.looseObject({ ...authentication(), action: z.literal('cancel'), cancelled: z.literal(true) }),

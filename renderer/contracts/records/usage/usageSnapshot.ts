@@ -103,9 +103,13 @@ export const ProviderUsageAnswerSchema = lazy(() =>
 export type ProviderUsageAnswer = z.infer<typeof ProviderUsageAnswerSchema>
 
 export const UsageProviderRequestSchema = lazy(() => z.object({ providerId: text }))
+export type UsageProviderRequest = z.infer<typeof UsageProviderRequestSchema>
+
 export const UsageApiKeyRequestSchema = lazy(() => z.object({ providerId: text, apiKey: nonEmpty }))
+export type UsageApiKeyRequest = z.infer<typeof UsageApiKeyRequestSchema>
 
 /** The user's answer when a sign-in finds an account already signed in. */
 export const UsageLoginConfirmationSchema = lazy(() =>
   z.object({ requestId: nonEmpty, action: z.enum(['use', 'change', 'cancel']) }),
 )
+export type UsageLoginConfirmation = z.infer<typeof UsageLoginConfirmationSchema>
