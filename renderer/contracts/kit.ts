@@ -24,9 +24,6 @@ export const text = z.string()
 export const nonEmpty = z.string().min(1)
 export const flag = z.boolean()
 export const count = z.int().nonnegative()
-export const isoTime = lazy(() =>
-  z.string().refine((value) => !Number.isNaN(Date.parse(value)), 'must be a time'),
-)
 
 /** The content of a file. Pages and workers have realms of their own, so the tag decides and not the class. */
 export const bytes = lazy(() =>

@@ -1,4 +1,4 @@
-import { type AppLocale, SUPPORTED_LOCALES } from '../../contracts/settings/locales.ts'
+import { type AppLocale, findLocale, SUPPORTED_LOCALES } from '../../contracts/settings/locales.ts'
 import { t } from './t.ts'
 
 const LANGUAGE_NAMES: Record<AppLocale, { own: string; english: string }> = {
@@ -73,9 +73,8 @@ function matchLanguageTag(systemTag: string): AppLocale | undefined {
   const tag = systemTag.trim().replaceAll('_', '-').toLowerCase()
   const base = baseOf(tag)
   if (!base) return undefined
-  const find = (wanted: string) => SUPPORTED_LOCALES.find((locale) => locale.toLowerCase() === wanted)
   const sameLanguage = SUPPORTED_LOCALES.filter((locale) => baseOf(locale.toLowerCase()) === base)
-  return find(tag) ?? find(base) ?? (sameLanguage.length === 1 ? sameLanguage[0] : undefined)
+  return findLocale(tag) ?? findLocale(base) ?? (sameLanguage.length === 1 ? sameLanguage[0] : undefined)
 }
 
 /** The language in which commit messages, titles and summaries are to be written; nothing for English. */

@@ -55,11 +55,6 @@ export function closeThreadInterestWire(connectionKey: string): void {
   unsubscribe = undefined
 }
 
-/** Sends a message over the connection's open socket. */
-export function sendToHost(connectionKey: string, message: HostSocketClientMessage): boolean {
-  return wires.get(connectionKey)?.send(message) ?? false
-}
-
 function sendInterests(connectionKey: string, wire: Wire): void {
   const watched = watchedThreadIds(connectionKey)
   const threadIds = watched.slice(0, MAX_THREAD_ITEM_INTERESTS)
