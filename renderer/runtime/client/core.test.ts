@@ -97,7 +97,8 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
 ])('a change that is %s ends in the right error', async (_name, handle, expected) => {
   const onRequestError = vi.fn()
   const { client } = await clientOf(handle, {
-    requestTimeoutMs: 150,
+    // Only those without an end need one; a busy machine may take its time over the others.
+    requestTimeoutMs: expected.code === 'timeout' ? 150 : 10_000,
     maxResponseBodyBytes: 1000,
     onRequestError,
   })
