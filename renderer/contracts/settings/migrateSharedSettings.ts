@@ -1,8 +1,8 @@
+import { isRecord } from '../helpers/isRecord.ts'
 import { normalizeThreadDocksOrder } from '../helpers/threadDocksOrder.ts'
 import { migrateAntigravityAcpAlias } from './antigravityAlias.ts'
 import { normalizeDisabledBuiltInMcpServers, normalizeDisabledBuiltInMcpTools } from './builtInMcpSwitches.ts'
 import { migrateOpencodeAlias } from './opencodeAlias.ts'
-import { isPlainObject } from './parseSettingsKeyByKey.ts'
 import { migrateRenamedModelIds } from './renamedModelIds.ts'
 import { normalizePrivacy } from './settingsGroups.ts'
 import { SETTINGS } from './settingsTable.ts'
@@ -68,6 +68,6 @@ export function migratePreventSleepSetting(
 
 /** Hosts that stored settings before meters could be switched off had all of them on, so none is off without a list. */
 function storedDisabledProviders(stored: StoredObject): string[] {
-  const disabled = isPlainObject(stored.usage) ? stored.usage.disabledProviders : undefined
+  const disabled = isRecord(stored.usage) ? stored.usage.disabledProviders : undefined
   return Array.isArray(disabled) && disabled.every((id) => typeof id === 'string') ? disabled : []
 }

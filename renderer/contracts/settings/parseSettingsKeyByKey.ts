@@ -1,3 +1,4 @@
+import { isRecord } from '../helpers/isRecord.ts'
 import type * as z from 'zod'
 
 /**
@@ -9,17 +10,13 @@ export function parseSettingsKeyByKey<Settings extends object>(
   defaults: Settings,
   stored: unknown,
 ): Settings {
-  const source = isPlainObject(stored) ? stored : {}
+  const source = isRecord(stored) ? stored : {}
   const entries = (Object.keys(shape) as (keyof Settings & string)[]).flatMap((key) => {
     const parsed = shape[key].safeParse(source[key])
     const value = parsed.success ? parsed.data : defaults[key]
     return value === undefined ? [] : [[key, value]]
   })
   return Object.fromEntries(entries) as Settings
-}
-
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** The sound items of a stored list. */
@@ -38,7 +35,7 @@ export function validEntries<T>(
   stored: unknown,
   isValidKey: (key: string) => boolean = () => true,
 ): Record<string, T> {
-  if (!isPlainObject(stored)) return {}
+  if (!isRecord(stored)) return {}
   const entries = Object.entries(stored).flatMap(([key, value]) => {
     const parsed = isValidKey(key) ? schema.safeParse(value) : undefined
     return parsed?.success ? [[key, parsed.data] as const] : []

@@ -1,3 +1,4 @@
+import { isRecord } from '../helpers/isRecord.ts'
 import * as z from 'zod'
 import { parseMachineKey } from '../helpers/machineKey.ts'
 import { parseUrl } from '../helpers/parseUrl.ts'
@@ -7,7 +8,7 @@ import { WorkspaceSchema } from '../records/projects/project.ts'
 import { parseCrewList } from './crewList.ts'
 import { MachineOverridesSchema } from './machineSettings.ts'
 import { migrateSharedSettings, type MigratedSettings } from './migrateSharedSettings.ts'
-import { isPlainObject, parseSettingsKeyByKey, validEntries, validItems } from './parseSettingsKeyByKey.ts'
+import { parseSettingsKeyByKey, validEntries, validItems } from './parseSettingsKeyByKey.ts'
 import { MemorySettingsSchema } from './settingsGroups.ts'
 import { DEFAULT_SHARED_SETTINGS, SharedSettingsSchema, type SharedSettings } from './sharedSettings.ts'
 
@@ -26,7 +27,7 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
     DEFAULT_SHARED_SETTINGS,
     stored,
   )
-  if (!isPlainObject(stored)) return { settings, acpAliasMigrated: false }
+  if (!isRecord(stored)) return { settings, acpAliasMigrated: false }
   return migrateSharedSettings(
     {
       ...settings,
@@ -55,12 +56,12 @@ const storedCrewList = z.unknown().transform(parseCrewList)
 
 /** Credentials once written into a server's URL would show up wherever the URL does. */
 export function stripMcpServerUrlCredentials(stored: unknown): unknown {
-  if (!isPlainObject(stored) || !Array.isArray(stored.mcpServers)) return stored
+  if (!isRecord(stored) || !Array.isArray(stored.mcpServers)) return stored
   return { ...stored, mcpServers: stored.mcpServers.map(stripServerUrl) }
 }
 
 function stripServerUrl(server: unknown): unknown {
-  if (!isPlainObject(server) || !isPlainObject(server.transport)) return server
+  if (!isRecord(server) || !isRecord(server.transport)) return server
   const { type, url: address } = server.transport
   const url =
     (type === 'http' || type === 'sse') && typeof address === 'string' ? parseUrl(address) : undefined

@@ -1,3 +1,4 @@
+import { isRecord, type Fields } from '../../contracts/helpers/isRecord.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
@@ -6,8 +7,6 @@ import type { RemoteServer, StoredServersState } from './types.ts'
  * What a window changed in the list of hosts and its choices. Every window keeps a copy of the stored document; writing
  * only the differences leaves alone what other windows wrote meanwhile.
  */
-
-type Fields = Record<string, unknown>
 
 export type ServerChange =
   | {
@@ -53,7 +52,7 @@ export function diffFields(known: object, next: object): FieldChange[] {
   return changedKeys(before, after).flatMap((field) => {
     if (field === 'servers') return []
     const [old, value] = [before[field], after[field]]
-    if (!isPlainRecord(old) || !isPlainRecord(value)) return [{ field, value }]
+    if (!isRecord(old) || !isRecord(value)) return [{ field, value }]
     return changedKeys(old, value).map((entry) => ({ field, entry, value: value[entry] }))
   })
 }
@@ -73,7 +72,7 @@ export function applyFieldChanges<State extends object>(
   for (const { field, entry, value } of changes) {
     if (entry === undefined) setOrDelete(next, field, value)
     else {
-      const map = { ...(isPlainRecord(next[field]) ? next[field] : {}) }
+      const map = { ...(isRecord(next[field]) ? next[field] : {}) }
       setOrDelete(map, entry, value)
       next[field] = map
     }
@@ -112,8 +111,4 @@ function changedKeys(before: Fields, after: Fields): string[] {
 function setOrDelete(record: Fields, key: string, value: unknown): void {
   if (value === undefined) delete record[key]
   else record[key] = value
-}
-
-function isPlainRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,3 +1,4 @@
+import { isRecord, type Fields } from '../../contracts/helpers/isRecord.ts'
 import { estimateValueBytes } from './estimateValueBytes.ts'
 
 export const STATE_BUDGET_BYTES = 8 * 1024 * 1024
@@ -67,10 +68,4 @@ function addLeafIds(node: unknown, ids: Set<unknown>): void {
 
 function textsOf(list: unknown): string[] {
   return Array.isArray(list) ? list.filter((value) => typeof value === 'string') : []
-}
-
-type Fields = Record<string, unknown>
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

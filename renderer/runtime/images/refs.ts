@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import * as z from 'zod'
 import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
@@ -295,8 +296,4 @@ function trimmedText(value: unknown): string {
 
 function isText(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
-}
-
-function isRecord(value: unknown): value is Value {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,9 +1,9 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { hostUnreachableError } from '../client/errors.ts'
 import { isRemoteEntityId, type RemoteEntityKind } from '../values/remoteIds.ts'
 import type { ProcedureRouteEntry } from './entries.ts'
 import {
   isLocation,
-  isRecord,
   namedDesktops,
   toRemoteProcedurePayload,
   withHostThreadMentions,

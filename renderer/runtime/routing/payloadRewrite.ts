@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { threadMentionLabel } from '../values/segments.ts'
 import { localIdOfRemoteThread, parseRemoteEntityId, type RemoteEntityKind } from '../values/remoteIds.ts'
@@ -74,10 +75,6 @@ export function withHostThreadMentions(
     return owner?.desktopId === desktopId ? owner.remoteId : localIdOfRemoteThread(desktopId, threadId)
   }
   return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
-}
-
-export function isRecord(value: unknown): value is Payload {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** Told from environments, which have the same kinds, by its path. */

@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { CallableName, ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
 import type { FollowUpQueue, HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
@@ -11,7 +12,6 @@ import { projectRemoteFollowUpQueue, projectRemoteRuntimeItems } from '../values
 import { adaptRemoteProcedure } from './adapters.ts'
 import { procedureRouteEntry, type RouteHandlerKind } from './entries.ts'
 import { resolveRouteTarget, type RouteTarget } from './owners.ts'
-import { isRecord } from './payloadRewrite.ts'
 import { getManagedLoopbackRoute, getRouteHost, type RemoteRouteHost } from './routeHost.ts'
 import { shellOwnerFor, shellOwners } from './shellOwners.ts'
 

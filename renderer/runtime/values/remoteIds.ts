@@ -1,3 +1,4 @@
+import { isRecord, type Fields } from '../../contracts/helpers/isRecord.ts'
 import type { HostRuntimeItem, FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
@@ -197,10 +198,4 @@ function localSegments(desktopId: string, segments: unknown): unknown {
       ? { ...segment, threadId: remoteThreadId(desktopId, segment.threadId) }
       : segment,
   )
-}
-
-type Fields = Record<string, unknown>
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

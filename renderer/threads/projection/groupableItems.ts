@@ -1,9 +1,9 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import {
   findToolOutputImage,
   isAttachmentOnlyToolOutput,
   toolOutputHasImage,
 } from '../../runtime/images/refs.ts'
-import { isRecord } from '../runtime/payload.ts'
 import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../runtime/toolCalls.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 import { isToolLikeItem } from './itemPayload.ts'

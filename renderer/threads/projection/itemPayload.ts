@@ -1,7 +1,7 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
 import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
-import { isRecord } from '../runtime/payload.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 import type { ReplyForm } from './replyForms.ts'
 

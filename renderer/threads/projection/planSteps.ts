@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/payload.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 
 export type PlanStepStatus = 'pending' | 'in_progress' | 'completed'

@@ -1,6 +1,7 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
-import { firstText, isRecord, trimmedText } from '../runtime/payload.ts'
+import { firstText, trimmedText } from '../runtime/payload.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 
 export type ToolVideo = { src: string; name?: string; mimeType?: string }

@@ -1,6 +1,6 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { parseRuntimeEventMessage } from './parse.ts'
-import { isRecord } from './payload.ts'
 
 const threadEvents: ReadonlySet<unknown> = new Set([
   'thread-state',

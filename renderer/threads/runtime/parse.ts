@@ -1,10 +1,10 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
 import {
   RuntimeEventSchema,
   type RuntimeEvent,
   type RuntimeEventBatch,
 } from '../../contracts/records/threads/runtimeEvent.ts'
-import { isRecord } from './payload.ts'
 
 /* Hosts send the events of threads in three forms. All of them become batches, one for each thread. */
 

@@ -1,10 +1,6 @@
+import { isRecord, type Fields } from '../../contracts/helpers/isRecord.ts'
+
 /* Hosts pass on what agents send, so nothing inside a payload can be taken for granted. */
-
-export type Fields = Record<string, unknown>
-
-export function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 /** The trimmed text; nothing for blank ones and for values that are no text. */
 export function trimmedText(value: unknown): string | undefined {

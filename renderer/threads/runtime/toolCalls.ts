@@ -1,6 +1,7 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { BUILT_IN_MCP_SERVER_NAMES } from '../../contracts/records/extensions/builtInMcp.ts'
 import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
-import { argumentsOf, firstText, isRecord } from './payload.ts'
+import { argumentsOf, firstText } from './payload.ts'
 import type { RuntimeItem } from './types.ts'
 
 /*

@@ -1,5 +1,6 @@
+import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { argumentsOf, firstText, isRecord, type Fields } from '../../runtime/payload.ts'
+import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { applyPatchText, parseApplyPatch } from './applyPatch.ts'
 import { changeDiff, editedPathOf, structuredChangesDiff } from './structuredChangesDiff.ts'
 import { fileDiffHeader, fileTextDiff, hunkHeader, splitLines } from './unifiedDiff.ts'

@@ -1,5 +1,5 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { isRecord } from '../../runtime/payload.ts'
 import { editDiffText } from './editDiffText.ts'
 
 export type LineStats = { added: number; removed: number }

@@ -1,5 +1,6 @@
+import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { firstText, isRecord, type Fields } from '../../runtime/payload.ts'
+import { firstText } from '../../runtime/payload.ts'
 
 const pathKeys = ['path', 'file_path', 'filePath', 'absolute_path', 'absolutePath']
 

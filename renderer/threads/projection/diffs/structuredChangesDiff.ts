@@ -1,5 +1,6 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { argumentsOf, firstText, isRecord } from '../../runtime/payload.ts'
+import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { fileDiffHeader, hunkHeader, splitLines } from './unifiedDiff.ts'
 
 type Change = { path?: string; diff: string; kindType?: string }

@@ -1,5 +1,5 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { isRecord } from '../../runtime/payload.ts'
 import type { CommandSummary } from './commandSummary.ts'
 import { summarizeParsedCommandActions, type ParsedCommandAction } from './parsedCommandActions.ts'
 import { summarizeShellCommand } from './summarizeShellCommand.ts'

@@ -1,6 +1,7 @@
+import { type Fields } from '../../../contracts/helpers/isRecord.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { firstText, trimmedText } from '../../runtime/payload.ts'
 import { isFileEditName } from './fileEdits.ts'
 import { editedPath } from './editedPath.ts'
 import { readTitle, runTitle } from './knownToolTitle.ts'

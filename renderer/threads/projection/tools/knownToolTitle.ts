@@ -1,5 +1,6 @@
+import { type Fields } from '../../../contracts/helpers/isRecord.ts'
 import { t } from '../../../frame/text/t.ts'
-import { firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { firstText, trimmedText } from '../../runtime/payload.ts'
 import { commandDisplayText } from '../shell/unwrapCommand.ts'
 import { subAgentTitle } from './subAgentTitle.ts'
 import { readLineRange } from './toolArguments.ts'

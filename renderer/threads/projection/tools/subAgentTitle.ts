@@ -1,5 +1,6 @@
+import { type Fields } from '../../../contracts/helpers/isRecord.ts'
 import { t } from '../../../frame/text/t.ts'
-import { firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { firstText, trimmedText } from '../../runtime/payload.ts'
 
 export type SubAgentTitleOptions = {
   /** The fallback says more than the arguments do. */

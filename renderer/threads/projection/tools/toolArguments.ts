@@ -1,5 +1,6 @@
+import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { firstText, trimmedText } from '../../runtime/payload.ts'
 
 export function argumentPath(args: Fields): string | undefined {
   return firstText(

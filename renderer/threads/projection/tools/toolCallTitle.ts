@@ -1,6 +1,7 @@
+import { type Fields } from '../../../contracts/helpers/isRecord.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { argumentsOf, firstText, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { argumentsOf, firstText, trimmedText } from '../../runtime/payload.ts'
 import { isCrewToolCall, isWorkflowToolCall, parseMcpToolName } from '../../runtime/toolCalls.ts'
 import { workflowDescription } from '../workflow/workflowToolInfo.ts'
 import { acpToolKindTitle } from './acpToolKindTitle.ts'

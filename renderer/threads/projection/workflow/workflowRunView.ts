@@ -1,5 +1,6 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { isRecord, trimmedText } from '../../runtime/payload.ts'
+import { trimmedText } from '../../runtime/payload.ts'
 import { callRun, callRunPaths, workflowDescription, workflowScript } from './workflowToolInfo.ts'
 import {
   plannedWorkflowAgents,

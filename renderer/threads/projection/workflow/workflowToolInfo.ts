@@ -1,5 +1,6 @@
+import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { argumentsOf, firstText, isRecord, trimmedText, type Fields } from '../../runtime/payload.ts'
+import { argumentsOf, firstText, trimmedText } from '../../runtime/payload.ts'
 import { isWorkflowToolCall } from '../../runtime/toolCalls.ts'
 import { workflowRunPaths, type WorkflowRunPaths } from './workflowRunPaths.ts'
 
