@@ -35,22 +35,23 @@ it('shows what the host has after every trouble, and sends each message once', a
     sent.push({ threadId, text })
     return `script [{"say":"${text} "},{"flood":${1 + below(30)}},{"say":"end"}]`
   }
-  function command(body: ThreadCommand): void {
+  function command(body: ThreadCommand): Promise<void> {
     const options = { commandId: randomUUID() }
-    untilAnswered(() => client.servers().sendThreadCommand(connectionKey, body, options))
+    return untilAnswered(() => client.servers().sendThreadCommand(connectionKey, body, options))
   }
 
   const work = {
     create() {
       const threadId = randomUUID()
       const prompt = newPrompt(threadId)
-      command({ kind: 'start', threadId, projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt })
-      threadIds.push(threadId)
+      const start = { kind: 'start', threadId, projectId, agentKind: PRACTICE_AGENT_KIND } as const
+      // Nobody can do anything with it before.
+      return command({ ...start, config, prompt }).then(() => threadIds.push(threadId))
     },
     write() {
       const threadId = pick(threadIds)
       const message = { threadId, prompt: newPrompt(threadId), config, userMessageItemId: randomUUID() }
-      untilAnswered(() =>
+      void untilAnswered(() =>
         client.servers().withClient(connectionKey, (to) =>
           to.sendThreadInput(message).catch((error: { code?: string }) => {
             if (error.code !== NO_LIVE_SESSION_CODE) throw error
@@ -60,8 +61,8 @@ it('shows what the host has after every trouble, and sends each message once', a
         ),
       )
     },
-    rename: () => command({ kind: 'rename', threadId: pick(threadIds), title: `Title ${below(1000)}` }),
-    star: () => command({ kind: 'set-starred', threadId: pick(threadIds), starred: chance(0.5) }),
+    rename: () => void command({ kind: 'rename', threadId: pick(threadIds), title: `Title ${below(1000)}` }),
+    star: () => void command({ kind: 'set-starred', threadId: pick(threadIds), starred: chance(0.5) }),
     async renameElsewhere() {
       const path = `/api/threads/${pick(threadIds)}/command`
       const rename = { kind: 'rename', title: `Other ${below(1000)}` }
@@ -91,9 +92,9 @@ it('shows what the host has after every trouble, and sends each message once', a
     sleep: () => page.hideFor(pick([10_000, 120_000])),
   }
 
-  work.create()
+  await work.create()
   for (let round = 0; round < ROUNDS; round++) {
-    if (threadIds.length < MAX_THREADS) work.create()
+    if (threadIds.length < MAX_THREADS) void work.create()
     for (let step = 0; step < STEPS_IN_ROUND; step++) {
       if (round % 2 === 1 && step === STEPS_IN_ROUND / 2) await world.restartHost()
       // Sleep makes the client read everything anew, which would hide what the other troubles do.

@@ -41,6 +41,7 @@ import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
 import { ports } from './ports.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { scheduleOwedRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
 
 type Timer = ReturnType<typeof setTimeout>
@@ -238,8 +239,8 @@ export class HostEventSocket implements HostSocketEntry {
     hostSocketChanged.send(this.#key)
     const wasAway = before?.status === 'offline' || before?.status === 'error'
     if (wasAway || before?.agentStatuses?.detecting) {
-      remoteServers.getState().scheduleServerRefresh(this.#key, { includeAgentStatuses: true })
-    }
+      remoteServers.getState().scheduleServerRefresh(this.#key)
+    } else scheduleOwedRefresh(this.#key)
   }
 
   #noteClose(socket: WebSocket, code: number, reason: string): void {

@@ -28,11 +28,13 @@ export function applySnapshot(
   })
   // Something was added, moved or removed since. Until it is read again, nothing may go that is missing here.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
-  if (isOutdated) remoteServers.getState().scheduleServerRefresh(key, { includeAgentStatuses: false })
-
+  // Rows of threads that moved on since stay as they are, with whatever else is new in them.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? threadStateSequence(key, id) : undefined,
   )
+  if (isOutdated || staleThreadIds.size > 0) {
+    remoteServers.getState().scheduleServerRefresh(key, { includeAgentStatuses: false })
+  }
   const held = new Map(host.threads.map((thread) => [thread.id, thread]))
   const incoming = snapshot.threads.map((row) => (staleThreadIds.has(row.id) ? held.get(row.id)! : row))
   const threads = join(host.threads, reconcileRowList(host.threads, incoming), isOutdated)

@@ -1,6 +1,8 @@
 import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { t } from '../../frame/text/t.ts'
+import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { connectionSequenceGeneration } from '../../runtime/connections/connectionSequences.ts'
+import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { ports as runtimePorts } from '../../runtime/ports.ts'
 import { catalogGeneration, hasInFlightCatalogIntents } from '../catalog/generations.ts'
@@ -16,6 +18,7 @@ import { ports } from './ports.ts'
 
 /** Requests that come within this time are served by one read. */
 const GATHER_MS = 250
+const RETRY_MS = 2000
 const PAGE_LIMIT = 100
 
 interface Refresh {
@@ -50,8 +53,21 @@ export function refreshServer(
 }
 
 /** After a change that the host told of. A read that runs already may have missed it, so another one follows. */
-export function scheduleServerRefresh(
+export function scheduleServerRefresh(key: string, options?: RefreshOptions): void {
+  scheduleRefresh(key, GATHER_MS, options)
+}
+
+/** Hosts whose last read failed: nobody will tell again what was new in it. */
+const owed = new Set<string>()
+
+/** When the host is there again. */
+export function scheduleOwedRefresh(key: string): void {
+  if (owed.has(key)) scheduleServerRefresh(key)
+}
+
+function scheduleRefresh(
   key: string,
+  delayMs: number,
   { includeAgentStatuses = true }: RefreshOptions = {},
 ): void {
   const waiting = scheduled.get(key)
@@ -65,7 +81,7 @@ export function scheduleServerRefresh(
     // The entry is still there, with all that was asked for meanwhile.
     if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })
   }
-  const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), GATHER_MS) }
+  const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), delayMs) }
   scheduled.set(key, entry)
 }
 
@@ -115,12 +131,16 @@ async function readHost(
     // Rows are shown without waiting for agents, which a host may still be looking for.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
     isRead = await readRows({ key, client, generation, reappliesAll, hasCatalogMoved, isUsable })
+    if (isRead) owed.delete(key)
     if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
   } catch (error) {
     if (!isCurrent()) return
     const failure = classifyHostFailure(error, t('EAcqqW')) // The host's data could not be read.
     const message = failure.kind === 'protocol' ? t('ERNtwf') : failure.message // The host sent data that …
     applyHostFailure(key, { ...failure, message })
+    owed.add(key)
+    // Otherwise the next socket sees to it.
+    if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
   } finally {
     if (reappliesAll && !isRead) markHostRowsForReapply(key)
   }

@@ -7,9 +7,10 @@ const running = new Set<Promise<unknown>>()
  * Repeats a call until the host has answered it, as somebody does who wants it done. The call must carry one and the same
  * command id each time.
  */
-export function untilAnswered(call: () => Promise<unknown>): void {
+export function untilAnswered(call: () => Promise<unknown>): Promise<void> {
   const run = repeat(call).finally(() => running.delete(run))
   running.add(run)
+  return run
 }
 
 export async function allAnswered(): Promise<void> {
