@@ -206,10 +206,15 @@ function connect(): Promise<IDBDatabase> {
       const database = request.result
       if (isTooLate) return database.close()
       clearTimeout(timer)
+      const forget = () => {
+        connection = undefined
+      }
+      // The user has cleared the data of this site, for instance. The next use makes the database anew.
+      database.onclose = forget
       // Another window wants to upgrade the database, which it can't while we hold it open.
       database.onversionchange = () => {
         database.close()
-        connection = undefined
+        forget()
       }
       resolve(database)
     }

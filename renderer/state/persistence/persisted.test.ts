@@ -8,14 +8,14 @@ type Saved = { notes: string[] }
 type State = Saved & { add: (note: string) => void; unrelated: number }
 
 /** A record whose reads the test answers when it wants to. */
-function slowRecord(notes: string[]) {
+function slowRecord(notes: string[] | null) {
   const written: StorageValue<Saved>[] = []
   const reads: { succeed: () => void; fail: () => void }[] = []
   const storage: StoreStorage<Saved> = {
     getItem: () =>
       new Promise((resolve, reject) => {
         reads.push({
-          succeed: () => resolve({ state: { notes }, version: 1 }),
+          succeed: () => resolve({ state: { notes: notes as string[] }, version: 1 }),
           fail: () => reject(new Error('the host is gone')),
         })
       }),
@@ -43,7 +43,7 @@ function createNotes(storage: StoreStorage<Saved>, failures: unknown[] = []) {
         partialize: ({ notes }) => (record.notes === notes ? record : (record = { notes })),
         merge: (saved, current) => ({
           ...current,
-          notes: [...((saved as Saved | undefined)?.notes ?? []), ...current.notes],
+          notes: [...(saved ? (saved as Saved).notes : []), ...current.notes],
         }),
         reportReadFailure: (error) => failures.push(error),
       },
@@ -91,5 +91,17 @@ describe('a persisted store', () => {
     reads[2]?.succeed()
     await settled()
     expect(written.at(-1)?.state.notes).toEqual(['old', 'first', 'second'])
+  })
+
+  it('starts without a record that makes no sense to it, and then writes its own', async () => {
+    const { storage, written, reads } = slowRecord(null)
+    const failures: unknown[] = []
+    const store = createNotes(storage, failures)
+    reads[0]?.succeed()
+    await settled()
+    expect(store.persist.hasHydrated()).toBe(true)
+    expect(failures).toHaveLength(1)
+    store.getState().add('new')
+    expect(written.at(-1)?.state.notes).toEqual(['new'])
   })
 })

@@ -22,7 +22,7 @@ type Options<State, Saved> = {
  */
 export function persisted<State extends object, Saved>(
   creator: StateCreator<State, [], []>,
-  { storage, reportReadFailure, ...options }: Options<State, Saved>,
+  { storage, reportReadFailure, migrate, merge, ...options }: Options<State, Saved>,
 ): StateCreator<State, [], [['zustand/persist', Saved]]> {
   let phase: 'reading' | 'read' | 'unreadable' = 'reading'
   let hasReadRecord = false
@@ -30,11 +30,13 @@ export function persisted<State extends object, Saved>(
   let savedAtFailure: Saved | undefined
   let store: StoreApi<State>
 
+  /** The record in today's form. None when there is none, or none that can be brought there. */
   async function read(name: string): Promise<StorageValue<Saved> | null> {
     try {
       const record = await storage.getItem(name)
       hasReadRecord = true
-      return record
+      if (!record || record.version === options.version || !migrate) return record
+      return { state: migrate(record.state, record.version ?? 0), version: options.version }
     } catch (error) {
       reportReadFailure(error)
       return null
@@ -46,11 +48,17 @@ export function persisted<State extends object, Saved>(
     const record = await read(options.name)
     phase = hasReadRecord ? 'read' : 'unreadable'
     savedAtFailure = options.partialize(store.getState())
-    if (!hasReadRecord) return
-    const isOld = record && record.version !== options.version
-    const saved =
-      isOld && options.migrate ? options.migrate(record.state, record.version ?? 0) : record?.state
-    store.setState(options.merge(saved, store.getState()), true)
+    if (hasReadRecord) store.setState(mergeIfSound(record?.state, store.getState()), true)
+  }
+
+  /** A damaged record counts as none: the library would leave the store unhydrated, and its window loading. */
+  function mergeIfSound(saved: unknown, current: State): State {
+    try {
+      return merge(saved, current)
+    } catch (error) {
+      reportReadFailure(error)
+      return merge(undefined, current)
+    }
   }
 
   const guarded: PersistStorage<Saved, Promise<void>> = {
@@ -70,6 +78,7 @@ export function persisted<State extends object, Saved>(
     },
     {
       ...options,
+      merge: mergeIfSound,
       storage: guarded,
       onRehydrateStorage: () => (state) => {
         if (!state || phase === 'read') return

@@ -102,7 +102,16 @@ it('leaves out threads that no pane shows when a record is too large', async () 
   expect(ids).toContain('t39')
 
   await cache.write('large', { state: { text: 'x'.repeat(4000) }, version: 5 })
-  await cache.write('large', { state: { text: 'y'.repeat(4000) }, version: 5 })
+  let measured = 0
+  const endless = {
+    get text() {
+      measured += 1
+      return 'y'.repeat(4000)
+    },
+  }
+  await cache.write('large', { state: endless, version: 5 })
+  await cache.write('large', { state: endless, version: 5 })
+  expect(measured).toBe(1)
   expect(reports).toHaveLength(1)
 })
 

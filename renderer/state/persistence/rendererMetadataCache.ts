@@ -34,8 +34,8 @@ type Entry = {
   /** What this window works with, whatever becomes of the database. */
   memory: { value: unknown } | undefined
   revision: number
-  /** The state stored last: the very same object need not be stored again. */
-  committedState: WeakRef<object> | undefined
+  /** The state that was stored last, or found too large: the very same object need not be tried again. */
+  settledState: WeakRef<object> | undefined
   /** Raised by every write and removal, so that a slower answer of the database can be told from a current one. */
   generation: number
   removalGeneration: number
@@ -83,7 +83,7 @@ export class RendererMetadataCache {
       const { value, revision, migratedFrom, migratedFingerprint } = found.record
       entry.memory = { value }
       entry.revision = revision
-      entry.committedState = isEnvelope(value) ? new WeakRef(value.state) : undefined
+      entry.settledState = isEnvelope(value) ? new WeakRef(value.state) : undefined
       if (migratedFrom === key && migratedFingerprint) {
         entry.legacyFingerprint = migratedFingerprint
         removeLegacyText(key, migratedFingerprint)
@@ -102,8 +102,8 @@ export class RendererMetadataCache {
     entry.generation += 1
     if (!isEnvelope(value) || entry.isPreserved || !this.canUseDatabase()) return
     const latest = entry.operations.at(-1)
-    const isStored = !latest && !entry.isWorking && entry.committedState?.deref() === value.state
-    if (isStored || latest?.write?.value.state === value.state) return
+    const isSettled = !latest && !entry.isWorking && entry.settledState?.deref() === value.state
+    if (isSettled || latest?.write?.value.state === value.state) return
     await this.enqueue(key, { value })
   }
 
@@ -111,7 +111,7 @@ export class RendererMetadataCache {
     const entry = this.entryOf(key)
     entry.memory = undefined
     entry.revision = 0
-    entry.committedState = undefined
+    entry.settledState = undefined
     entry.generation += 1
     entry.removalGeneration += 1
     await this.enqueue(key)
@@ -125,7 +125,8 @@ export class RendererMetadataCache {
       const last = operations.at(-1)
       if (write && last?.write) {
         answer(last, 'superseded')
-        last.write = { legacyFingerprint: write.legacyFingerprint, ...last.write, value: write.value }
+        const { legacyFingerprint = write.legacyFingerprint } = last.write
+        last.write = { value: write.value, legacyFingerprint }
         last.callers = [resolve]
         return
       }
@@ -161,8 +162,7 @@ export class RendererMetadataCache {
     const fitted = fitStateToBudget(write.value, this.options.maxRecordBytes)
     if (fitted.kind === 'oversized') {
       const problem = `snapshot is ${fitted.bytes} bytes and cannot be projected under the record cap.`
-      this.reportOnce(entry, 'oversized', problem)
-      return 'memory-only'
+      return this.refuse(entry, write.value, 'oversized', problem)
     }
     const { removalGeneration } = entry
     const outcome = await putMetadataRecord({
@@ -176,8 +176,7 @@ export class RendererMetadataCache {
     })
     if (outcome.kind === 'over-budget') {
       const problem = `the cache would hold ${outcome.totalBytes} bytes; keeping this snapshot in memory only.`
-      this.reportOnce(entry, 'over-budget', problem)
-      return 'memory-only'
+      return this.refuse(entry, write.value, 'over-budget', problem)
     }
     if (outcome.kind === 'preserved') entry.isPreserved = true
     else if (entry.removalGeneration === removalGeneration) noteRevision(entry, outcome, write.value.state)
@@ -257,9 +256,16 @@ export class RendererMetadataCache {
     this.hasReported = true
   }
 
-  private reportOnce(entry: Entry, problem: 'oversized' | 'over-budget', message: string): void {
+  private refuse(
+    entry: Entry,
+    { state }: Envelope,
+    problem: 'oversized' | 'over-budget',
+    message: string,
+  ): Outcome {
+    entry.settledState = new WeakRef(state)
     if (!entry.reported.has(problem)) this.options.reportError(new Error(message))
     entry.reported.add(problem)
+    return 'memory-only'
   }
 
   private entryOf(key: string): Entry {
@@ -268,7 +274,7 @@ export class RendererMetadataCache {
     const entry: Entry = {
       memory: undefined,
       revision: 0,
-      committedState: undefined,
+      settledState: undefined,
       generation: 0,
       removalGeneration: 0,
       operations: [],
@@ -288,7 +294,7 @@ function noteRevision(
   state: object,
 ): void {
   entry.revision = outcome.revision
-  entry.committedState = outcome.kind === 'committed' ? new WeakRef(state) : undefined
+  entry.settledState = outcome.kind === 'committed' ? new WeakRef(state) : undefined
 }
 
 /** Read after an await, when a write may have come in between. */
