@@ -59,7 +59,10 @@ async function checkCandidates(
   }
 }
 
-/** None when git could not say whose the worktree is: taking it away would send the agent into the main checkout. */
+/**
+ * None when git could not say whose the worktree is, or when the agent has checked out another branch in it. Taking it
+ * away would send the agent into the main checkout.
+ */
 async function checkCandidate(
   projectLocation: ProjectLocation,
   candidate: ExperimentCandidate,
@@ -73,7 +76,7 @@ async function checkCandidate(
   )
   const isPathPresent = worktrees.some(({ path }) => expected.includes(comparablePath(path, projectLocation)))
   const path = worktrees.find((worktree) => worktree.branch === branch)?.path
-  if (!path) return { branch, isPathPresent, state }
+  if (!path) return isPathPresent ? undefined : { branch, isPathPresent, state }
   try {
     const { ownerToken } = await callHost('gitGetWorktreeOwner', { projectLocation, branch })
     return ownerToken === worktreeOwnerToken

@@ -126,12 +126,15 @@ describe("an experiment's worktree", () => {
     id: 'e1',
     projectId: 'p1',
     status: 'running',
-    candidates: ['moved', 'foreign', 'unknown'].map(candidate),
+    candidates: ['moved', 'foreign', 'unknown', 'switched'].map(candidate),
   } as unknown as Experiment
 
   it('is followed, and given up only when git says that it belongs to somebody else', async () => {
     host.gitListWorktrees = async () => ({
-      worktrees: ['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),
+      worktrees: [
+        ...['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),
+        { path: '/old/switched', branch: 'hotfix' },
+      ],
     })
     host.gitGetWorktreeOwner = async ({ branch }: { branch: string }) => {
       if (branch === 'unknown') throw new Error('busy')
@@ -152,6 +155,7 @@ describe("an experiment's worktree", () => {
       '/new/moved',
       undefined,
       '/old/unknown',
+      '/old/switched',
     ])
     expect(changes).toEqual([
       [
