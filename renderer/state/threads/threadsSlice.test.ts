@@ -104,6 +104,7 @@ it('archives old done threads but no starred ones, and leaves their last activit
     threads: [
       testThread('old', done),
       testThread('starred', { ...done, starred: true }),
+      testThread('of a host', { ...done, remoteServerId: 'desk' }),
       testThread('recent', { ...done, doneAt: daysAgo(2) }),
     ],
     view: { kind: 'thread', panes: ['old', 'recent'] },
@@ -121,12 +122,13 @@ it('purges threads that were archived long ago', async () => {
     threads: [
       testThread('old', { archived: true, archivedAt: daysAgo(31) }),
       testThread('recent', { archived: true, archivedAt: daysAgo(29) }),
+      testThread('of a host', { archived: true, archivedAt: daysAgo(31), remoteServerId: 'desk' }),
       testThread('open', { updatedAt: daysAgo(90) }),
     ],
     chatPromptAnchorIds: { old: 'i1', open: 'i2' },
   })
   store.getState().purgeStaleArchivedThreads(30)
-  expect(ids(store.getState().threads)).toEqual(['recent', 'open'])
+  expect(ids(store.getState().threads)).toEqual(['recent', 'of a host', 'open'])
   expect(store.getState().chatPromptAnchorIds).toEqual({ open: 'i2' })
 })
 

@@ -52,6 +52,7 @@ export type ThreadRowActions = {
   unmarkThreadDone: (threadId: string) => void
   starThread: (threadId: string) => void
   unstarThread: (threadId: string) => void
+  /** These two leave the threads of paired hosts alone: their next list would bring them back. */
   purgeStaleArchivedThreads: (days: number) => void
   archiveOldDoneThreads: (days: number) => void
   /** Moves the time of the last activity forward, never back. */
@@ -209,7 +210,9 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
     purgeStaleArchivedThreads: (days) => {
       const cutOff = env.now() - days * DAY_MS
       const isStale = (thread: Thread) =>
-        thread.archived && !(Date.parse(thread.archivedAt ?? thread.updatedAt) > cutOff)
+        thread.archived &&
+        !thread.remoteServerId &&
+        !(Date.parse(thread.archivedAt ?? thread.updatedAt) > cutOff)
       const stale = get().threads.filter(isStale)
       if (stale.length === 0) return
       for (const { id } of stale) {
@@ -230,6 +233,7 @@ const createThreadRowActions: Slice<ThreadRowActions> = (set, get, env) => {
         thread.done &&
         !thread.archived &&
         !thread.starred &&
+        !thread.remoteServerId &&
         Date.parse(thread.doneAt ?? thread.updatedAt) <= now - days * DAY_MS
       const dueIds = get().threads.flatMap((thread) => (isDue(thread) ? thread.id : []))
       if (dueIds.length === 0) return
