@@ -21,14 +21,14 @@ import {
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'
-import { HostProcedures } from './remoteProcedures.ts'
+import { HostProcedureCalls } from './remoteProcedures.ts'
 import type { CommandOptions } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
 const SettingsAnswerSchema = z.object({ settings: DesktopSettingsSchema })
 
 /** A host's projects, agents and settings. */
-export class HostProjects extends HostProcedures {
+export class HostProjects extends HostProcedureCalls {
   /** `bounded`: the host leaves its project list out. Only for hosts that declare `projectCommandResults`. */
   async projectCommand(
     command: ProjectCommand,

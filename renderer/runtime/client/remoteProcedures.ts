@@ -25,7 +25,7 @@ type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | Proc
 type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
 
 /** Calls the catalogue's procedures on a host. */
-export class HostProcedures extends HostThreads {
+export class HostProcedureCalls extends HostThreads {
   async callRemoteProcedure<Name extends string>(
     name: Name,
     payload: PayloadOf<Name>,

@@ -3,13 +3,13 @@ import { projectRemoteRuntimeItems } from '../values/remoteIds.ts'
 import {
   readViewedThreadHistoryPage,
   type RuntimeItemsPage,
-  type HistoryItemsRequest,
+  type HistoryPageRequest,
 } from './readViewedThreadHistoryPage.ts'
 import { viewedThread } from './viewedThreads.ts'
 
 /** Older items of any thread of this window, by its local id. `signal` also ends the request itself. */
 export async function readRuntimeHistoryPage(
-  request: HistoryItemsRequest,
+  request: HistoryPageRequest,
 ): Promise<RuntimeItemsPage | undefined> {
   const { signal, ...payload } = request
   const viewed = viewedThread(request.threadId)

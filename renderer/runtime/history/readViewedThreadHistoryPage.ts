@@ -4,7 +4,7 @@ import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { recordThreadRuntimeNotice } from './runtimeNotices.ts'
 import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThreads.ts'
 
-export interface HistoryItemsRequest {
+export interface HistoryPageRequest {
   /** The thread's id on its host. */
   threadId: string
   /** Without it the newest page is meant, which is read together with the thread itself. */
@@ -23,7 +23,7 @@ export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 export async function readViewedThreadHistoryPage(
   client: RemoteHostClient,
   viewed: ViewedThread,
-  request: HistoryItemsRequest,
+  request: HistoryPageRequest,
 ): Promise<RuntimeItemsPage | undefined> {
   const { threadId, beforePosition, limit, targetTimelineEntryCount, signal } = request
   if (beforePosition === undefined) return undefined
@@ -51,7 +51,7 @@ export async function readViewedThreadHistoryPage(
 export async function readBoundedHistoryItemsPage(
   client: RemoteHostClient,
   connectionKey: string | undefined,
-  request: HistoryItemsRequest,
+  request: HistoryPageRequest,
 ): Promise<RuntimeItemsPage | undefined> {
   const viewed = viewedThreadOnHost(connectionKey, request.threadId)
   return viewed && readViewedThreadHistoryPage(client, viewed, request)

@@ -6,7 +6,7 @@ import { hostUnreachableError } from '../client/errors.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import {
   readBoundedHistoryItemsPage,
-  type HistoryItemsRequest,
+  type HistoryPageRequest,
 } from '../history/readViewedThreadHistoryPage.ts'
 import { projectRemoteFollowUpQueue, projectRemoteRuntimeItems } from '../values/remoteIds.ts'
 import { adaptRemoteProcedure } from './adapters.ts'
@@ -72,7 +72,7 @@ async function runHandler(
         const page = await readBoundedHistoryItemsPage(
           client,
           connectionKey,
-          payload as unknown as HistoryItemsRequest,
+          payload as unknown as HistoryPageRequest,
         )
         if (page) return page
       }

@@ -7,10 +7,10 @@ import {
   ProjectNotesSaveSchema,
   type ProjectNotesSaveResult,
 } from '../../records/projects/projectNotes.ts'
+import { type HistoryItemsPage, ThreadPromptIndexSchema } from '../../records/threads/historyPages.ts'
 import {
   ContextUsageSchema,
   HostCompletedTurnSchema,
-  type HostRuntimeItem,
   HostRuntimeItemSchema,
 } from '../../records/threads/runtimeEvent.ts'
 import { type Thread, ThreadSchema } from '../../records/threads/thread.ts'
@@ -40,15 +40,6 @@ const TokenUsageReportSchema = () => {
       }),
     ),
   })
-}
-
-/** Items run from old to new; a cursor that is not null says that there are older ones. */
-export type RuntimeItemsPage = {
-  items: HostRuntimeItem[]
-  nextCursor: number | null
-  historyProjection?: string
-  reads?: string
-  runtimeNotice?: unknown
 }
 
 /** The desktop shell's own store, which a window without a local back end lacks. */
@@ -105,11 +96,11 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
         limit: z.int().min(1).max(500),
         targetTimelineEntryCount: z.int().min(1).max(100).optional(),
       }),
-    result: unchecked<RuntimeItemsPage>(),
+    result: unchecked<HistoryItemsPage>(),
   },
   dbGetThreadPromptIndex: {
     payload: onThread,
-    result: () => z.object({ prompts: z.array(z.object({ itemId: nonEmpty, position, text })) }),
+    result: ThreadPromptIndexSchema,
   },
   dbGetLatestThreadGoalItem: { payload: onThread, result: () => HostRuntimeItemSchema.nullable() },
   dbTruncateThreadRuntimeAfter: { payload: () => onThread.extend({ itemId: nonEmpty }) },

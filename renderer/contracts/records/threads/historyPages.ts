@@ -8,37 +8,45 @@ import { ThreadSnapshotSchema } from './threadSnapshot.ts'
 /* A thread's history as its host sends it, in pieces. */
 
 /** What a host tells of events that it could not keep, or of a history that it could not read back. */
-export const RuntimeNoticeSchema = z.looseObject({
-  source: text,
-  reason: text,
-  refusedEvents: count,
-  refusedBytes: count,
-})
+export const RuntimeNoticeSchema = lazy(() =>
+  z.looseObject({
+    source: text,
+    reason: text,
+    refusedEvents: count,
+    refusedBytes: count,
+  }),
+)
 
 /** A hole in the history that the user has not looked at yet. */
-export const RuntimeGapSchema = z.looseObject({
-  token: nonEmpty,
-  refusedEvents: count,
-  refusedBytes: count,
-})
+export const RuntimeGapSchema = lazy(() =>
+  z.looseObject({
+    token: nonEmpty,
+    refusedEvents: count,
+    refusedBytes: count,
+  }),
+)
 
-const runtimeNotice = RuntimeNoticeSchema.nullish()
+const runtimeNotice = lazy(() => RuntimeNoticeSchema.nullish())
 
-export const RuntimeGapReportSchema = z.looseObject({
-  gap: RuntimeGapSchema.nullable(),
-  notice: runtimeNotice,
-})
+export const RuntimeGapReportSchema = lazy(() =>
+  z.looseObject({
+    gap: RuntimeGapSchema.nullable(),
+    notice: runtimeNotice,
+  }),
+)
 export type RuntimeGapReport = z.infer<typeof RuntimeGapReportSchema>
 
-export const RuntimeGapAcknowledgementSchema = z.looseObject({
-  /** `stale`: the hole has grown meanwhile, and `current` tells how it stands. */
-  outcome: z.enum(['applied', 'already', 'stale']),
-  notice: runtimeNotice,
-  current: RuntimeGapSchema.nullish(),
-})
+export const RuntimeGapAcknowledgementSchema = lazy(() =>
+  z.looseObject({
+    /** `stale`: the hole has grown meanwhile, and `current` tells how it stands. */
+    outcome: z.enum(['applied', 'already', 'stale']),
+    notice: runtimeNotice,
+    current: RuntimeGapSchema.nullish(),
+  }),
+)
 export type RuntimeGapAcknowledgement = z.infer<typeof RuntimeGapAcknowledgementSchema>
 
-const reads = z.literal(BOUNDED_READS)
+const reads = lazy(() => z.literal(BOUNDED_READS))
 
 /** Items run from old to new; the next page ends before the position of the cursor. */
 export const HistoryItemsPageSchema = lazy(() =>
