@@ -83,8 +83,16 @@ describe('reading the stored record', () => {
     expect(state.view).toMatchObject({ panes: ['t1', 'draft:kept#x'] })
   })
 
-  it('keeps a thread whose worktree is still being made when the record is read again', async () => {
-    const { store } = await hydrate({ threads: [testThread('stored')] })
+  it('keeps what only this window has when the record is read again', async () => {
+    const sessionRef = { providerSessionId: 's', discoveredAt: TEST_NOW }
+    const { store } = await hydrate({ threads: [testThread('stored', { sessionRef })] })
+    const sessionConfigOptions = [{ type: 'select', role: 'model' }]
+    store.getState().updateThreadRuntime('stored', {
+      status: 'idle',
+      attention: 'none',
+      canResumeWithConfig: false,
+      sessionConfigOptions,
+    })
     store.getState().createThread({
       threadId: 'new',
       projectId: 'p1',
@@ -93,7 +101,7 @@ describe('reading the stored record', () => {
       worktreeProvisioning: true,
     })
     await store.persist.rehydrate()
-    expect(store.getState().threads.map(({ id }) => id)).toEqual(['new', 'stored'])
+    expect(store.getState().threads).toMatchObject([{ id: 'new' }, { id: 'stored', sessionConfigOptions }])
   })
 })
 

@@ -3,7 +3,7 @@ import { mergeComposerSeeds } from '../drafts/composerSeed.ts'
 import { mergeDraftContent } from '../drafts/draftContent.ts'
 import { dedupeProjectsByLocation } from '../projects/mergeProjects.ts'
 import { prunePendingThreadConfigs } from '../threads/pendingConfig.ts'
-import { stripSessionConfigOptions } from '../threads/sessionConfigOptions.ts'
+import { preserveSessionConfigOptions, stripSessionConfigOptions } from '../threads/sessionConfigOptions.ts'
 import { repairDuplicatePaneSlots } from '../view/paneLayout.ts'
 import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import {
@@ -149,9 +149,14 @@ function showsThread(view: WorkspaceView, test: (threadId: string) => boolean): 
   return view.kind === 'thread' && view.panes.some(test)
 }
 
-/** The record leaves out threads whose worktree is being made; those that live here stay. */
+/** The record leaves out threads whose worktree is being made, and what live sessions offer; what is here stays. */
 function mergeThreads(saved: Thread[] | undefined, current: AppState): Thread[] {
-  const threads = (saved ?? current.threads).map(normalizeStoredThread)
+  const live = new Map(current.threads.map((thread) => [thread.id, thread]))
+  const threads = (saved ?? current.threads).map((stored) => {
+    const thread = normalizeStoredThread(stored)
+    const held = live.get(thread.id)
+    return held ? preserveSessionConfigOptions(held, thread) : thread
+  })
   const known = new Set(threads.map(({ id }) => id))
   const unsaved = current.threads.filter(
     ({ id }) => current.provisioningWorktreeThreadIds[id] && !known.has(id),
