@@ -4,6 +4,7 @@ import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
+import { hasUncertainMessages } from '../../threads/history/unconfirmedMessages.ts'
 import { getRuntimeEventPipeline } from '../../threads/runtime/window.ts'
 
 /**
@@ -14,8 +15,8 @@ export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFul
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    const hasFailed = runtimeHydrationStatus[threadId] === 'failed'
-    if (isFull || hasFailed) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
+    const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
+    if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     // The thread's hydration status tells when it fails.
     else if (!isHistoryHydrated(threadId)) ignoreFailure(ensureThreadHistoryHydrated(threadId))
   }

@@ -16,6 +16,8 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const { launchProjectSubmission } = await import('./launch/launchProjectSubmission.ts')
   const { sendPromptToThread } = await import('./input/sendPromptToThread.ts')
   const { closeThreadSession } = await import('./sessions/closeThreadSession.ts')
+  const { retainThreadHistory } = await import('../history/retainThreadHistory.ts')
+  const { itemsOf } = await import('./testActions.ts')
   const thread = () => useAppStore.getState().threads[0]!
   const atRest = () => expect.poll(() => thread().status, { timeout: 10_000 }).toMatch(/idle|finished/)
   const isKnownToArrive = (work: Promise<unknown>) =>
@@ -59,4 +61,14 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   ])
   const sent = runtimeItems.filter(({ type }) => type === 'user_message').map(({ id }) => id)
   expect(useAppStore.getState().runtimeItemIdsByThread[thread().id]).toEqual(sent)
+
+  // Nobody can tell at first whether this one arrived. Whoever looks at the thread learns it.
+  await retainThreadHistory(thread().id).ready
+  world.proxy.isDown = true
+  world.proxy.cutSockets()
+  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('five')))).toBe(false)
+  const lastMessage = () => itemsOf(thread().id).findLast(({ type }) => type === 'user_message')
+  expect(lastMessage()?.payload.clientInputDelivery).toBe('uncertain')
+  world.proxy.isDown = false
+  await expect.poll(() => lastMessage()?.payload.clientInputDelivery, { timeout: 20_000 }).toBe('failed')
 }, 60_000)

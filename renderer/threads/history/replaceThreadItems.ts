@@ -15,7 +15,7 @@ import { ensureRuntimeControlLocated } from './ensureRuntimeControlLocated.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
 import { resetRuntimeHistoryPaging } from './paging.ts'
 import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snapshotItems.ts'
-import { unconfirmedMessages } from './unconfirmedMessages.ts'
+import { failLostMessages, unconfirmedMessages } from './unconfirmedMessages.ts'
 
 /** Puts a snapshot's items in place of the thread's, with what only this window has. */
 export function replaceThreadItems(
@@ -53,6 +53,8 @@ export function replaceThreadItems(
     // The events that opened or closed the turn may be among those that the snapshot made superfluous.
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
+  // Of a snapshot that doesn't join what was loaded before, nobody knows what came in between.
+  if (runtimeNextCursor === null || merged.preserveExistingCursor) failLostMessages(threadId)
   // It is asked for again before the next older page is read.
   if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
   if (isActive) return

@@ -21,3 +21,30 @@ export function keepUnconfirmedMessages(threadId: string, clear: () => void): vo
   clear()
   if (messages.length > 0) useAppStore.getState().hydrateThreadRuntimeItems(threadId, messages)
 }
+
+/** Whether the thread must be read again to learn what became of a message. */
+export function hasUncertainMessages(threadId: string): boolean {
+  return uncertainMessages(threadId).length > 0
+}
+
+/**
+ * Call when a thread has everything that its host has. Messages whose answer was lost are then either there, or never
+ * arrived. One that still arrives takes its place by the host's own report of it.
+ */
+export function failLostMessages(threadId: string): void {
+  const { applyRuntimeEvents } = useAppStore.getState()
+  applyRuntimeEvents(
+    threadId,
+    uncertainMessages(threadId).map(({ id: itemId }) => ({
+      type: 'item.updated',
+      threadId,
+      itemId,
+      payload: { clientInputDelivery: 'failed' },
+    })),
+  )
+}
+
+/** Their answer was lost: the host may have them. */
+function uncertainMessages(threadId: string): RuntimeItem[] {
+  return unconfirmedMessages(threadId).filter(({ payload }) => payload.clientInputDelivery === 'uncertain')
+}

@@ -23,7 +23,7 @@ export function applyItemEvent(draft: ThreadDraft, event: ItemEvent, now: () => 
   const { items } = draft
   const item = items[event.itemId]
   if (event.type === 'item.started') {
-    if (item) return false
+    if (item) return takeHostCopy(draft, item, event)
     items[event.itemId] = startItem(event, now)
     ownIds(draft).push(event.itemId)
     return true
@@ -46,6 +46,22 @@ export function applyItemEvent(draft: ThreadDraft, event: ItemEvent, now: () => 
       items[item.id] = growStream(item, event)
       return true
   }
+}
+
+/** The host has a message that this window showed by itself. From here on it is as the host has it, and stands there. */
+function takeHostCopy(
+  draft: ThreadDraft,
+  item: RuntimeItem,
+  { payload }: RuntimeEventOf<'item.started'>,
+): boolean {
+  if (!item.payload.clientInputDelivery || payload.clientInputDelivery) return false
+  draft.items[item.id] = { ...item, payload }
+  if (draft.ids.at(-1) !== item.id) {
+    const ids = ownIds(draft)
+    ids.splice(ids.lastIndexOf(item.id), 1)
+    ids.push(item.id)
+  }
+  return true
 }
 
 function startItem(event: RuntimeEventOf<'item.started'>, now: () => number): RuntimeItem {

@@ -40,6 +40,15 @@ describe('what events leave in the timeline', () => {
       ['a assistant_message updated: first'],
     ],
     [
+      'a message of this window that the host took after others',
+      [
+        start('m', 'user_message', { clientInputDelivery: 'uncertain' }),
+        ...whole('a', 'assistant_message'),
+        start('m', 'user_message', { message: 'Hi' }),
+      ],
+      ['a assistant_message completed', 'm user_message started: Hi'],
+    ],
+    [
       'news of an item that has ended',
       [...whole('a', 'assistant_message'), say('a', 'late'), update('a', { more: 1 })],
       ['a assistant_message completed: late'],

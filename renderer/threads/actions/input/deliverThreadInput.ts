@@ -8,10 +8,13 @@ import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { holdPendingInput } from '../../../state/threads/launchTracking.ts'
+import { isHistoryHydrated } from '../../history/historyLoads.ts'
+import { getRuntimeEventPipeline } from '../../runtime/window.ts'
 import { trackThreadInputSubmitted } from '../analytics/trackThreadEvents.ts'
 import { userMessagePayload } from '../messages/insertUserMessage.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
+import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
 import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
 import type { OptimisticInput } from './optimisticInputs.ts'
 import {
@@ -92,7 +95,11 @@ export async function deliverThreadInput(
       if (message) markDelivered(message, 'uncertain')
       release()
       warnUncertainThreadCommand()
-      await reconcileUncertainThreadCommand(thread)
+      markErrorAlreadyShown(outcome.error)
+      // Whoever sees the thread's history sees whether the message arrived.
+      if ((await reconcileUncertainThreadCommand(thread)) && isHistoryHydrated(thread.id)) {
+        getRuntimeEventPipeline().recoverRuntimeHistory(thread.id)
+      }
       throw outcome.error
 
     case 'session ended':

@@ -81,7 +81,10 @@ export function updateShownMessage(
   { threadId, userMessageItemId: itemId }: ShownMessage,
   payload: ReturnType<typeof userMessagePayload>,
 ): void {
-  useAppStore.getState().applyRuntimeEvent(threadId, { type: 'item.updated', threadId, itemId, payload })
+  const { runtimeItemsByIdByThread, applyRuntimeEvent } = useAppStore.getState()
+  // Without a delivery it is the host's by now, which may tell of a message before it answers.
+  if (!runtimeItemsByIdByThread[threadId]?.[itemId]?.payload.clientInputDelivery) return
+  applyRuntimeEvent(threadId, { type: 'item.updated', threadId, itemId, payload })
 }
 
 /** The host has the message, or may have it. From here on its reports decide what the thread shows. */
