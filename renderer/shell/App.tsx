@@ -29,6 +29,7 @@ import { insertSendUserMessage } from '../threads/actions/input/optimisticInputs
 import { resolveThreadRequest } from '../threads/actions/input/resolveThreadRequest.ts'
 import { sendPromptToThread } from '../threads/actions/input/sendPromptToThread.ts'
 import { launchClientSubmission } from '../threads/actions/launch/launchClientSubmission.ts'
+import { isErrorAlreadyShown } from '../threads/actions/outcomes/shownErrors.ts'
 import { retainThreadHistory } from '../threads/history/retainThreadHistory.ts'
 import { assistantItemText } from '../threads/projection/assistantText.ts'
 import { entryItemIds } from '../threads/projection/timelineEntries.ts'
@@ -56,7 +57,9 @@ export function App() {
   )
 }
 
-const showError = (error: unknown) => toast.danger(translateErrorMessage(error))
+function showError(error: unknown) {
+  if (!isErrorAlreadyShown(error)) toast.danger(translateErrorMessage(error))
+}
 
 function Sidebar() {
   const projects = useAppStore(useShallow((state) => state.projects.filter(({ disabled }) => !disabled)))
@@ -238,6 +241,7 @@ function Conversation({ thread }: { thread: Thread }) {
           {entries.flatMap(entryItemIds).map((itemId) => (
             <Row key={itemId} threadId={thread.id} itemId={itemId} />
           ))}
+          {thread.status === 'error' && <p className="text-danger">{thread.errorMessage}</p>}
           {requests?.map((request) => (
             <Request key={request.requestId} request={request} />
           ))}
@@ -258,18 +262,21 @@ function Conversation({ thread }: { thread: Thread }) {
 }
 
 function Row({ threadId, itemId }: { threadId: string; itemId: string }) {
+  const text = useText()
   const item = useAppStore((state) => state.runtimeItemsByIdByThread[threadId]?.[itemId])
   if (!item) return null
   if (item.type === 'user_message') {
     return (
-      <p className="max-w-[80%] self-end rounded-panel bg-surface px-3 py-2 whitespace-pre-wrap">
-        {userText(item)}
-      </p>
+      <div className="max-w-[80%] self-end">
+        <p className="rounded-panel bg-surface px-3 py-2 whitespace-pre-wrap">{userText(item)}</p>
+        {item.payload.clientInputDelivery === 'failed' && (
+          <p className="text-right text-xs text-danger">{text('2C-6zf') /* Not sent */}</p>
+        )}
+      </div>
     )
   }
   if (item.type === 'assistant_message')
     return <p className="whitespace-pre-wrap">{assistantItemText(item)}</p>
-  if (item.type === 'error') return <p className="text-danger">{item.payload.message as string}</p>
   if (item.type === 'reasoning') {
     return <p className="text-sm whitespace-pre-wrap text-muted">{item.streams.reasoning_text}</p>
   }
