@@ -250,7 +250,9 @@ function Menus() {
     <Section title="Menus">
       <Row>
         <ResponsiveContextMenuTrigger items={MENU} label="Fix the login" onAction={setChosen}>
-          <div className="flex h-row items-center rounded-md bg-row-active px-2">Right click this thread</div>
+          <button type="button" className="h-row rounded-md bg-row-active px-2">
+            Right click this thread
+          </button>
         </ResponsiveContextMenuTrigger>
         <Dropdown>
           <Button variant="ghost" isIconOnly aria-label="More">

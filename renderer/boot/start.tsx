@@ -4,17 +4,15 @@ import { NotBuiltError } from '../contracts/notBuilt.ts'
 import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
 import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
-import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { readBridge } from '../runtime/bridge.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
-import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
 import { CrashScreen } from './CrashScreen.tsx'
-import { fillPorts } from './fillPorts.ts'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
 import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
 import { recoverFromStaleBuild } from './staleBuild.ts'
+import { startFolders } from './startFolders.ts'
 import { trackWindowAttention } from './windowAttention.ts'
 import { watchWindowErrors } from './windowErrors.ts'
 
@@ -35,9 +33,7 @@ Object.assign(document.documentElement.dataset, {
   windowKind: bridge?.windowKind ?? 'main',
 })
 applyStoredAppTheme()
-fillPorts()
-startRemoteHosts()
-startThreadActions()
+startFolders()
 
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')

@@ -7,9 +7,7 @@ export async function startBrowserClient(): Promise<NodeWindow> {
   installRemoteBridge({ hostSettingsWriteThrough: true })
   const { installBrowserClientRuntime } = await import('../../runtime/clientRuntime.ts')
   installBrowserClientRuntime(globalThis.quorvane!)
-  const { fillPorts } = await import('../../boot/fillPorts.ts')
-  fillPorts()
-  const { startRemoteHosts } = await import('../startRemoteHosts.ts')
-  startRemoteHosts()
+  const { startFolders } = await import('../../boot/startFolders.ts')
+  startFolders()
   return page
 }

@@ -1,5 +1,6 @@
 import { appNotices } from '../../state/app/notices.ts'
 import { fillHydrationPorts } from '../../state/hydration/ports.ts'
+import { ensureThreadHistoryHydrated } from '../history/hydration.ts'
 import { runtimeEventPipelineHooks } from '../runtime/window.ts'
 import { markThreadDoneCommand } from './catalog/threadCommands.ts'
 import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
@@ -10,6 +11,7 @@ import { useTerminalOutputStore } from './terminals/useTerminalOutputStore.ts'
 export function startThreadActions(): void {
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
   fillHydrationPorts({
+    ensureThreadHistoryHydrated,
     setAutoResumeInactiveThreads,
     markThreadDoneCommand: async (threadId) => markThreadDoneCommand(threadId),
   })

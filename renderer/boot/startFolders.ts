@@ -5,29 +5,34 @@ import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
+import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
+import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { callHost, readBridge } from '../runtime/bridge.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
-import { ensureDefaultWorkspaces } from '../remote/rows/ensureDefaultWorkspaces.ts'
-import { remoteRouteHost } from '../remote/servers/routeHost.ts'
-import { fillHydrationPorts } from '../state/hydration/ports.ts'
-import { ensureThreadHistoryHydrated } from '../threads/history/hydration.ts'
+import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
-/** Hands lower folders what they need of higher ones, before anything renders. */
-export function fillPorts(): void {
+/**
+ * Joins the folders of the client, before anything renders. A lower folder declares in its `ports.ts` what it needs of
+ * higher ones; each higher folder hands down what it has in one function, which gets its line here. A port that nobody
+ * fills stands for a window without that feature.
+ */
+export function startFolders(): void {
   fillRuntimePorts({
     translate: t,
     translateErrorMessage,
     showDangerToast: (text) => toast.danger(text),
     captureException: captureRendererException,
-    routeHost: remoteRouteHost,
   })
-  fillHydrationPorts({ ensureDefaultWorkspaces, ensureThreadHistoryHydrated })
   settingsPorts.settingsHost = {
     getSharedSettings: () => callHost('getSharedSettings'),
     setSharedSettings: (settings) => callHost('setSharedSettings', settings),
     setAgentSecretSetting: (secret) => callHost('setAgentSecretSetting', secret),
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }
-  // The store keeps its defaults and reads again later; the window works meanwhile.
+  fillRemotePorts()
+  startThreadActions()
+
+  // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
   ignoreFailure(startSharedSettings())
+  startRemoteHosts()
 }
