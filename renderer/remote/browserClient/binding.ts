@@ -16,7 +16,7 @@ import { environmentSessions } from '../clients/environmentClients.ts'
 import { hostSocketChanged } from '../connect/hostSocketChanged.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
-import type { RemoteServer, RemoteServersState } from '../servers/types.ts'
+import type { RemoteAgentStatuses, RemoteServer, RemoteServersState } from '../servers/types.ts'
 import {
   boundHost,
   remoteBridgeLocalImageUrl,
@@ -52,18 +52,18 @@ export function syncRemoteBridgeBinding(state: RemoteServersState): void {
   const key = remoteServerConnectionKey(server)
   const host = state.runtime[key]
   syncMirror(key)
-  const isOtherHost = boundServerChoice.connectionKey !== key
-  if (isOtherHost) boundServerChoice.hasBeenOnline = false
+  const previousKey = boundServerChoice.connectionKey
+  if (previousKey !== key) boundServerChoice.hasBeenOnline = false
   boundServerChoice.connectionKey = key
   if (host?.status === 'online') boundServerChoice.hasBeenOnline = true
-  if (host?.agentStatuses) ports.noteAgentStatuses(host.agentStatuses)
+  if (host?.agentStatuses) showAgents(host.agentStatuses)
 
   const { endpoint, accessToken, platform, appVersion } = server
   const next = [key, endpoint, accessToken, platform, appVersion].join('\0')
   if (next === signature) return
   signature = next
   writeBindingRecord({ connectionKey: key, desktopId: server.desktopId, endpoint })
-  bind(server, isOtherHost)
+  bind(server, previousKey !== undefined && previousKey !== key)
 }
 
 function bind(server: RemoteServer, isOtherHost: boolean): void {
@@ -75,7 +75,7 @@ function bind(server: RemoteServer, isOtherHost: boolean): void {
   const key = remoteServerConnectionKey(server)
   const client = clientForServer(server)
   const { platform, appVersion } = server
-  setBinding({ client, connectionKey: key, platform, appVersion, reviewOwnerKey: key })
+  setBinding({ client, connectionKey: key, platform, appVersion, reviewOwnerKey: key, isEnvironment })
   resetDesktopSettings({ isOtherHost })
   const boundAs = signature
   const isCurrent = () => signature === boundAs
@@ -95,13 +95,22 @@ function unbind(): void {
   setBrowserMirrorSender(undefined, undefined)
   setBinding(undefined)
   resetDesktopSettings()
-  ports.noteAgentStatuses({ windows: [], wsl: [] })
+  showAgents(noAgents)
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
   if (next?.client !== boundHost()?.client) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
+}
+
+const noAgents: RemoteAgentStatuses = { windows: [], wsl: [] }
+let shownAgents = noAgents
+
+function showAgents(statuses: RemoteAgentStatuses): void {
+  if (statuses === shownAgents) return
+  shownAgents = statuses
+  ports.noteAgentStatuses(statuses)
 }
 
 /** Files of the host's machine can only be shown through the host. */

@@ -17,6 +17,8 @@ export interface BoundHost {
   appVersion?: string | undefined
   /** Tells what was kept of this host's pull requests from that of others. */
   reviewOwnerKey: string
+  /** Its session keeps its images. */
+  isEnvironment?: boolean
 }
 
 interface HostImages {
@@ -36,7 +38,7 @@ export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   shellOwners.clear()
   if (hasChanged) {
     images?.cache.dispose()
-    images = next && createHostImages(next.client)
+    images = next && !next.isEnvironment ? createHostImages(next.client) : undefined
     for (const listener of listeners) listener()
   }
   if (!next) return

@@ -4,6 +4,7 @@ import {
   REMOTE_CONNECTION_TIMINGS,
 } from '../../contracts/wire/timings.ts'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -195,7 +196,13 @@ export class HostEventSocket implements HostSocketEntry {
       noteLostEvents: () => this.noteLostEvents(),
     })
     this.#decoder.start((frame) => {
-      if (this.#isCurrent(socket)) handleFrame(frame)
+      if (!this.#isCurrent(socket)) return
+      try {
+        handleFrame(frame)
+      } catch (error) {
+        // The event counts as seen, so no later socket fails over it again.
+        captureRendererException(error, { featureArea: 'host-events' })
+      }
     })
     socket.onmessage = ({ data }: { data: unknown }) => {
       if (!this.#isCurrent(socket)) return

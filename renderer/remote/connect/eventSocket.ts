@@ -5,6 +5,7 @@ import type { RemoteServer } from '../servers/types.ts'
 import { remoteServers } from '../servers/state.ts'
 import { HostEventSocket } from './HostEventSocket.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { forgetRowSequences } from './rowSequences.ts'
 import type { SocketCapabilities } from './socketCapabilities.ts'
 
 export interface EventStreamOptions {
@@ -47,5 +48,7 @@ export function closeRemoteServerEventSocket(
   const running = hostEventSocketRegistry.get(connectionKey)
   hostEventSocketRegistry.forget(connectionKey)
   running?.dispose()
-  if (!preserveReplayState) forgetConnectionSequences(connectionKey)
+  if (preserveReplayState) return
+  forgetConnectionSequences(connectionKey)
+  forgetRowSequences(connectionKey)
 }

@@ -1,12 +1,7 @@
 import type { HostSocketFrame, HostSocketFrameOf } from '../../contracts/wire/frames.ts'
-import {
-  connectionResumePoint,
-  connectionSequence,
-  setConnectionResumePoint,
-} from '../../runtime/connections/connectionSequences.ts'
+import { connectionResumePoint, connectionSequence } from '../../runtime/connections/connectionSequences.ts'
 import { deliverAgentVisionFrame } from '../../runtime/sockets/agentVision.ts'
 import { takeBrowserMirrorFrame } from '../browserTabs/useBrowserMirrorStore.ts'
-import { remoteServers } from '../servers/state.ts'
 import { takeHostEvent } from './hostEvents.ts'
 import { ports } from './ports.ts'
 import { resyncConnection } from './resyncConnection.ts'
@@ -32,14 +27,14 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     readySeq = ready.seq
     epoch = ready.epoch
     isNewEpoch = known !== undefined && epoch !== known
-    if (isNewEpoch && epoch === undefined) {
-      // Nobody can say what the numbers that this window knows mean to the host now.
-      resyncConnection(connectionKey, { sequence: readySeq, epoch, isNewEpoch })
-    } else if (!isResuming) {
-      // With 0 the next event would look like a gap. What happened before it is read with the rows.
-      setConnectionResumePoint(connectionKey, readySeq, epoch)
-      remoteServers.getState().scheduleServerRefresh(connectionKey)
-    }
+    const areNumbersLost = isNewEpoch && epoch === undefined
+    // From 0 on, the next event would look like a gap. What happened before it is read with rows and histories.
+    if (areNumbersLost || !isResuming) resync(readySeq)
+  }
+
+  function resync(sequence: number): void {
+    resyncConnection(connectionKey, { sequence, epoch, isNewEpoch })
+    isNewEpoch = false
   }
 
   function takeEvent(frame: HostSocketFrameOf<'event'>): void {
@@ -58,12 +53,9 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
         return takeReady(frame)
       case 'event':
         return takeEvent(frame)
-      case 'resync-required': {
-        const wentBack = frame.seq < connectionSequence(connectionKey)
-        resyncConnection(connectionKey, { sequence: frame.seq, epoch, isNewEpoch: isNewEpoch || wentBack })
-        isNewEpoch = false
-        return
-      }
+      case 'resync-required':
+        isNewEpoch ||= frame.seq < connectionSequence(connectionKey)
+        return resync(frame.seq)
       default:
         if (deliverAgentVisionFrame(connectionKey, frame)) return
         if (ports.terminalFeed?.handleMessage(connectionKey, frame)) return

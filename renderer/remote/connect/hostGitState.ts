@@ -24,10 +24,6 @@ export function applyHostGitPatch(connectionKey: string, patch: unknown): void {
   if (read.success) replace(connectionKey, applyGitStateDelta(held, read.data))
 }
 
-export function forgetHostGitState(connectionKey: string): void {
-  stateByHost.delete(connectionKey)
-}
-
 function replace(connectionKey: string, next: GitStateSnapshot): void {
   const held = stateByHost.get(connectionKey)
   if (held === next) return

@@ -1,4 +1,4 @@
-import type { HostCapabilities } from '../../contracts/records/hosts/hostCapabilities.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
@@ -42,14 +42,12 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   const client = clientFactory(endpoint, grant.accessToken)
   if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
   const paired = await readPairedHost(client, endpoint)
-  const { host, snapshot, agentStatuses } = paired
+  const { host, snapshot, agentStatuses, hostCapabilities } = paired
 
   const key = host.desktopId
   noteHostFlags(key, host)
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
-  // A host that can't say what it does is asked again at the next connect.
-  const hostCapabilities = await client.describeHost().catch((): HostCapabilities | undefined => undefined)
   const server: RemoteServer = {
     connectionId: key,
     desktopId: key,
@@ -64,7 +62,6 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     ...(certFingerprint && { certFingerprint }),
     ...(hostCapabilities && { hostCapabilities }),
   }
-  if (!isCurrent()) return server
   const { projects, threads } = snapshot
   setRuntime(key, { status: 'connecting', projects, threads, agentStatuses })
   try {
@@ -97,6 +94,8 @@ async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: P
   // The first socket goes on where the rows end.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
+  // The user can look for updates too.
+  ignoreFailure(remoteServers.getState().checkHostUpdate(key))
 }
 
 function setRuntime(key: string, entry: RemoteServerRuntime): void {

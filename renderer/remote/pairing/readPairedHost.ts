@@ -1,4 +1,5 @@
 import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { HostCapabilities } from '../../contracts/records/hosts/hostCapabilities.ts'
 import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
@@ -9,18 +10,21 @@ export interface PairedHost {
   host: HostEnvironmentDescriptor
   snapshot: HostSnapshot
   agentStatuses: RemoteAgentStatuses
+  /** Nothing when the host can't say: it is asked again at the next connect. */
+  hostCapabilities: HostCapabilities | undefined
 }
 
 const RETRY_DELAYS_MS = [500, 1500, 4000]
 
 /** What a new pairing begins with. */
 export async function readPairedHost(client: RemoteHostClient, endpoint: string): Promise<PairedHost> {
-  const [host, snapshot, agentStatuses] = await Promise.all([
+  const [host, snapshot, agentStatuses, hostCapabilities] = await Promise.all([
     patiently(() => client.environment()),
     patiently(() => client.snapshot({ threadListPageLimit: 100 })),
     patiently(() => fetchAgentStatuses(client, endpoint)),
+    client.describeHost().catch(() => undefined),
   ])
-  return { host, snapshot, agentStatuses }
+  return { host, snapshot, agentStatuses, hostCapabilities }
 }
 
 /** The link's credential is used up by now: giving up over a short failure would cost the user a new link. */

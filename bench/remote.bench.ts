@@ -1,0 +1,75 @@
+/*
+ * From opening a pairing link to the first thread on the screen: a new page loads, pairs, reads the host's lists and draws
+ * them. Measured in a real browser against a real host.
+ */
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser } from 'playwright-core'
+import { build } from 'vite'
+import { ensureBrowser } from '../bin/browser.mjs'
+import { startHost } from '../host/startHost.ts'
+import { createCatalog } from '../host/store/catalog.ts'
+import { openStore } from '../host/store/openStore.ts'
+import { testThread } from '../renderer/state/app/testStore.ts'
+
+const ROUNDS = 5
+
+const folder = await mkdtemp(join(tmpdir(), 'quorvane-bench-'))
+const clientDir = join(folder, 'client')
+await build({ logLevel: 'error', build: { outDir: clientDir } })
+const browser = await chromium.launch({ executablePath: await ensureBrowser() })
+try {
+  for (const threads of [10, 2000]) {
+    const times = await measure(browser, threads)
+    const [shortest = 0, longest = 0] = [times[0], times.at(-1)]
+    const median = times[Math.floor(ROUNDS / 2)] ?? 0
+    console.log(
+      `pairing link to the first of ${threads} threads: ${median.toFixed(0)} ms (${shortest.toFixed(0)} to ${longest.toFixed(0)})`,
+    )
+  }
+} finally {
+  await browser.close()
+  await rm(folder, { recursive: true })
+}
+
+/** Shortest first. Each round has a host and a browser profile of its own: a link pairs once. */
+async function measure(browser: Browser, threads: number): Promise<number[]> {
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const dataDir = join(folder, `data-${threads}-${round}`)
+    await fill(dataDir, threads)
+    const host = await startHost({
+      dataDir,
+      port: 0,
+      clientDir,
+      appVersion: '',
+      agentPath: '',
+      log: () => {},
+    })
+    const context = await browser.newContext()
+    const page = await context.newPage()
+    const start = performance.now()
+    await page.goto(host.pairingLink(), { waitUntil: 'commit' })
+    await page.getByText('Thread 0', { exact: true }).waitFor()
+    times.push(performance.now() - start)
+    await context.close()
+    await host.close()
+  }
+  return times.sort((a, b) => a - b)
+}
+
+async function fill(dataDir: string, threads: number): Promise<void> {
+  await mkdir(dataDir, { recursive: true })
+  const store = openStore(join(dataDir, 'quorvane.sqlite'))
+  const catalog = createCatalog(store)
+  const createdAt = new Date().toISOString()
+  store.transaction(() => {
+    const location = { kind: 'posix', path: dataDir } as const
+    catalog.saveProject({ id: 'shop', name: 'Shop', location, createdAt })
+    for (let index = 0; index < threads; index += 1) {
+      catalog.saveThread(testThread(`t${index}`, { projectId: 'shop', title: `Thread ${index}` }))
+    }
+  })
+  store.close()
+}
