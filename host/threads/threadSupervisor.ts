@@ -15,17 +15,19 @@ import { errorItem } from '../agents/updateMapper.ts'
 import { HostError } from '../http/hostError.ts'
 import { toWaitingInput } from './followUps.ts'
 import { toMessageContent, type PromptInput } from './promptInput.ts'
+import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { ThreadSession } from './threadSession.ts'
 import { transcriptOf } from './transcript.ts'
 
-export type LaunchInput = Omit<ThreadInput, 'threadId'> & {
-  /** The session that the client saw last. */
-  resume?: string
-  /** Another agent worked on this thread before. */
-  isHandoff?: boolean
-}
+export type LaunchInput = Omit<ThreadInput, 'threadId'> &
+  SwitchedInput & {
+    /** The session that the client saw last. */
+    resume?: string
+    /** Another agent worked on this thread before. */
+    isHandoff?: boolean
+  }
 
 /** Runs the agents of all threads. What a client asks of a conversation comes through here. */
 export type ThreadSupervisor = {
@@ -58,8 +60,9 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
   /** The message is in the history before anyone hears that it was taken. */
   function recordMessage(
     threadId: string,
-    input: Pick<ThreadInput, 'userMessageItemId' | 'questionAnswer' | 'config'> & PromptInput,
+    input: Pick<ThreadInput, 'userMessageItemId' | 'questionAnswer'> & SwitchedInput & PromptInput,
   ): void {
+    feed.record(threadId, switchMarkers(histories, threadId, input))
     const content = toMessageContent(input)
     if (content.length === 0) return
     const itemId = input.userMessageItemId ?? `user-${randomUUID()}`

@@ -126,6 +126,30 @@ describe('a turn', () => {
     expect((await thread.lines()).at(-1)).toContain('README.md')
   })
 
+  it('tells from which message on another model or agent answers', async () => {
+    const thread = await startThread(script({ say: 'Hello' }))
+    await thread.until('finished')
+    const prompt = script({ say: 'Hello again' })
+    await thread.post('send', { prompt, config: { model: 'steady' }, modelSwitchItemId: 'model' })
+    await thread.until('finished')
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt,
+      providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
+    })
+    await thread.until('finished')
+    const { runtimeItems } = await thread.history()
+    const markers = runtimeItems.filter(({ type }) => type === 'model_switch' || type === 'provider_handoff')
+    expect(markers).toMatchObject([
+      { id: 'model', payload: { fromModel: 'quick', toModel: 'steady' } },
+      { id: 'agent', payload: { fromAgentKind: 'other', toAgentKind: PRACTICE_AGENT_KIND } },
+    ])
+    expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
+  })
+
   it('stops when the user says so, open questions included', async () => {
     const thread = await startThread(script({ say: 'Working' }, { ask: 'May I?' }, { say: 'Never said' }))
     await thread.until('needs_approval')
