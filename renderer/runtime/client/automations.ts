@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
-import { flag } from '../../contracts/kit.ts'
+import { flag, lazy } from '../../contracts/kit.ts'
 import { PrWatchSchema, type PrWatch } from '../../contracts/records/automation/prWatch.ts'
 import {
   AutomationsSnapshotSchema,
@@ -21,12 +21,12 @@ type ScheduleCommand =
   | { kind: 'update'; id: string; task: ScheduleTask }
   | { kind: 'delete' | 'run'; id: string }
 
-const SchedulesSchema = z.looseObject({ schedules: z.array(ScheduleSchema) })
-const ScheduleAnswerSchema = z.looseObject({ schedule: ScheduleSchema.nullish() })
-const RunsSchema = z.looseObject({ runs: z.array(ScheduleRunSchema) })
-const RunAnswerSchema = z.looseObject({ run: ScheduleRunSchema.nullish() })
-const CancellationSchema = z.looseObject({ cancelled: flag.optional() })
-const WatchAnswerSchema = z.looseObject({ watch: PrWatchSchema.nullish() })
+const SchedulesSchema = lazy(() => z.looseObject({ schedules: z.array(ScheduleSchema) }))
+const ScheduleAnswerSchema = lazy(() => z.looseObject({ schedule: ScheduleSchema.nullish() }))
+const RunsSchema = lazy(() => z.looseObject({ runs: z.array(ScheduleRunSchema) }))
+const RunAnswerSchema = lazy(() => z.looseObject({ run: ScheduleRunSchema.nullish() }))
+const CancellationSchema = lazy(() => z.looseObject({ cancelled: flag.optional() }))
+const WatchAnswerSchema = lazy(() => z.looseObject({ watch: PrWatchSchema.nullish() }))
 
 /** What a host does on its own: scheduled runs, and pull requests that it looks after. */
 export class HostAutomations extends HostServices {

@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   DeviceActionResultSchema,
@@ -25,8 +26,8 @@ import { RemoteRequestError } from './errors.ts'
 export type DevicePreviewResource = 'ios-api' | 'ios-config' | 'android-api' | 'android-devices'
 export type DevicePreviewChannel = 'ios' | 'ios-video' | 'android'
 
-const PreviewRequestSchema = z.object({ version: z.literal(1), generation: z.number() })
-const AdoptedSessionSchema = z.looseObject({ session: DeviceSessionSchema.nullish() })
+const PreviewRequestSchema = lazy(() => z.object({ version: z.literal(1), generation: z.number() }))
+const AdoptedSessionSchema = lazy(() => z.looseObject({ session: DeviceSessionSchema.nullish() }))
 
 /** What the vendor's own tools answer. The viewer reads it; we only see that it is of the right kind. */
 const previewMetadata = {

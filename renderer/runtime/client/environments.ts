@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   ConversationSearchPageSchema,
@@ -47,9 +48,11 @@ import { RemoteRequestError } from './errors.ts'
 import type { CommandOptions } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
-const EnvironmentsAnswerSchema = z.looseObject({ environments: z.array(ManagedEnvironmentSchema) })
-const EnvironmentAnswerSchema = z.looseObject({ environment: ManagedEnvironmentSchema })
-const PairingAnswerSchema = z.looseObject({ pairing: EnvironmentPairingSchema })
+const EnvironmentsAnswerSchema = lazy(() =>
+  z.looseObject({ environments: z.array(ManagedEnvironmentSchema) }),
+)
+const EnvironmentAnswerSchema = lazy(() => z.looseObject({ environment: ManagedEnvironmentSchema }))
+const PairingAnswerSchema = lazy(() => z.looseObject({ pairing: EnvironmentPairingSchema }))
 
 type Reading = { signal?: AbortSignal }
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty } from '../../contracts/kit.ts'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import {
   HostPortsSchema,
   PortForwardEntrySchema,
@@ -29,8 +29,8 @@ export type ImageBytes = { bytes: Uint8Array<ArrayBuffer>; contentType: string }
 export type MediaSource = MediaTicket & { url: string }
 
 const mediaPath = '/api/files/media'
-const StoredAttachmentSchema = z.looseObject({ path: nonEmpty })
-const PublicKeySchema = z.looseObject({ publicKey: nonEmpty })
+const StoredAttachmentSchema = lazy(() => z.looseObject({ path: nonEmpty }))
+const PublicKeySchema = lazy(() => z.looseObject({ publicKey: nonEmpty }))
 
 /** Moves bytes: images, attachments and files to preview. Also forwarded ports and push messages. */
 export class HostFiles extends HostHistory {

@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   BoundedHistoryPageSchema,
@@ -338,7 +339,7 @@ export class HostHistory extends HostProjects {
 
 const notices = { notices: SOCKET_NOTICES_VERSION }
 
-const HistoryAnswerSchema = z.union([UnchangedHistoryPageSchema, BoundedHistoryPageSchema])
+const HistoryAnswerSchema = lazy(() => z.union([UnchangedHistoryPageSchema, BoundedHistoryPageSchema]))
 
 function formOf({ targetTimelineEntryCount, omitScrollback, noticesCapable }: HistoryOptions) {
   return {

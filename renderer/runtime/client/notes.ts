@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   ProjectNotesSaveResultSchema,
@@ -14,7 +15,7 @@ const NotesAnswerSchema = z.looseObject({
   notes: ProjectNotesSchema.nullable(),
   guardedWrites: z.number().optional(),
 })
-const SaveAnswerSchema = z.looseObject({ result: ProjectNotesSaveResultSchema.optional() })
+const SaveAnswerSchema = lazy(() => z.looseObject({ result: ProjectNotesSaveResultSchema.optional() }))
 
 type GuardedSave = Extract<ProjectNotesSave, { replacement: unknown }>
 

@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   AgentStatusReportSchema,
@@ -25,7 +26,7 @@ import { HostProcedureCalls } from './remoteProcedures.ts'
 import type { CommandOptions } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
-const SettingsAnswerSchema = z.object({ settings: DesktopSettingsSchema })
+const SettingsAnswerSchema = lazy(() => z.object({ settings: DesktopSettingsSchema }))
 
 /** A host's projects, agents and settings. */
 export class HostProjects extends HostProcedureCalls {

@@ -1,3 +1,4 @@
+import { lazy } from '../../contracts/kit.ts'
 import * as z from 'zod'
 import {
   AgentProfilesAnswerSchema,
@@ -56,8 +57,8 @@ export type BrowserCommand =
   | { kind: 'navigate'; tabId: string; url: string }
   | { kind: 'move-tab'; tabId: string; targetTabId: string; position: 'before' | 'after' }
 
-const HostDescriptionSchema = z.looseObject({ capabilities: HostCapabilitiesSchema })
-const BrowserAnswerSchema = z.looseObject({ state: BrowserMirrorStateSchema })
+const HostDescriptionSchema = lazy(() => z.looseObject({ capabilities: HostCapabilitiesSchema }))
+const BrowserAnswerSchema = lazy(() => z.looseObject({ state: BrowserMirrorStateSchema }))
 
 /** What a host does besides running threads: it updates itself, meters usage, keeps settings, memory and a profile. */
 export class HostServices extends HostNotes {

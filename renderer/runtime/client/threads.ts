@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty } from '../../contracts/kit.ts'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { threadProcedures } from '../../contracts/procedures/groups/threads.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
@@ -30,7 +30,7 @@ export type StartThreadRequest = OptionalMembers<ThreadStart, 'threadId' | 'init
 }
 export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'>, 'kind'>, 'threadId'>
 
-const StartedThreadSchema = z.looseObject({ threadId: nonEmpty })
+const StartedThreadSchema = lazy(() => z.looseObject({ threadId: nonEmpty }))
 
 /** Starts threads, sends them input and acts on running ones. */
 export class HostThreads extends HostCatalog {

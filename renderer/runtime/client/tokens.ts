@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty } from '../../contracts/kit.ts'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import {
   HostEnvironmentSchema,
   type HostEnvironmentDescriptor,
@@ -34,7 +34,7 @@ export type PairingCredentialRequest = {
 /** Where hosts from before the product's new name tell about themselves. */
 const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
 
-export const TicketSchema = z.object({ ticket: nonEmpty })
+export const TicketSchema = lazy(() => z.object({ ticket: nonEmpty }))
 
 /** Meeting a host: who it is, the tokens it gives for a pairing, and its one-time tickets. */
 export class HostSession extends HostRequests {

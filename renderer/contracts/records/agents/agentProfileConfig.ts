@@ -16,7 +16,7 @@ const localRoute = () => ({
 const LocalModelRouteSchema = lazy(() => z.looseObject(localRoute()))
 export type LocalModelRoute = z.infer<typeof LocalModelRouteSchema>
 
-const tiers = z.array(nonEmpty)
+const tiers = lazy(() => z.array(nonEmpty))
 
 const ClaudeProfileConfigSchema = lazy(() =>
   z.looseObject({

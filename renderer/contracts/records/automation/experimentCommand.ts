@@ -4,7 +4,7 @@ import { ExperimentRecordSchema } from './experiment.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../threads/threadConfig.ts'
 
 /** Grows with every command. A change that was built on an older revision is refused. */
-const revision = z.union([text, z.number()])
+const revision = lazy(() => z.union([text, z.number()]))
 
 /** The host keeps the experiments; clients mirror them and change them by commands. */
 export const ExperimentStateSchema = lazy(() =>
@@ -61,5 +61,5 @@ export const ExperimentCommandSchema = lazy(() => {
 })
 export type ExperimentCommand = z.infer<typeof ExperimentCommandSchema>
 
-export const ExperimentCommandResultSchema = z.looseObject({ revision })
+export const ExperimentCommandResultSchema = lazy(() => z.looseObject({ revision }))
 export type ExperimentCommandResult = z.infer<typeof ExperimentCommandResultSchema>

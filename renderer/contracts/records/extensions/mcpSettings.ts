@@ -5,10 +5,12 @@ import { McpServerConfigSchema } from './mcpServer.ts'
 
 /* The MCP servers of a paired host, as its settings page edits them. */
 
-export const McpServerScopeSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('global') }),
-  z.object({ kind: z.literal('project'), projectId: nonEmpty }),
-])
+export const McpServerScopeSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('global') }),
+    z.object({ kind: z.literal('project'), projectId: nonEmpty }),
+  ]),
+)
 export type McpServerScope = z.infer<typeof McpServerScopeSchema>
 
 export const McpServersCommandSchema = lazy(() =>

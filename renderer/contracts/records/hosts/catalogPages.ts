@@ -14,7 +14,7 @@ const summaries = {
 }
 const nextCursor = text.nullable()
 /** Says that the host keeps the promises of bounded reads. */
-const reads = z.literal(BOUNDED_READS)
+const reads = lazy(() => z.literal(BOUNDED_READS))
 
 /** `snapshotSeq` is the last event that the rows include, counted in `snapshotEpoch`. */
 const shell = {
@@ -58,9 +58,9 @@ export const BoundedProjectListPageSchema = lazy(() =>
 )
 export type BoundedProjectListPage = z.infer<typeof BoundedProjectListPageSchema>
 
-const ids = z.array(nonEmpty).max(MEMBERSHIP_MAX_IDS)
+const ids = lazy(() => z.array(nonEmpty).max(MEMBERSHIP_MAX_IDS))
 
-export const CatalogMembershipRequestSchema = z.object({ threadIds: ids, projectIds: ids })
+export const CatalogMembershipRequestSchema = lazy(() => z.object({ threadIds: ids, projectIds: ids }))
 export type CatalogMembershipRequest = z.infer<typeof CatalogMembershipRequestSchema>
 
 /** Of the ids that were asked about. A client deletes the rows that are missing here. */

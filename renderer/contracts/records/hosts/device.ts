@@ -4,10 +4,10 @@ import { declaresCapability, type HostEnvironmentDescriptor } from './hostEnviro
 
 /* Simulators and devices that a host lends to a thread, and what can be done to them. */
 
-export const DevicePlatformSchema = z.enum(['ios', 'android'])
+export const DevicePlatformSchema = lazy(() => z.enum(['ios', 'android']))
 export type DevicePlatform = z.infer<typeof DevicePlatformSchema>
 
-const DeviceAccessSchema = z.enum(['view', 'control'])
+const DeviceAccessSchema = lazy(() => z.enum(['view', 'control']))
 export type DeviceAccess = z.infer<typeof DeviceAccessSchema>
 
 export const DevicePlatformStatusSchema = lazy(() =>
@@ -85,7 +85,7 @@ export const DeviceInspectionSchema = lazy(() => z.object({ text }))
 export type DeviceInspection = z.infer<typeof DeviceInspectionSchema>
 
 /** Ends up as an argument of the platform's tools, so it must not look like an option. */
-const applicationId = z.string().regex(/^[A-Za-z][\w.-]{0,254}$/, 'must be an application id')
+const applicationId = lazy(() => z.string().regex(/^[A-Za-z][\w.-]{0,254}$/, 'must be an application id'))
 
 export const DeviceControlSchema = lazy(() =>
   z.discriminatedUnion('type', [

@@ -1,7 +1,7 @@
 import * as z from 'zod'
-import { nonEmpty, text } from '../../kit.ts'
+import { lazy, nonEmpty, text } from '../../kit.ts'
 
-const port = z.int().min(1).max(65_535)
+const port = lazy(() => z.int().min(1).max(65_535))
 
 export const DetectedPortSchema = z.looseObject({
   port,
@@ -12,7 +12,9 @@ export const DetectedPortSchema = z.looseObject({
 export type DetectedPort = z.infer<typeof DetectedPortSchema>
 
 /** A port of the host's machine that other machines can reach at `listenPort`. */
-export const PortForwardSchema = z.looseObject({ id: nonEmpty, targetPort: port, listenPort: port })
+export const PortForwardSchema = lazy(() =>
+  z.looseObject({ id: nonEmpty, targetPort: port, listenPort: port }),
+)
 export type PortForward = z.infer<typeof PortForwardSchema>
 
 export const HostPortsSchema = z.looseObject({
@@ -22,7 +24,7 @@ export const HostPortsSchema = z.looseObject({
 export type HostPorts = z.infer<typeof HostPortsSchema>
 
 /** A path of the host that opens the forward in a browser. */
-export const PortForwardEntrySchema = z.looseObject({ enterPath: nonEmpty })
+export const PortForwardEntrySchema = lazy(() => z.looseObject({ enterPath: nonEmpty }))
 export type PortForwardEntry = z.infer<typeof PortForwardEntrySchema>
 
 export const StartedPortForwardSchema = z.looseObject({

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 import { PROTOCOL_VERSION } from '../../wire/names.ts'
 
-const CapabilitySchema = z.looseObject({ versions: z.array(z.number()).optional() })
+const CapabilitySchema = lazy(() => z.looseObject({ versions: z.array(z.number()).optional() }))
 
 /** What a host tells about itself before anything else is asked of it. */
 export const HostEnvironmentSchema = lazy(() =>

@@ -5,7 +5,7 @@ import { SshConnectionSchema } from './sshConnection.ts'
 /* Machines that a host reaches by SSH and keeps a host of their own on. */
 
 /** The host's word for a state of the record. It goes back unchanged with every change. */
-const revision = z.union([text, z.number()])
+const revision = lazy(() => z.union([text, z.number()]))
 
 export const ManagedEnvironmentSchema = lazy(() =>
   z.looseObject({
@@ -36,7 +36,7 @@ export type EnvironmentCreate = z.input<typeof EnvironmentCreateSchema>
 const revised = { expectedRevision: revision }
 
 /** Refused when somebody else changed the environment since `expectedRevision`. */
-export const EnvironmentRevisionSchema = z.object(revised)
+export const EnvironmentRevisionSchema = lazy(() => z.object(revised))
 export type EnvironmentRevision = z.infer<typeof EnvironmentRevisionSchema>
 
 export const EnvironmentUpdateSchema = lazy(() =>
@@ -47,14 +47,14 @@ export const EnvironmentUpdateSchema = lazy(() =>
 )
 export type EnvironmentUpdate = z.input<typeof EnvironmentUpdateSchema>
 
-export const EnvironmentTrustSchema = z.object({ ...revised, fingerprint: nonEmpty })
+export const EnvironmentTrustSchema = lazy(() => z.object({ ...revised, fingerprint: nonEmpty }))
 export type EnvironmentTrust = z.infer<typeof EnvironmentTrustSchema>
 
-export const EnvironmentAdoptionSchema = z.object({ ...revised, legacyConnectionId: nonEmpty })
+export const EnvironmentAdoptionSchema = lazy(() => z.object({ ...revised, legacyConnectionId: nonEmpty }))
 export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
 
 /** The host key that the machine shows now. */
-export const EnvironmentTrustProbeSchema = z.looseObject({ fingerprint: nonEmpty })
+export const EnvironmentTrustProbeSchema = lazy(() => z.looseObject({ fingerprint: nonEmpty }))
 export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
 
 /** With this a client pairs with the environment's own host. */

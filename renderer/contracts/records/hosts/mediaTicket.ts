@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { nonEmpty, text } from '../../kit.ts'
+import { lazy, nonEmpty, text } from '../../kit.ts'
 import { ProjectLocationSchema } from '../projects/location.ts'
 
 /** A file to show in a page. `external` files lie outside their project's folder. */
@@ -11,8 +11,8 @@ export const MediaSourceRequestSchema = z.object({
 export type MediaSourceRequest = z.infer<typeof MediaSourceRequestSchema>
 
 /** Lets a page load one file for a while; `expiresAt` is an ISO text. */
-export const MediaTicketRenewalSchema = z.looseObject({ ticket: nonEmpty, expiresAt: nonEmpty })
+export const MediaTicketRenewalSchema = lazy(() => z.looseObject({ ticket: nonEmpty, expiresAt: nonEmpty }))
 export type MediaTicketRenewal = z.infer<typeof MediaTicketRenewalSchema>
 
-export const MediaTicketSchema = MediaTicketRenewalSchema.extend({ contentType: text })
+export const MediaTicketSchema = lazy(() => MediaTicketRenewalSchema.extend({ contentType: text }))
 export type MediaTicket = z.infer<typeof MediaTicketSchema>

@@ -11,7 +11,7 @@ import { ThreadConfigSchema } from './threadConfig.ts'
 /** What the destination's repository holds already, in a form that only hosts read. */
 const haves = z.unknown()
 const transfer = { transferId: nonEmpty }
-const repoIdentities = z.array(z.unknown())
+const repoIdentities = lazy(() => z.array(z.unknown()))
 
 export const ThreadTransferStepSchema = lazy(() =>
   z.discriminatedUnion('kind', [
@@ -81,4 +81,4 @@ export type ThreadTransferAnswerTo<Step extends ThreadTransferStep> = Extract<
 >
 
 /** How many bytes of the package the destination holds now. */
-export const ThreadTransferReceiptSchema = z.looseObject({ received: count })
+export const ThreadTransferReceiptSchema = lazy(() => z.looseObject({ received: count }))

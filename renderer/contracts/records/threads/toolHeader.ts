@@ -6,12 +6,12 @@ import { flag, lazy, nonEmpty, textUnits } from '../../kit.ts'
  * The version names the kind: 1 command header, 2 MCP tool header, 3 workflow header, 4 workflow view, 5 body.
  */
 
-const short = textUnits(0, 512)
-const long = textUnits(0, 4096)
-const body = textUnits(0, 1024 * 1024)
-const positive = z.int().positive()
+const short = lazy(() => textUnits(0, 512))
+const long = lazy(() => textUnits(0, 4096))
+const body = lazy(() => textUnits(0, 1024 * 1024))
+const positive = lazy(() => z.int().positive())
 
-export const InputDigestSchema = z.string().regex(/^[0-9a-f]{64}$/)
+export const InputDigestSchema = lazy(() => z.string().regex(/^[0-9a-f]{64}$/))
 
 export const ToolHeaderRequestSchema = lazy(() =>
   z.object({

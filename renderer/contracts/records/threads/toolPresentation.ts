@@ -35,7 +35,9 @@ export const ProjectionSourceChoiceSchema = lazy(() =>
 )
 export type ProjectionSourceChoice = z.infer<typeof ProjectionSourceChoiceSchema>
 
-export const PresentationLabelSchema = z.enum(['run', 'edit', 'create', 'delete', 'search', 'view'])
+export const PresentationLabelSchema = lazy(() =>
+  z.enum(['run', 'edit', 'create', 'delete', 'search', 'view']),
+)
 export type PresentationLabel = z.infer<typeof PresentationLabelSchema>
 
 export const PresentationSectionSchema = lazy(() =>
