@@ -10,6 +10,7 @@ import {
   type ClientContext,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk'
+import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
@@ -31,9 +32,12 @@ type Options = {
   handlers: AgentHandlers
   capabilities: ClientCapabilities
   appVersion: string
+  /** Ends the agent at any time, also while it starts. */
+  signal?: AbortSignal
 }
 
 const START_LIMIT_MS = 60_000
+const SAVING_MS = 200
 const POLITE_EXIT_MS = 3000
 const KEPT_LOG_LENGTH = 4000
 
@@ -42,21 +46,25 @@ export class AgentStartError extends Error {
 }
 
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
-  const { definition, cwd } = options
+  const { definition, cwd, signal } = options
+  signal?.throwIfAborted()
   const child = spawn(definition.command, definition.args, {
     cwd,
     env: { ...userEnvironment(), ...definition.env },
     stdio: ['pipe', 'pipe', 'pipe'],
-    // A group of its own, so that whatever the agent starts ends with it.
-    detached: process.platform !== 'win32',
+    ...OWN_GROUP,
   })
+  endWithHost(child)
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-KEPT_LOG_LENGTH)))
   // Writing to an agent that just ended fails; its exit tells the rest.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
   const exited = new Promise<number | null>((resolve) => {
-    child.once('exit', (code) => resolve(code))
+    child.once('exit', (code) => {
+      endGroup(child)
+      resolve(code)
+    })
     child.once('error', (error) => {
       spawnError = error
       resolve(null)
@@ -65,6 +73,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   const connection = connect(child, options.handlers)
   const lastWords = () => log.trim()
   const stop = () => stopProcess(child, connection, exited)
+  signal?.addEventListener('abort', () => void stop(), { once: true })
   try {
     const about = await Promise.race([
       connection.agent.request(methods.agent.initialize, {
@@ -105,26 +114,16 @@ async function stopProcess(child: ChildProcess, connection: ClientConnection, ex
   connection.close()
   child.stdin?.end()
   if (child.pid === undefined) return
-  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-    const isGone = await Promise.race([
+  const leaves = (limit: number) =>
+    Promise.race([
       exited.then(() => true),
-      new Promise<false>((resolve) =>
-        setTimeout(resolve, signal === 'SIGTERM' ? 200 : POLITE_EXIT_MS, false).unref(),
-      ),
+      new Promise<false>((resolve) => setTimeout(resolve, limit, false).unref()),
     ])
-    signalGroup(child, signal)
-    if (isGone) return
-  }
+  if (await leaves(SAVING_MS)) return
+  signalGroup(child, 'SIGTERM')
+  if (await leaves(POLITE_EXIT_MS)) return
+  endGroup(child)
   await exited
-}
-
-function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
-  try {
-    if (process.platform === 'win32') child.kill(signal)
-    else process.kill(-child.pid!, signal)
-  } catch {
-    // The whole group is gone already.
-  }
 }
 
 function timeLimit(milliseconds: number, message: string): Promise<never> {

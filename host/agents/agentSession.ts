@@ -2,6 +2,7 @@ import {
   methods,
   RequestError,
   type AvailableCommand,
+  type ClientCapabilities,
   type ClientContext,
   type ContentBlock,
   type CreateElicitationRequest,
@@ -42,6 +43,8 @@ export type SessionStart = {
   resume?: string
   appVersion: string
   listener: SessionListener
+  /** Ends the agent at any time, also while it starts. */
+  signal?: AbortSignal
 }
 
 /** One conversation with one agent process. */
@@ -52,6 +55,10 @@ export type AgentSession = {
   readonly commands: readonly AvailableCommand[]
   /** The agent remembers what was said before. */
   readonly isResumed: boolean
+  /** The choices stand as the agent makes them for every new session. */
+  readonly isAsOffered: boolean
+  /** Whether the agent has an account to work with, from those that say so. */
+  readonly signIn: 'authenticated' | 'missing' | undefined
   readonly exited: Promise<number | null>
   lastWords(): string
   configure(config: ThreadConfig): Promise<void>
@@ -60,6 +67,16 @@ export type AgentSession = {
   steer(prompt: ContentBlock[]): Promise<boolean>
   cancel(): Promise<void>
   close(): Promise<void>
+}
+
+/** What agents may send and ask. They keep back, or put into plain words, what is not named here. */
+const CAPABILITIES: ClientCapabilities = {
+  terminal: true,
+  elicitation: { form: {}, url: {} },
+  auth: { terminal: true },
+  session: { notices: {}, configOptions: { boolean: {} } },
+  // How agents told of a login in a terminal before the protocol could.
+  _meta: { 'terminal-auth': true },
 }
 
 /** The protocol's code for "sign in first". */
@@ -83,13 +100,14 @@ export function isSignInMissing(error: unknown): boolean {
 }
 
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
-  const { definition, cwd, listener, appVersion } = start
+  const { definition, cwd, listener, appVersion, signal } = start
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
-  const state = { choices: [] as SessionChoice[], commands: [] as AvailableCommand[], isReplaying: false }
+  const state: SessionState = { choices: [], commands: [], isAsOffered: start.resume === undefined }
+  let isReplaying = false
 
   function readUpdate(update: SessionUpdate): void {
     // A loaded session repeats its whole history, which the host has already.
-    if (state.isReplaying) return
+    if (isReplaying) return
     if (update.sessionUpdate === 'available_commands_update') state.commands = update.availableCommands
     else if (update.sessionUpdate === 'config_option_update') state.choices = readSessionChoices(update)
     else if (update.sessionUpdate === 'current_mode_update') {
@@ -102,10 +120,15 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     definition,
     cwd,
     appVersion,
-    capabilities: { terminal: true, elicitation: { form: {}, url: {} } },
+    signal,
+    capabilities: CAPABILITIES,
     handlers: (app) =>
       app
         .onNotification(methods.client.session.update, ({ params }) => readUpdate(params.update))
+        .onNotification(ACCOUNT_TOLD, readAccountKind, ({ params: kind }) => {
+          state.signIn = kind === 'none' ? 'missing' : 'authenticated'
+          listener.onOptionsChanged()
+        })
         .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
         .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
         .onRequest(methods.client.terminal.create, ({ params }) => commands.create(params))
@@ -117,9 +140,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId)),
   })
   try {
-    state.isReplaying = start.resume !== undefined
+    isReplaying = start.resume !== undefined
     const opened = await openSession(process, start)
-    state.isReplaying = false
+    isReplaying = false
     state.choices = readSessionChoices(opened.answer)
     return describeSession(process, opened, state, () => commands.releaseAll())
   } catch (error) {
@@ -128,6 +151,20 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       ? new SignInMissingError(process.about, error)
       : error
   }
+}
+
+type SessionState = {
+  choices: SessionChoice[]
+  commands: AvailableCommand[]
+  isAsOffered: boolean
+  signIn?: AgentSession['signIn']
+}
+
+/** An extension by which agents tell whose account they use. */
+const ACCOUNT_TOLD = '_auth/status_update'
+
+function readAccountKind(params: unknown): unknown {
+  return (params as { authStatus?: { kind?: unknown } } | undefined)?.authStatus?.kind
 }
 
 type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
@@ -154,7 +191,7 @@ async function openSession(
 function describeSession(
   { agent, about, exited, lastWords, stop }: AgentProcess,
   { id, isResumed }: Opened,
-  state: { choices: SessionChoice[]; commands: AvailableCommand[] },
+  state: SessionState,
   releaseCommands: () => void,
 ): AgentSession {
   return {
@@ -169,8 +206,15 @@ function describeSession(
     get commands() {
       return state.commands
     },
+    get isAsOffered() {
+      return state.isAsOffered
+    },
+    get signIn() {
+      return state.signIn
+    },
     async configure(config) {
       for (const { choice, value } of wantedChanges(state.choices, config)) {
+        state.isAsOffered = false
         const answered = await changeChoice(agent, id, choice, value)
         state.choices = answered ?? withCurrent(state.choices, choice.role, value)
       }

@@ -49,6 +49,37 @@ export function describeCapabilities(
   } satisfies Partial<ProviderCapabilities>)
 }
 
+/**
+ * Adds what a session tells to what is known of its agent. Efforts and speed belong to the session's model.
+ * What a conversation was set to is no default for others: one that may do everything must not make the next one so.
+ */
+export function learnCapabilities(
+  known: ProviderCapabilities,
+  told: ProviderCapabilities,
+  { isAsOffered, choices }: { isAsOffered: boolean; choices: readonly SessionChoice[] },
+): ProviderCapabilities {
+  const model = choices.find(({ role }) => role === 'model')?.current
+  const { efforts, defaultEffort, defaultApprovalPolicy } = isAsOffered ? told : known
+  const fastModels = new Set(known.fastModels ?? told.fastModels)
+  if (model !== undefined && told.fastModels) fastModels.add(model)
+  else if (model !== undefined) fastModels.delete(model)
+  return {
+    ...told,
+    models: usualFirst(told.models, isAsOffered ? model : known.models[0]?.id),
+    efforts,
+    defaultEffort,
+    defaultApprovalPolicy,
+    modelEfforts: model === undefined ? known.modelEfforts : { ...known.modelEfforts, [model]: told.efforts },
+    fastModels: [...fastModels],
+    slashCommands: told.slashCommands?.length ? told.slashCommands : known.slashCommands,
+  }
+}
+
+/** Clients take the first model when nobody has chosen one. */
+function usualFirst(models: readonly CapabilityOption[], usual: string | undefined): CapabilityOption[] {
+  return models.toSorted((a, b) => Number(b.id === usual) - Number(a.id === usual))
+}
+
 export function describeCommands(commands: readonly AvailableCommand[]): SlashCommandEntry[] {
   return commands.map(({ name, description, input }) => ({
     id: name,

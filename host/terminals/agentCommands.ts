@@ -6,6 +6,7 @@ import type {
   TerminalOutputResponse,
 } from '@agentclientprotocol/sdk'
 import { notFound } from '../http/hostError.ts'
+import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { OutputTail } from './outputTail.ts'
 import { userEnvironment } from './userEnvironment.ts'
 
@@ -48,10 +49,10 @@ export class AgentCommands {
       env: { ...userEnvironment(), ...given },
       // Some agents send a whole command line and no arguments.
       shell: args.length === 0,
-      // A group of its own, so that what the command starts ends with it.
-      detached: process.platform !== 'win32',
+      ...OWN_GROUP,
     }
     const child = spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+    endWithHost(child)
     const terminalId = randomUUID()
     const byteLimit = outputByteLimit ?? USUAL_BYTE_LIMIT
     const output = new OutputTail(byteLimit)
@@ -96,11 +97,12 @@ export class AgentCommands {
 
   /** The output can still be read until the command is released. */
   kill(terminalId: string): void {
-    killGroup(this.#get(terminalId).process)
+    signalGroup(this.#get(terminalId).process, 'SIGKILL')
   }
 
+  /** Also ends what the command left running in the background. */
   release(terminalId: string): void {
-    this.kill(terminalId)
+    endGroup(this.#get(terminalId).process)
     this.#commands.delete(terminalId)
   }
 
@@ -120,10 +122,4 @@ function lastBytes(bytes: Buffer, limit: number): string {
   let start = Math.max(0, bytes.length - limit)
   while (start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += 1
   return bytes.toString('utf8', start)
-}
-
-function killGroup(command: ChildProcess): void {
-  if (command.pid === undefined || command.exitCode !== null || command.signalCode !== null) return
-  if (process.platform === 'win32') command.kill()
-  else process.kill(-command.pid, 'SIGKILL')
 }

@@ -50,6 +50,8 @@ export class ThreadSession {
   readonly #mapper
   readonly #requests: OpenRequests
   readonly #inputs: PromptInput[] = []
+  /** An agent that hangs while it starts must end too. */
+  readonly #closing = new AbortController()
   #session: AgentSession | undefined
   #config: ThreadConfig
   #work: Promise<void> | undefined
@@ -97,6 +99,7 @@ export class ThreadSession {
         cwd,
         resume,
         appVersion,
+        signal: this.#closing.signal,
         mcpServers: toAgentMcpServers(mcpServers),
         listener: {
           onUpdate: (update) => this.#onUpdate(update),
@@ -111,6 +114,8 @@ export class ThreadSession {
         },
       })
       if (this.#isClosed) return await this.#session.close()
+      // Before it is set up for this thread, a new session shows what the agent offers by itself.
+      agents.noteSession(definition.kind, this.#session)
       await this.#session.configure(this.#config)
     } catch (error) {
       if (!this.#isClosed) this.#fail(error)
@@ -118,7 +123,6 @@ export class ThreadSession {
       throw error
     }
     const session = this.#session
-    agents.noteSession(definition.kind, session)
     session.exited.then(() => this.#onExit()).catch(() => undefined)
     const sessionRef: SessionRef = { providerSessionId: session.id, discoveredAt: new Date().toISOString() }
     feed.record(threadId, [{ type: 'session.started', threadId }])
@@ -165,7 +169,8 @@ export class ThreadSession {
     this.#isClosed = true
     this.#isCancelled = true
     this.#requests.cancelAll()
-    await this.#session?.close()
+    if (this.#session) await this.#session.close()
+    else this.#closing.abort()
     // The turn still tells how it ended.
     await this.#work
   }

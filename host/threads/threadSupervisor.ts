@@ -8,6 +8,7 @@ import {
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
@@ -75,6 +76,8 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     ]
     feed.record(threadId, events)
     feed.flush()
+    // The next message goes to the same model, from whatever window.
+    if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.update(threadId, { config })
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {

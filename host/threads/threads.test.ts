@@ -132,6 +132,7 @@ describe('a turn', () => {
     const prompt = script({ say: 'Hello again' })
     await thread.post('send', { prompt, config: { model: 'steady' }, modelSwitchItemId: 'model' })
     await thread.until('finished')
+    expect((await thread.history()).thread.config.model).toBe('steady')
     await host.client.post('/api/threads/start', {
       threadId: thread.threadId,
       projectLocation: { kind: 'posix', path: folder },

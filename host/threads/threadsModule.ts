@@ -44,8 +44,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createThreadProcedures(parts),
     ],
     async close() {
-      agents.close()
-      await threads.closeAll()
+      await Promise.all([agents.close(), threads.closeAll()])
     },
   }
 }

@@ -1,0 +1,98 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import { ProviderCapabilitiesSchema } from '../../renderer/contracts/records/agents/capabilities.ts'
+import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
+import type { AgentDefinition } from './agentTable.ts'
+import { describeCapabilities, learnCapabilities } from './capabilities.ts'
+import { PRACTICE_AGENT_KIND } from './practiceAgent.ts'
+import { describeSignIn } from './signInMethods.ts'
+
+/** What a session tells about its agent. */
+export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
+
+const ANSWER_LIMIT_MS = 60_000
+const COMMANDS_LIMIT_MS = 1000
+
+/** Starts the agent for a moment, in an empty folder, and reads what a new session offers. */
+export async function probeAgent(
+  definition: AgentDefinition,
+  path: string,
+  appVersion: string,
+  signal: AbortSignal,
+): Promise<AgentStatus> {
+  const cwd = await mkdtemp(join(tmpdir(), 'quorvane-agent-'))
+  const silent = () => undefined
+  try {
+    const session = await startAgentSession({
+      definition: { ...definition, command: path },
+      cwd,
+      mcpServers: [],
+      appVersion,
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]),
+      listener: {
+        onUpdate: silent,
+        onOptionsChanged: silent,
+        onCommandOutput: silent,
+        onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
+        onElicitation: () => Promise.resolve({ action: 'cancel' }),
+      },
+    })
+    // Commands come by themselves, a moment after the session.
+    for (let waited = 0; session.commands.length === 0 && waited < COMMANDS_LIMIT_MS; waited += 50) {
+      await wait(50)
+    }
+    const status = describeAgent(definition, path, session)
+    await session.close()
+    return { ...status, capabilities: learnCapabilities(noCapabilities, status.capabilities, session) }
+  } catch (error) {
+    if (!(error instanceof SignInMissingError)) throw error
+    const facts = { about: error.about, choices: [], commands: [], isAsOffered: true, signIn: 'missing' }
+    return { ...describeAgent(definition, path, facts as SessionFacts), acpSessionEstablished: false }
+  } finally {
+    await rm(cwd, { recursive: true, force: true })
+  }
+}
+
+export function describeAgent(
+  definition: AgentDefinition,
+  path: string,
+  { about, choices, commands, signIn }: SessionFacts,
+): AgentStatus {
+  return {
+    ...absentAgent(definition),
+    installed: true,
+    executablePath: path,
+    ...(about.agentInfo?.version && { version: about.agentInfo.version }),
+    // Some agents open sessions for everyone and ask for an account with the first message.
+    authState: signIn ?? (about.authMethods?.length ? 'unknown' : 'authenticated'),
+    acpSessionEstablished: true,
+    ...describeSignIn(about.authMethods, path),
+    authLogoutSupported: Boolean(about.agentCapabilities?.auth?.logout),
+    capabilities: {
+      ...describeCapabilities(about, choices, commands),
+      // The practice agent has no words of its own for a title or a commit.
+      supportsOneShot: definition.kind !== PRACTICE_AGENT_KIND,
+    },
+  }
+}
+
+export function absentAgent({ kind, label, npm }: AgentDefinition): AgentStatus {
+  return {
+    kind,
+    label,
+    installed: false,
+    authState: 'unknown',
+    envKind: process.platform === 'win32' ? 'windows' : 'posix',
+    ...(npm && { update: { npm } }),
+    capabilities: noCapabilities,
+  }
+}
+
+const noCapabilities = ProviderCapabilitiesSchema.parse({
+  presentationMode: 'gui',
+  presentationModes: ['gui'],
+  liveInputMode: 'server',
+})
