@@ -57,6 +57,11 @@ describe('reading the stored record', () => {
     })
   })
 
+  it('starts at home for a view that only a newer version knows', async () => {
+    const { store } = await hydrate({ view: { kind: 'canvas' } as never, groupLayouts: {} }, 6)
+    expect(store.getState().view).toEqual({ kind: 'home' })
+  })
+
   it('moves everything of a project that turns out to be a duplicate', async () => {
     const location = { kind: 'posix', path: '/code/same' } as const
     const { store } = await hydrate({

@@ -8,6 +8,7 @@ import { repairDuplicatePaneSlots } from '../view/paneLayout.ts'
 import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import {
   homeView,
+  isKnownView,
   isUntouchedHome,
   type SavedGroupLayout,
   type WorkspaceView,
@@ -51,7 +52,7 @@ export function mergePersistedAppState(
     ? remapThreadProjectIds(mergeThreads(saved.threads, current), duplicateIds)
     : current.threads
   const isUntouched = isUntouchedHome(current.view)
-  const view = repairView(saved.view && isUntouched ? saved.view : current.view)
+  const view = repairView(saved.view && isUntouched && isKnownView(saved.view) ? saved.view : current.view)
   const merged: AppState = {
     ...current,
     projects,

@@ -30,3 +30,17 @@ export const homeView: WorkspaceView = { kind: 'home' }
 export function isUntouchedHome(view: WorkspaceView): boolean {
   return view.kind === 'home' && Object.keys(view).length === 1
 }
+
+const kinds: Record<WorkspaceView['kind'], true> = {
+  home: true,
+  draft: true,
+  thread: true,
+  experiment: true,
+  pullRequests: true,
+  schedules: true,
+}
+
+/** A stored view may be of a newer version, which shows things that this one doesn't know. */
+export function isKnownView(view: { kind: string }): view is WorkspaceView {
+  return Object.hasOwn(kinds, view.kind)
+}
