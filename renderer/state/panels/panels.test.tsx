@@ -124,6 +124,7 @@ it('moves open panels along with the focused thread', async () => {
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
+  await expect.poll(() => scopes.length).toBe(1) // It waits for a frame, and forgets a folder that is left before.
   await act(() => useAppStore.getState().setFocusedPane('b'))
   await expect
     .poll(() => scopes)
