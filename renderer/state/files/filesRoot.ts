@@ -1,4 +1,8 @@
-import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import {
+  locationAtPath,
+  type ProjectLocation,
+  projectLocationsEqual,
+} from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import type { FilesPanelContext } from '../panels/panelState.ts'
@@ -28,6 +32,17 @@ export function makeFilesRootContext(
     rootLabel: rootLabel || pathBaseName(worktreePath) || name,
     worktreePath,
   }
+}
+
+/** A project that was moved is another root: an editor must not go on saving into the old folder. */
+export function isSameFilesRoot(a: FilesRootContext | null, b: FilesRootContext | null): boolean {
+  if (!a || !b) return a === b
+  return (
+    a.projectId === b.projectId &&
+    a.worktreePath === b.worktreePath &&
+    a.remoteServerId === b.remoteServerId &&
+    projectLocationsEqual(a.projectLocation, b.projectLocation)
+  )
 }
 
 /** What the files panel is open on; none when its project is gone. */

@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { quiet } from '../app/quiet.ts'
 import {
@@ -15,7 +14,7 @@ import {
   renameOpenPaths,
   toggleMarkdownPreview,
 } from './editorSession.ts'
-import type { FilesRootContext } from './filesRoot.ts'
+import { type FilesRootContext, isSameFilesRoot } from './filesRoot.ts'
 import { openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
 import { refreshEditorFiles } from './refreshEditorFiles.ts'
 import { saveEditorFile } from './saveEditorFile.ts'
@@ -57,7 +56,9 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
       setRootContext: (root) =>
         set((session) => {
           const next = root && withOwningHost(root)
-          return isSameRoot(session.rootContext, next) ? {} : emptySession(next, session.refreshToken + 1)
+          return isSameFilesRoot(session.rootContext, next)
+            ? {}
+            : emptySession(next, session.refreshToken + 1)
         }),
       clearSession: () => set((session) => emptySession(null, session.refreshToken + 1)),
       openFile: (path, mode = 'modal', isPreview = false, options = {}) =>
@@ -92,15 +93,4 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
 function withOwningHost(root: FilesRootContext): FilesRootContext {
   const { remoteServerId, projectLocation } = root
   return remoteServerId ? { ...root, projectLocation: { ...projectLocation, remoteServerId } } : root
-}
-
-/** A project that was moved is another root: the editor must not go on saving into the old folder. */
-function isSameRoot(a: FilesRootContext | null, b: FilesRootContext | null): boolean {
-  if (!a || !b) return a === b
-  return (
-    a.projectId === b.projectId &&
-    a.worktreePath === b.worktreePath &&
-    a.remoteServerId === b.remoteServerId &&
-    isSameData(a.projectLocation, b.projectLocation)
-  )
 }

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { type ProjectLocation, projectLocationsEqual } from '../../contracts/records/projects/location.ts'
 import {
   type BottomDockSlot,
   EMPTY_BOTTOM_PANEL_DOCKS,
@@ -110,9 +110,5 @@ export const noProjectSettings = { projectSettingsId: null, projectSettingsSecti
 
 /** The paired host is told by the thread, so it isn't compared. */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
-  if (!a || !b) return a === b
-  if (a.kind === 'wsl' && b.kind === 'wsl') {
-    return a.distro === b.distro && a.linuxPath === b.linuxPath && a.uncPath === b.uncPath
-  }
-  return a.kind === b.kind && a.kind !== 'wsl' && b.kind !== 'wsl' && a.path === b.path
+  return a && b ? projectLocationsEqual(a, b) : a === b
 }

@@ -19,12 +19,6 @@ export function projectLocationKey(project: Located, { caseInsensitivePosix }: P
   return JSON.stringify([machine, location.kind, ignoresCase ? location.path.toLowerCase() : location.path])
 }
 
-export function isSameLocation(a: ProjectLocation, b: ProjectLocation): boolean {
-  return projectLocationKey({ location: a }, exactPaths) === projectLocationKey({ location: b }, exactPaths)
-}
-
-const exactPaths: PathCaseOptions = { caseInsensitivePosix: false }
-
 /** Whether another project has the folder already. */
 export function projectLocationConflicts(
   projects: readonly (Located & { id: string })[],

@@ -1,4 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { type ProjectLocation, projectLocationsEqual } from '../../contracts/records/projects/location.ts'
 import {
   HOME_PROJECT_ID,
   isHomeProject,
@@ -13,12 +13,7 @@ import { t } from '../../frame/text/t.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import { forgetLaunchTracking } from '../threads/launchTracking.ts'
 import { draftConfigsEqual } from './draftConfigsEqual.ts'
-import {
-  defaultProjectName,
-  isSameLocation,
-  projectLocationConflicts,
-  projectLocationKey,
-} from './projectLocationKey.ts'
+import { defaultProjectName, projectLocationConflicts, projectLocationKey } from './projectLocationKey.ts'
 import { hideProject, projectThreadIds, removeProject } from './removeProject.ts'
 import { type Placement, reorderIds } from './reorderIds.ts'
 
@@ -107,7 +102,8 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
         set(({ projects }) => ({ projects: [project, ...projects] }))
         return project
       }
-      const isCurrent = held.name === home.name && held.disabled && isSameLocation(held.location, location)
+      const isCurrent =
+        held.name === home.name && held.disabled && projectLocationsEqual(held.location, location)
       return isCurrent ? held : replaceProject({ ...held, ...home })
     },
 

@@ -42,3 +42,11 @@ export function locationAtPath(location: ProjectLocation, path: string): Project
     ? { ...location, linuxPath: path, uncPath: wslUncPath(location.distro, path) }
     : { ...location, path }
 }
+
+/** Whether both name the same folder, whichever host told of them. */
+export function projectLocationsEqual(a: ProjectLocation, b: ProjectLocation): boolean {
+  if (a.kind === 'wsl') {
+    return b.kind === 'wsl' && a.distro === b.distro && a.linuxPath === b.linuxPath && a.uncPath === b.uncPath
+  }
+  return a.kind === b.kind && a.path === b.path
+}

@@ -1,9 +1,8 @@
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import type { FilesRootContext } from '../../../state/files/filesRoot.ts'
+import { type FilesRootContext, isSameFilesRoot } from '../../../state/files/filesRoot.ts'
 import { hasUnsavedFileEditorChanges } from '../../../state/files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
-import { projectLocationsEqual } from '../../runtime/projectLocationsEqual.ts'
 
 /**
  * Points the file editor at a folder. False when it holds unsaved text from another one, which would be lost; the user
@@ -11,18 +10,10 @@ import { projectLocationsEqual } from '../../runtime/projectLocationsEqual.ts'
  */
 export function activateFilesRoot(root: FilesRootContext): boolean {
   const { rootContext, setRootContext } = useFileEditorStore.getState()
-  if (rootContext && !isSameRoot(rootContext, root) && hasUnsavedFileEditorChanges()) {
+  if (rootContext && !isSameFilesRoot(rootContext, root) && hasUnsavedFileEditorChanges()) {
     toast.warning(t('YINUqc', { name: rootContext.rootLabel })) // The editor holds unsaved changes in {name}. …
     return false
   }
   setRootContext(root)
   return true
-}
-
-export function isSameRoot(a: FilesRootContext, b: FilesRootContext): boolean {
-  return (
-    a.projectId === b.projectId &&
-    a.worktreePath === b.worktreePath &&
-    projectLocationsEqual(a.projectLocation, b.projectLocation)
-  )
 }

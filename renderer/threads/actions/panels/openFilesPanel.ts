@@ -1,9 +1,9 @@
 import { useAppStore } from '../../../state/app/store.ts'
-import { makeFilesRootContext } from '../../../state/files/filesRoot.ts'
+import { isSameFilesRoot, makeFilesRootContext } from '../../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
-import { activateFilesRoot, isSameRoot } from './activateFilesRoot.ts'
+import { activateFilesRoot } from './activateFilesRoot.ts'
 import { isSameFolder } from './closeFolderPanels.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
 
@@ -18,7 +18,7 @@ export function openFilesPanel(
   const branch = worktreePath && worktreeBranchForPath(projectId, worktreePath)
   const root = makeFilesRootContext(project, worktreePath, branch)
   const { rootContext } = useFileEditorStore.getState()
-  const wasActive = rootContext !== null && isSameRoot(rootContext, root)
+  const wasActive = isSameFilesRoot(rootContext, root)
   if (!activateFilesRoot(root)) return
 
   const { filesPanelContext, rightPanelTab, setFilesPanelContext, setRightPanelTab } =
