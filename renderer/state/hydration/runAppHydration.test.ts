@@ -113,6 +113,23 @@ it('reads again which agents run when the view changes, but not right after the 
   expect(reads).toHaveBeenCalledTimes(2)
 })
 
+it("gives up candidates that this window's own host doesn't run, but none of a paired host", async () => {
+  host.getThreadSnapshots = async () => []
+  const candidates = ['own', 'paired'].map((threadId) => ({ threadId }))
+  fillHydrationPorts({ listExperiments: () => [{ id: 'e1', status: 'running', candidates }] as never })
+  const { undo } = await hydrate(true)
+  useAppStore.setState({
+    threads: [
+      testThread('own', { status: 'launching' }),
+      testThread('paired', { status: 'launching', remoteServerId: 'desk' }),
+    ],
+    view: { kind: 'schedules' },
+  })
+  await settled()
+  expect(statuses()).toEqual({ own: 'inactive', paired: 'launching' })
+  undo()
+})
+
 describe("an experiment's worktree", () => {
   const candidate = (threadId: string) => ({
     threadId,

@@ -151,6 +151,7 @@ async function refresh(isWanted: () => boolean): Promise<void> {
   setCandidateStatus('launching', 'inactive', new Set(snapshots.map(({ threadId }) => threadId)))
 }
 
+/** Paired hosts tell of their threads themselves; snapshots of this window's own host say nothing about them. */
 function setCandidateStatus(
   from: Thread['status'],
   to: Thread['status'],
@@ -159,8 +160,8 @@ function setCandidateStatus(
   const running = ports.listExperiments().filter(({ status }) => status === 'running')
   const candidates = new Set(candidateThreadIds(running))
   const { threads, updateThreadRuntime } = useAppStore.getState()
-  for (const { id, status, canResumeWithConfig } of threads) {
-    if (status !== from || !candidates.has(id) || except.has(id)) continue
+  for (const { id, status, canResumeWithConfig, remoteServerId } of threads) {
+    if (status !== from || remoteServerId || !candidates.has(id) || except.has(id)) continue
     updateThreadRuntime(id, { status: to, attention: 'none', canResumeWithConfig })
   }
 }
