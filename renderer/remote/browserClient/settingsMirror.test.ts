@@ -1,0 +1,93 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { pushDesktopSettingsDiff, refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
+
+const danger = vi.hoisted(() => vi.fn())
+vi.mock('../../frame/toast/toast.ts', () => ({ toast: { danger } }))
+
+let hostSettings: SharedSettings
+const updateSettings = vi.fn()
+const client = { settings: async () => hostSettings, updateSettings } as never
+const read = () => refreshDesktopSettings(client)
+const shown = () => readSharedSettings().prMergeMethod
+
+/** As settings screens do, which show the change at once. */
+function change(patch: Partial<SharedSettings>) {
+  useSharedSettingsStore.setState(patch)
+  pushDesktopSettingsDiff(client, readSharedSettings())
+}
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+
+beforeEach(() => {
+  useSharedSettingsStore.setState(DEFAULT_SHARED_SETTINGS)
+  pushDesktopSettingsDiff(undefined, DEFAULT_SHARED_SETTINGS)
+  resetDesktopSettings({ isOtherHost: true })
+  hostSettings = { ...DEFAULT_SHARED_SETTINGS, prMergeMethod: 'merge', newsLineEnabled: false }
+  danger.mockClear()
+  updateSettings.mockReset().mockImplementation(async (patch: Partial<SharedSettings>) => {
+    hostSettings = { ...hostSettings, ...patch }
+    return hostSettings
+  })
+})
+
+it('shows the settings of the host, and sends it only what the user changes', async () => {
+  await read()
+  expect(shown()).toBe('merge')
+  expect(readSharedSettings().newsLineEnabled).toBe(true)
+  change({ prMergeMethod: 'rebase', newsLineEnabled: true, gitReviewMode: 'page' })
+  expect(updateSettings).toHaveBeenCalledExactlyOnceWith({ prMergeMethod: 'rebase' })
+})
+
+it('leaves out settings that a host of an earlier build lacks', async () => {
+  const { searchUseIgnoreFiles: _new, ...earlier } = hostSettings
+  hostSettings = earlier as SharedSettings
+  await read()
+  change({ searchUseIgnoreFiles: false })
+  expect(updateSettings).not.toHaveBeenCalled()
+})
+
+it('keeps a change that came before the host answered, and sends it then', async () => {
+  change({ prMergeMethod: 'rebase' })
+  await read()
+  expect(shown()).toBe('rebase')
+  expect(updateSettings).toHaveBeenCalledExactlyOnceWith({ prMergeMethod: 'rebase' })
+})
+
+it('sends no change to another host than the one it was made for', async () => {
+  change({ prMergeMethod: 'rebase' })
+  resetDesktopSettings({ isOtherHost: true })
+  await read()
+  expect(updateSettings).not.toHaveBeenCalled()
+  expect(shown()).toBe('merge')
+})
+
+it('is not set back by an answer that crossed a change', async () => {
+  await read()
+  let answer!: () => void
+  const late = new Promise<void>((resolve) => (answer = resolve))
+  const old = hostSettings
+  const reading = refreshDesktopSettings({ settings: () => late.then(() => old) } as never)
+  change({ prMergeMethod: 'rebase' })
+  await settle()
+  answer()
+  await reading
+  expect(shown()).toBe('rebase')
+})
+
+it('shows what the host has when it refuses a change, and says so', async () => {
+  await read()
+  updateSettings.mockRejectedValue(new Error('read-only'))
+  change({ prMergeMethod: 'rebase' })
+  await vi.waitFor(() => expect(danger).toHaveBeenCalledOnce())
+  expect(shown()).toBe('merge')
+})
+
+it('says nothing about a host that was left meanwhile', async () => {
+  await read()
+  updateSettings.mockRejectedValue(new Error('gone'))
+  change({ prMergeMethod: 'rebase' })
+  resetDesktopSettings({ isOtherHost: true })
+  await settle()
+  expect(danger).not.toHaveBeenCalled()
+})

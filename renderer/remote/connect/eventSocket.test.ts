@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import {
+  connectionSequence,
+  setConnectionResumePoint,
+} from '../../runtime/connections/connectionSequences.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
+import { fillConnectPorts } from './ports.ts'
+
+const desk: RemoteServer = {
+  desktopId: 'desk',
+  label: 'Desk',
+  endpoint: 'https://desk',
+  accessToken: 'access',
+  scopes: [],
+}
+
+class FakeSocket {
+  readyState = 0
+  onopen: (() => void) | null = null
+  onmessage: ((event: { data: string }) => void) | null = null
+  onclose: ((event: { code: number; reason: string }) => void) | null = null
+  readonly query: URLSearchParams
+  constructor(url: string) {
+    this.query = new URL(url).searchParams
+  }
+  open() {
+    this.readyState = 1
+    this.onopen?.()
+  }
+  send() {}
+  close(code = 1006, reason = '') {
+    this.readyState = 3
+    this.onclose?.({ code, reason })
+  }
+  tell(...frames: unknown[]) {
+    for (const frame of frames) this.onmessage?.({ data: JSON.stringify(frame) })
+  }
+}
+
+let sockets: FakeSocket[]
+const websocketTicket = vi.fn()
+const scheduleServerRefresh = vi.fn()
+const status = () => remoteServers.getState().runtime.desk?.status
+const connect = () => startRemoteServerEventStream(desk)
+const lastSocket = () => sockets.at(-1)!
+const event = (seq: number, message: object = { type: 'unknown to this client' }) => ({
+  type: 'event',
+  seq,
+  event: message,
+})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  // The longest pauses that are possible.
+  vi.spyOn(Math, 'random').mockReturnValue(1)
+  sockets = []
+  scheduleServerRefresh.mockClear()
+  websocketTicket.mockReset().mockResolvedValue('ticket')
+  const client = {
+    setTokenLifecycle: () => undefined,
+    websocketTicket,
+    environment: async () => ({ capabilities: {} }),
+    websocketUrl: (_ticket: string, lastSeen: number | null) => `wss://desk/events?seen=${lastSeen}`,
+  }
+  remoteServers.setState({
+    servers: [desk],
+    runtime: { desk: { status: 'online', projects: [], threads: [] } },
+    openThread: { desktopId: 'desk', threadId: 'open', thread: { id: 'open' } as Thread },
+    clientFactory: () => client as never,
+    socketFactory: async (url) => {
+      sockets.push(new FakeSocket(url))
+      return lastSocket() as never
+    },
+    scheduleServerRefresh,
+  })
+})
+afterEach(() => {
+  closeRemoteServerEventSocket('desk')
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it('opens one socket however many ask for it', async () => {
+  await Promise.all([connect(), connect()])
+  await connect()
+  expect(sockets).toHaveLength(1)
+})
+
+it.each([
+  ['comes back soon after a loss', 1006, '', 1000],
+  ['comes back soon after its session has expired', 1008, SESSION_EXPIRED_REASON, 1000],
+  ['leaves a host alone for a while that refuses it', 1008, 'Too many clients', 60_000],
+])('%s', async (_name, code, reason, after) => {
+  await connect()
+  lastSocket().open()
+  lastSocket().close(code, reason)
+  expect(status()).toBe('connecting')
+  await vi.advanceTimersByTimeAsync(after - 1)
+  expect(sockets).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(sockets).toHaveLength(2)
+  lastSocket().open()
+  expect(status()).toBe('online')
+})
+
+it('shows a host as offline whose socket never opened, and tries on at growing intervals', async () => {
+  await connect()
+  const times: number[] = []
+  for (let attempt = 0; attempt < 7; attempt++) {
+    const lostAt = Date.now()
+    lastSocket().close()
+    expect(status()).toBe('offline')
+    const known = sockets.length
+    while (sockets.length === known) await vi.advanceTimersByTimeAsync(500)
+    times.push(Date.now() - lostAt)
+  }
+  expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
+})
+
+it('stops when the host speaks another protocol', async () => {
+  websocketTicket.mockRejectedValue(
+    new RemoteRequestError('Update this client.', 426, 'protocol_version_mismatch'),
+  )
+  await connect()
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(websocketTicket).toHaveBeenCalledOnce()
+  expect(remoteServers.getState().runtime.desk).toMatchObject({
+    status: 'error',
+    message: 'Update this client.',
+  })
+})
+
+it('goes on after the last event that came in order', async () => {
+  setConnectionResumePoint('desk', 4, 'one')
+  await connect()
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(5), event(6), event(8))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sockets.map(({ query }) => query.get('seen'))).toEqual(['4', '6'])
+
+  // The host can't give what is missing, and would leave it out each time.
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(8))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(lastSocket().query.get('seen')).toBe('null')
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(10))
+  expect(connectionSequence('desk')).toBe(10)
+  expect(scheduleServerRefresh).toHaveBeenCalled()
+})
+
+it('goes past an event that it fails to take in, and reads everything anew', async () => {
+  const noteReset = vi.fn(() => {
+    throw new Error('broken')
+  })
+  fillConnectPorts({ terminalFeed: { noteReset, setSender: () => undefined } as never })
+  setConnectionResumePoint('desk', 4, 'one')
+  await connect()
+  lastSocket().open()
+  lastSocket().tell(event(5, { type: 'thread-reset', threadId: 'open' }), event(6))
+  fillConnectPorts({ terminalFeed: null })
+  expect(noteReset).toHaveBeenCalledOnce()
+  expect(connectionSequence('desk')).toBe(6)
+  expect(scheduleServerRefresh).toHaveBeenCalled()
+})
+
+it('counts from anew when the host no longer says which numbering it has', async () => {
+  setConnectionResumePoint('desk', 40, 'one')
+  await connect()
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 2 }, event(3))
+  expect(connectionSequence('desk')).toBe(3)
+  expect(scheduleServerRefresh).toHaveBeenCalled()
+})

@@ -1,0 +1,59 @@
+import { expect, it, vi } from 'vitest'
+import { watchPageResume } from './watchPageResume.ts'
+
+function openPage() {
+  const window = new EventTarget() as Window
+  const document = Object.assign(new EventTarget() as Document, { visibilityState: 'visible' })
+  let now = 0
+  const onResume = vi.fn(async () => undefined)
+  const stop = watchPageResume(onResume, { window, document, now: () => now })
+  const show = (visibilityState: DocumentVisibilityState) => {
+    Object.assign(document, { visibilityState })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  return {
+    onResume,
+    stop,
+    show,
+    restore: (persisted: boolean) =>
+      window.dispatchEvent(Object.assign(new Event('pageshow'), { persisted })),
+    goOnline: () => window.dispatchEvent(new Event('online')),
+    hideFor(milliseconds: number) {
+      show('hidden')
+      now += milliseconds
+      show('visible')
+    },
+  }
+}
+
+it.each([
+  { hiddenMs: 59_999, forceTransportReconnect: false },
+  { hiddenMs: 60_000, forceTransportReconnect: true },
+])('trusts its connections after $hiddenMs ms: $forceTransportReconnect', async (example) => {
+  const page = openPage()
+  page.hideFor(example.hiddenMs)
+  await Promise.resolve()
+  const { forceTransportReconnect } = example
+  expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
+})
+
+it('takes several signs of one return as one', async () => {
+  const page = openPage()
+  page.hideFor(10)
+  page.restore(true)
+  page.goOnline()
+  await Promise.resolve()
+  expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
+})
+
+it('leaves a page alone that is new, hidden or given up', async () => {
+  const page = openPage()
+  page.restore(false)
+  page.show('hidden')
+  page.goOnline()
+  await Promise.resolve()
+  page.stop()
+  page.show('visible')
+  await Promise.resolve()
+  expect(page.onResume).not.toHaveBeenCalled()
+})

@@ -1,0 +1,112 @@
+import 'fake-indexeddb/auto'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { PROTOCOL_VERSION } from '../../contracts/wire/names.ts'
+import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
+import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
+import { REMOTE_SERVERS_STORE } from '../servers/storedServers.ts'
+import { connectionRefreshToken } from '../vault/refreshTokens.ts'
+import {
+  ensureStandaloneOwner,
+  getStandaloneOwnerGeneration,
+  pairServer,
+  pairSshServer,
+} from './pairServer.ts'
+
+let host: TestHost
+const storage = createTestWebStorage()
+const sshDisconnect = vi.fn(async () => undefined)
+const sshConnect = vi.fn()
+const invitation = () => ({ endpoint: host.address, token: host.pairingLink() })
+const state = () => remoteServers.getState()
+
+beforeAll(async () => {
+  vi.stubGlobal('localStorage', storage)
+  host = await startTestHost()
+})
+afterAll(() => host.stop())
+
+beforeEach(async () => {
+  storage.clear()
+  await rehydrateRemoteServers()
+  globalThis.quorvane = { sshConnect, sshDisconnect }
+  remoteServers.setState({
+    servers: [],
+    runtime: {},
+    clientFactory: (endpoint, accessToken) => new RemoteHostClient(endpoint, accessToken),
+    socketFactory: async () => ({ readyState: 0, close: () => undefined }) as never,
+    checkHostUpdate: async () => undefined as never,
+  })
+})
+afterEach(() => {
+  for (const { desktopId } of state().servers) closeRemoteServerEventSocket(desktopId)
+  vi.unstubAllGlobals()
+  vi.stubGlobal('localStorage', storage)
+  delete globalThis.quorvane
+})
+
+it('takes in a host with its rows, and stores it without its tokens', async () => {
+  const server = await pairServer(invitation())
+  expect(state().servers).toEqual([server])
+  expect(state().runtime[server.desktopId]!.projects).toMatchObject([{ name: 'Home' }])
+  const stored = storage.getItem(REMOTE_SERVERS_STORE)!
+  expect(stored).toContain(server.endpoint)
+  expect(stored).not.toContain(server.accessToken)
+  expect(stored).not.toContain(connectionRefreshToken(server.desktopId))
+})
+
+it('works where the page has no cryptography: tokens then stay in memory', async () => {
+  vi.stubGlobal('crypto', {
+    randomUUID: () => crypto.getRandomValues(new Uint8Array(16)).join(''),
+    getRandomValues: crypto.getRandomValues.bind(crypto),
+  })
+  const { desktopId, accessToken } = await pairServer(invitation())
+  expect(connectionRefreshToken(desktopId)).toBeTruthy()
+  expect(storage.getItem(REMOTE_SERVERS_STORE)).not.toContain(accessToken)
+})
+
+it('does not use up a link over a short failure', async () => {
+  let failures = 1
+  remoteServers.setState({
+    clientFactory: (endpoint, accessToken) => {
+      const client = new RemoteHostClient(endpoint, accessToken)
+      const read = client.snapshot.bind(client)
+      client.snapshot = async (request) => {
+        if (failures-- > 0) await new RemoteHostClient('http://127.0.0.1:1').snapshot()
+        return read(request)
+      }
+      return client
+    },
+  })
+  await pairServer(invitation())
+  expect(state().servers).toHaveLength(1)
+})
+
+it('refuses a link that was used before', async () => {
+  const link = invitation()
+  await pairServer(link)
+  await expect(pairServer(link)).rejects.toMatchObject({ status: 401 })
+})
+
+it('closes a tunnel that leads to no pairing', async () => {
+  const connection = { id: 'ssh-1', host: 'server' } as never
+  sshConnect.mockResolvedValue({ endpoint: host.address })
+  await expect(pairSshServer(connection)).rejects.toThrow('no credential')
+  expect(sshDisconnect).toHaveBeenCalledExactlyOnceWith({ connectionId: 'ssh-1' })
+})
+
+it('pairs a window with the server that it belongs to', async () => {
+  await expect(ensureStandaloneOwner({ endpoint: host.address })).rejects.toThrow('Invalid standalone')
+  const ownerGeneration = crypto.randomUUID()
+  await ensureStandaloneOwner({
+    profileNamespace: 'default',
+    dataRoot: '/data',
+    endpoint: host.address,
+    ownerGeneration,
+    remoteProtocolVersion: PROTOCOL_VERSION,
+    pairingUrl: host.pairingLink(),
+  })
+  expect(getStandaloneOwnerGeneration()).toBe(ownerGeneration)
+})
