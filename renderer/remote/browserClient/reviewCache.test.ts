@@ -1,0 +1,65 @@
+import 'fake-indexeddb/auto'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServerStatus } from '../servers/types.ts'
+import { setRemoteBridgeClient } from './boundHost.ts'
+import { callForgeProcedureCached } from './reviewCache.ts'
+
+vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
+  ...(await load<object>()),
+  isRemoteHttpWebsocketTransport: () => true,
+}))
+
+const callRemoteProcedure = vi.fn()
+const client = { callRemoteProcedure }
+const viewedFiles = { storage: 'host', files: [] }
+const payload = { projectId: 'p1' }
+
+function setHost(status: RemoteServerStatus, connectionKey = 'desk') {
+  setRemoteBridgeClient({ client: client as never, connectionKey, reviewOwnerKey: connectionKey })
+  remoteServers.setState({
+    servers: [
+      {
+        desktopId: connectionKey,
+        label: '',
+        endpoint: '',
+        accessToken: 'token',
+        scopes: ['session:read'],
+      },
+    ],
+    runtime: { [connectionKey]: { status, projects: [], threads: [] } },
+  })
+}
+const call = (name = 'forgeGetPrViewedFiles', ownerKey = 'desk') =>
+  callForgeProcedureCached(client as never, name, payload, ownerKey)
+
+beforeEach(() => {
+  callRemoteProcedure.mockReset().mockResolvedValue(viewedFiles)
+  setHost('online')
+})
+
+it('shows what was read before while the host is away', async () => {
+  await call()
+  callRemoteProcedure.mockRejectedValue(hostUnreachableError())
+  expect(await call()).toEqual(viewedFiles)
+  setHost('offline')
+  expect(await call()).toEqual(viewedFiles)
+  await expect(call('forgeGetPrReviewGuide')).rejects.toMatchObject({ code: 'offline' })
+})
+
+it('hides no other failure behind old data', async () => {
+  await call()
+  callRemoteProcedure.mockRejectedValue(new RemoteRequestError('No access.', 403, 'forbidden'))
+  await expect(call()).rejects.toThrow('No access.')
+})
+
+it('never shows one host what another answered', async () => {
+  callRemoteProcedure.mockImplementation(async () => {
+    setHost('online', 'laptop')
+    return viewedFiles
+  })
+  await expect(call()).rejects.toThrow('Review owner changed.')
+  setHost('offline', 'laptop')
+  await expect(call('forgeGetPrViewedFiles', 'laptop')).rejects.toMatchObject({ code: 'offline' })
+})

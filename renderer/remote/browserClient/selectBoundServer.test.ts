@@ -1,0 +1,57 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import type { RemoteServer, RemoteServersState, RemoteServerStatus } from '../servers/types.ts'
+import { boundServerChoice, writeBindingRecord } from './boundServerChoice.ts'
+import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
+
+const host = (desktopId: string, accessToken = 'token'): RemoteServer => ({
+  desktopId,
+  label: desktopId,
+  endpoint: `https://${desktopId}`,
+  accessToken,
+  scopes: [],
+})
+
+interface Choice {
+  online?: string[]
+  chosen?: string
+  servers?: RemoteServer[]
+}
+function choose({ online = [], chosen, servers = [host('a'), host('b'), host('c')] }: Choice) {
+  const runtime = Object.fromEntries(
+    online.map((id) => [id, { status: 'online' as RemoteServerStatus, projects: [], threads: [] }]),
+  )
+  const state = { servers, runtime, chosenDesktopId: chosen ?? null }
+  return selectBrowserBridgeClientServer(state as unknown as RemoteServersState)?.desktopId
+}
+
+beforeEach(() => {
+  vi.stubGlobal('localStorage', createTestWebStorage())
+  vi.stubGlobal('location', { origin: 'https://elsewhere' })
+  Object.assign(boundServerChoice, { connectionKey: undefined, hasBeenOnline: false })
+})
+
+it.each<[string, Choice, string | undefined]>([
+  ['the first one', {}, 'a'],
+  ['one that answers', { online: ['c'] }, 'c'],
+  ['the one that the user chose', { online: ['c'], chosen: 'b' }, 'b'],
+  ['none that it has no tokens for', { servers: [host('a', ''), host('b')], online: ['a'] }, 'b'],
+  ['none', { servers: [] }, undefined],
+])('takes, without a past, %s', (_name, choice, expected) => expect(choose(choice)).toBe(expected))
+
+it('prefers the host that it was loaded from', () => {
+  vi.stubGlobal('location', { origin: 'https://b' })
+  expect(choose({ online: ['c'] })).toBe('b')
+})
+
+it('comes back after a reload to the host that it worked with, if that one answers', () => {
+  writeBindingRecord({ connectionKey: 'b', desktopId: 'b', endpoint: 'https://b' })
+  expect(choose({ online: ['a', 'b'] })).toBe('b')
+  expect(choose({ online: ['a'] })).toBe('a')
+})
+
+it('stays with the host on the screen when that goes offline', () => {
+  Object.assign(boundServerChoice, { connectionKey: 'b', hasBeenOnline: true })
+  expect(choose({ online: ['a'] })).toBe('b')
+  expect(choose({ online: ['a'], chosen: 'c' })).toBe('c')
+})

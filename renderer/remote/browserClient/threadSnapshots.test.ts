@@ -1,0 +1,63 @@
+import 'fake-indexeddb/auto'
+import { expect, it } from 'vitest'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { browserThreadSnapshots, mergeFreshSnapshot, mergeOlderPage } from './threadSnapshots.ts'
+
+/** An item for each word. */
+const itemsOf = (ids: string) =>
+  ids.split(' ').map((id) => ({
+    id,
+    type: id === 'goal' ? 'goal' : 'assistant_message',
+    state: 'completed' as const,
+    payload: {},
+    streams: {},
+  }))
+const snapshot = (ids: string, runtimeNextCursor: number | null, threadId = 't1'): ThreadSnapshot => ({
+  thread: testThread(threadId),
+  runtimeItems: itemsOf(ids),
+  runtimeNextCursor,
+  completedTurns: [],
+  completedTurnsNextCursor: null,
+  contextUsage: null,
+  snapshotSeq: 1,
+})
+const tell = (merged: ThreadSnapshot | undefined) =>
+  merged && `${merged.runtimeItems.map(({ id }) => id).join(' ')} <${merged.runtimeNextCursor}`
+
+it.each([
+  ['keeps older items that the fresh ones join', 'a b c', 7, 'c d', 9, 'a b c d <7'],
+  ['starts anew across a gap', 'a b', 7, 'd e', 9, 'd e <9'],
+  ['takes a whole history as it is', 'a b c', 7, 'b c', null, 'b c <null'],
+  ['takes an item where it stands now', 'a c b', 7, 'b c', 9, 'a b c <7'],
+])('%s', (_name, cached, cachedCursor, fresh, freshCursor, merged) =>
+  expect(tell(mergeFreshSnapshot(snapshot(cached, cachedCursor), snapshot(fresh, freshCursor)))).toBe(merged),
+)
+
+it.each([
+  ['goes on where the snapshot ends', 'c d', { beforePosition: 9 }, 'a b c d <4'],
+  ['leaves the goal in front', 'goal c d', { beforePosition: 9 }, 'goal a b c d <4'],
+  ['overlaps by the oldest item', 'b d', { beforePosition: 20, boundaryItemId: 'b' }, 'a b d <4'],
+  ['belongs elsewhere', 'c d', { beforePosition: 8 }, undefined],
+  ['overlaps with another item', 'c d', { beforePosition: 9, boundaryItemId: 'b' }, undefined],
+  ['goes in a circle', 'c d', { beforePosition: 9, nextCursor: 9 }, undefined],
+])('adds an older page, or not, that %s', (_name, cached, page, merged) =>
+  expect(tell(mergeOlderPage(snapshot(cached, 9), { items: itemsOf('a b'), nextCursor: 4, ...page }))).toBe(
+    merged,
+  ),
+)
+
+it('keeps the 20 newest threads, without what ended with their sessions', async () => {
+  for (let index = 0; index <= 20; index++) {
+    const stored = snapshot('a', null, `t${index}`)
+    await browserThreadSnapshots.store({
+      ...stored,
+      thread: { ...stored.thread, sessionConfigOptions: [] } as never,
+    })
+    // Records of one millisecond have no order.
+    await new Promise((resolve) => setTimeout(resolve, 2))
+  }
+  expect(await browserThreadSnapshots.read('t0')).toBeUndefined()
+  expect(await browserThreadSnapshots.read('t1')).toBeDefined()
+  expect((await browserThreadSnapshots.read('t20'))!.thread).not.toHaveProperty('sessionConfigOptions')
+})

@@ -1,0 +1,71 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { BrowserState } from '../../contracts/records/hosts/browser.ts'
+import { beginBrowserTabEdit, useBrowserTabsStore } from './useBrowserTabsStore.ts'
+
+const report = (ids: string, activeTabId: string): BrowserState => ({
+  tabs: ids.split(' ').map((tabId) => ({
+    tabId,
+    url: '',
+    title: tabId,
+    loading: false,
+    canGoBack: false,
+    canGoForward: false,
+  })),
+  activeTabId,
+})
+const browser = () => useBrowserTabsStore.getState()
+/** Open tabs, the active one in brackets. */
+const shown = () =>
+  browser()
+    .tabs.map(({ tabId }) => (tabId === browser().activeTabId ? `[${tabId}]` : tabId))
+    .join(' ')
+
+beforeEach(() => {
+  browser().resetOwner()
+  browser().setState(report('a b c', 'b'))
+})
+
+it('closes a tab at once, and not again for a host that is behind', () => {
+  const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
+  expect(shown()).toBe('a [c]')
+  edit.dispatch()
+  browser().setState(report('a b c', 'b'))
+  expect(shown()).toBe('a [c]')
+  edit.settle(true)
+  browser().setState(report('a c', 'c'))
+  // A tab with that id would be another one.
+  browser().setState(report('a b c', 'b'))
+  expect(shown()).toBe('a [b] c')
+})
+
+it('shows a tab again that the host did not close', () => {
+  const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
+  edit.dispatch()
+  edit.settle(false)
+  expect(shown()).toBe('a [b] c')
+})
+
+it('keeps to the tab that the user chose until the host has it', () => {
+  const token = browser().beginActivation('c')
+  browser().setState(report('a b c', 'a'))
+  expect(shown()).toBe('a b [c]')
+  browser().markActivationDispatched(token)
+  browser().setState(report('a b c', 'c'))
+  browser().setState(report('a b c', 'a'))
+  expect(shown()).toBe('[a] b c')
+})
+
+it('goes back to the tab before when the host does not change', () => {
+  browser().beginActivation('a')
+  const token = browser().beginActivation('c')
+  browser().settleActivation(token, false)
+  expect(shown()).toBe('a [b] c')
+})
+
+it('sends nothing to another browser than the one that the user meant', () => {
+  const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
+  browser().resetOwner()
+  browser().setState(report('a b', 'b'))
+  expect(edit.dispatch()).toBe(false)
+  expect(shown()).toBe('a [b]')
+})
