@@ -1,9 +1,21 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import { clientDraftPersistenceError } from '../frame/text/clientDraftPersistenceError.ts'
+import { t } from '../frame/text/t.ts'
+import { toast } from '../frame/toast/toast.ts'
 import type { DraftOwnerKind } from '../state/app/env.ts'
 import { useAppStore } from '../state/app/store.ts'
 import type { DraftContent } from '../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../state/drafts/getComposerDraftStore.ts'
 import { type ClientSubmission, type ClientSubmissions, ports } from './ports.ts'
+
+/** Tells the user of unsent text that this browser can't keep. */
+export function watchUnsavedDrafts(): void {
+  window.addEventListener(DRAFT_SAVE_FAILED_EVENT, () => {
+    toast.danger(clientDraftPersistenceError().message, {
+      description: t('Is53V8'), // The text stays here until you reload or close this window. Send it, or copy it.
+    })
+  })
+}
 
 type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
 

@@ -61,7 +61,8 @@ async function renderApp() {
     import('../agents/providerModules.ts'),
     bootstrapAppLocaleFromCache(),
   ])
-  const { initializeClientDraftRecovery } = await import('./draftRecovery.ts')
+  const { initializeClientDraftRecovery, watchUnsavedDrafts } = await import('./draftRecovery.ts')
+  watchUnsavedDrafts()
   await initializeClientDraftRecovery()
   root.render(
     <RendererErrorBoundary>
