@@ -1,5 +1,7 @@
+import { isRemoteHttpWebsocketTransport } from '../runtime/clientRuntime.ts'
 import { appNotices } from '../state/app/notices.ts'
 import { startRemoteBridgeBinding } from './browserClient/binding.ts'
+import { forgetThreadSnapshot } from './browserClient/threadSnapshots.ts'
 import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
 import { registerRemoteCatalogOwner } from './connect/catalogOwner.ts'
 import { recordHomeThreadWorkspace } from './rows/remoteThreadWorkspace.ts'
@@ -11,7 +13,10 @@ export function startRemoteHosts(): void {
   registerRemoteCatalogOwner()
   appNotices.setHostOriginatedApplication(isHostOriginatedApplication)
   appNotices.threadWorkspaceSet.listen(recordHomeThreadWorkspace)
-  startRemoteBridgeBinding()
+  if (isRemoteHttpWebsocketTransport()) {
+    appNotices.threadForgotten.listen((threadId) => void forgetThreadSnapshot(threadId))
+    startRemoteBridgeBinding()
+  }
   watchRemoteProjectWorkspaces()
   watchSharedServers()
 }

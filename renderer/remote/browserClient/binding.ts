@@ -2,11 +2,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCapabilities.ts'
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
-import {
-  getClientRuntime,
-  isRemoteHttpWebsocketTransport,
-  updateHostCapabilities,
-} from '../../runtime/clientRuntime.ts'
+import { getClientRuntime, updateHostCapabilities } from '../../runtime/clientRuntime.ts'
 import { liveHostConnection, type HostSocket } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { setLocalContentUrlResolver } from '../../state/drafts/attachmentPreviews.ts'
 import { setBrowserMirrorSender } from '../browserTabs/useBrowserMirrorStore.ts'
@@ -32,15 +28,12 @@ import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.t
 let signature: string | undefined
 let mirrorSocket: HostSocket | undefined
 
-/** Binds a page in a browser to one of its paired hosts, for the life of the page. Windows with a host need none. */
-export function startRemoteBridgeBinding(): () => void {
-  if (!isRemoteHttpWebsocketTransport()) return () => undefined
+/** Binds a page in a browser to one of its paired hosts, for the life of the page. */
+export function startRemoteBridgeBinding(): void {
   const sync = () => syncRemoteBridgeBinding(remoteServers.getState())
-  const stops = [remoteServers.subscribe(sync), hostSocketChanged.listen(sync)]
+  remoteServers.subscribe(sync)
+  hostSocketChanged.listen(sync)
   sync()
-  return () => {
-    for (const stop of stops) stop()
-  }
 }
 
 /** Cheap when nothing changed: it runs after every change of the paired hosts. */

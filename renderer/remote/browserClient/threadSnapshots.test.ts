@@ -2,7 +2,12 @@ import 'fake-indexeddb/auto'
 import { expect, it } from 'vitest'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { testThread } from '../../state/app/testStore.ts'
-import { browserThreadSnapshots, mergeFreshSnapshot, mergeOlderPage } from './threadSnapshots.ts'
+import {
+  browserThreadSnapshots,
+  forgetThreadSnapshot,
+  mergeFreshSnapshot,
+  mergeOlderPage,
+} from './threadSnapshots.ts'
 
 /** An item for each word. */
 const itemsOf = (ids: string) =>
@@ -60,4 +65,6 @@ it('keeps the 20 newest threads, without what ended with their sessions', async 
   expect(await browserThreadSnapshots.read('t0')).toBeUndefined()
   expect(await browserThreadSnapshots.read('t1')).toBeDefined()
   expect((await browserThreadSnapshots.read('t20'))!.thread).not.toHaveProperty('sessionConfigOptions')
+  await forgetThreadSnapshot('t20')
+  expect(await browserThreadSnapshots.read('t20')).toBeUndefined()
 })

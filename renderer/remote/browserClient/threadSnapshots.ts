@@ -31,6 +31,11 @@ export const browserThreadSnapshots: BrowserThreadSnapshotCache = {
     update(threadId, (cached) => (isCurrent() ? mergeOlderPage(cached, page) : undefined)),
 }
 
+/** The thread was deleted: nothing of its conversation stays on this device. */
+export function forgetThreadSnapshot(threadId: string): Promise<void> {
+  return cache.write(threadId, () => null)
+}
+
 /** Keeps the older items that a fresh snapshot leaves out, where it joins them. */
 export function mergeFreshSnapshot(
   cached: ThreadSnapshot | undefined,

@@ -1,0 +1,61 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServerStatus } from '../servers/types.ts'
+import { BrowserRemoteConnectionGate } from './BrowserRemoteConnectionGate.tsx'
+import { selectBrowserBridgeDesktop } from './selectBoundServer.ts'
+
+installBrowserClientRuntime({})
+
+/** By name. A host without tokens can't be used until they are restored. */
+function setHosts(hosts: Record<string, { status: RemoteServerStatus; accessToken?: string }>) {
+  const names = Object.keys(hosts)
+  remoteServers.setState({
+    servers: names.map((desktopId) => ({
+      desktopId,
+      label: desktopId,
+      endpoint: `https://${desktopId}`,
+      accessToken: hosts[desktopId]!.accessToken ?? 'token',
+      scopes: [],
+    })),
+    runtime: Object.fromEntries(
+      names.map((name) => [name, { status: hosts[name]!.status, projects: [], threads: [] }]),
+    ),
+  })
+}
+const note = page.getByRole('textbox')
+
+beforeEach(() => setHosts({}))
+
+it('asks for a host, and shows its content once there is one', async () => {
+  const onPair = vi.fn()
+  await render(
+    <BrowserRemoteConnectionGate onPair={onPair}>
+      <input />
+    </BrowserRemoteConnectionGate>,
+  )
+  await page.getByRole('button').click()
+  expect(onPair).toHaveBeenCalledOnce()
+  setHosts({ desk: { status: 'connecting', accessToken: '' } })
+  await expect.element(page.getByRole('button')).not.toBeInTheDocument()
+  await expect.element(note).not.toBeInTheDocument()
+  setHosts({ desk: { status: 'online' } })
+  await expect.element(note).toBeVisible()
+})
+
+it('begins anew with another host, so that nothing of one is sent to the other', async () => {
+  setHosts({ desk: { status: 'online' }, laptop: { status: 'online' } })
+  await render(
+    <BrowserRemoteConnectionGate>
+      <input />
+    </BrowserRemoteConnectionGate>,
+  )
+  await note.fill('for the desk')
+  setHosts({ desk: { status: 'offline' }, laptop: { status: 'online' } })
+  selectBrowserBridgeDesktop('desk')
+  await expect.element(note).toHaveValue('for the desk')
+  selectBrowserBridgeDesktop('laptop')
+  await expect.element(note).toHaveValue('')
+})
