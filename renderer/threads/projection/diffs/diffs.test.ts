@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { addedFileContentFromPatch } from './applyPatch.ts'
 import { editDiffText } from './editDiffText.ts'
-import { lineDiff } from './lineDiff.ts'
+import { lineDiff } from '../../../contracts/helpers/lineDiff.ts'
 import { editLineStats, lineStatsOf } from './lineStats.ts'
 import { evaluatePresentationSource } from './presentationSource.ts'
 import { readToolFileContent } from './readToolFileContent.ts'
-import { unifiedDiffHunks } from './unifiedDiff.ts'
+import { unifiedDiffHunks } from '../../../contracts/helpers/unifiedDiff.ts'
 
 const lines = (text: string) => text.split(' ')
 const marks = { equal: '', delete: '-', insert: '+' }

@@ -3,7 +3,12 @@ import type { RuntimePayload } from '../../../contracts/records/threads/runtimeE
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { applyPatchText, parseApplyPatch } from './applyPatch.ts'
 import { changeDiff, editedPathOf, structuredChangesDiff } from './structuredChangesDiff.ts'
-import { fileDiffHeader, fileTextDiff, hunkHeader, splitLines } from './unifiedDiff.ts'
+import {
+  fileDiffHeader,
+  fileTextDiff,
+  hunkHeader,
+  splitLines,
+} from '../../../contracts/helpers/unifiedDiff.ts'
 
 /** What a call did to files, as one unified diff, however its agent reports edits. */
 export function editDiffText(payload: RuntimePayload): string | undefined {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
-import { fileDiffHeader, hunkHeader, splitLines } from './unifiedDiff.ts'
+import { fileDiffHeader, hunkHeader, splitLines } from '../../../contracts/helpers/unifiedDiff.ts'
 
 type Change = { path?: string; diff: string; kindType?: string }
 

@@ -6,8 +6,11 @@ const MAX_GAP = 2 * CONTEXT + 1
 
 const marks = { equal: ' ', delete: '-', insert: '+' }
 
-/** The hunks of a unified diff, headers and lines. */
-export function unifiedDiffHunks(operations: readonly LineDiffOperation[]): string[] {
+/** The hunks of a unified diff, headers and lines. A passage of a file says where it begins there. */
+export function unifiedDiffHunks(
+  operations: readonly LineDiffOperation[],
+  firstLine: { old: number; new: number } = { old: 1, new: 1 },
+): string[] {
   const clusters: { first: number; last: number }[] = []
   for (const [position, { kind }] of operations.entries()) {
     if (kind === 'equal') continue
@@ -18,7 +21,7 @@ export function unifiedDiffHunks(operations: readonly LineDiffOperation[]): stri
 
   const lines: string[] = []
   let position = 0
-  let [oldLine, newLine] = [1, 1]
+  let { old: oldLine, new: newLine } = firstLine
   for (const { first, last } of clusters) {
     const start = Math.max(0, first - CONTEXT)
     for (; position < start; position++) {
