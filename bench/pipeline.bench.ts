@@ -5,15 +5,18 @@
 import type { RuntimeEvent } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { testThread } from '../renderer/state/app/testStore.ts'
 import { useAppStore } from '../renderer/state/app/store.ts'
-import { evictUnusedHistories } from '../renderer/threads/history/evictUnusedHistories.ts'
-import { estimateThreadRuntimeBytes } from '../renderer/threads/history/selectRuntimeEvictions.ts'
+import { evictUnusedHistories } from '../renderer/threads/history/memory/evictUnusedHistories.ts'
+import { estimateThreadRuntimeBytes } from '../renderer/threads/history/memory/selectRuntimeEvictions.ts'
 import { RUNTIME_MEMORY, TAIL_BUDGET_BYTES } from '../renderer/threads/limits.ts'
 import { selectFinalAnswerProjection } from '../renderer/threads/projection/finalAnswers.ts'
 import { selectThreadPlanDock } from '../renderer/threads/projection/planDock.ts'
 import { selectTimelineEntries } from '../renderer/threads/projection/selectTimelineEntries.ts'
-import { compactThreadRuntimeWindow } from '../renderer/threads/runtime/compaction.ts'
-import { intakeSupervisorEvent } from '../renderer/threads/runtime/intake.ts'
-import { getRuntimeEventPipeline, runtimeEventPipelineHooks } from '../renderer/threads/runtime/window.ts'
+import { compactThreadRuntimeWindow } from '../renderer/threads/history/memory/compactThreadRuntimeWindow.ts'
+import { intakeSupervisorEvent } from '../renderer/threads/events/intakeSupervisorEvent.ts'
+import {
+  getRuntimeEventPipeline,
+  runtimeEventPipelineHooks,
+} from '../renderer/threads/events/getRuntimeEventPipeline.ts'
 
 const EVENTS_PER_SECOND = 200_000
 const PASS_LIMIT_MS = 8

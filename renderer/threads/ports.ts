@@ -5,7 +5,7 @@ import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot
 import type { CatalogKind } from '../runtime/catalogSync/owners.ts'
 import type { EventSequenceTracker } from '../runtime/connections/eventSequenceTracker.ts'
 import { absentActionPorts, type ActionPorts } from './actionPorts.ts'
-import type { SequenceArbitration } from './runtime/queue.ts'
+import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
 /*
  * What threads need of the folders above them, which they must not import. Start-up and the remote hosts fill these

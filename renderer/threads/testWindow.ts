@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import { appNotices } from '../state/app/notices.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { fillThreadPorts, ports } from './ports.ts'
-import { getRuntimeEventPipeline, sequenceResumeTracker } from './runtime/window.ts'
+import { getRuntimeEventPipeline, sequenceResumeTracker } from './events/getRuntimeEventPipeline.ts'
 import type { TestThreadHost } from './testThreadHost.ts'
 
 const initialPorts = { ...ports }

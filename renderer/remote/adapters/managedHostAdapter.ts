@@ -2,7 +2,7 @@ import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
 import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
 import { pinThread } from '../../state/threads/holds.ts'
-import { makeThreadOrderFence } from '../../threads/history/makeThreadOrderFence.ts'
+import { makeThreadOrderFence } from '../../threads/actions/catalog/makeThreadOrderFence.ts'
 import { hostSupportsBulkThreadRemoval } from '../catalog/capabilities.ts'
 import { sendManagedProjectCommand, sendManagedThreadCommand } from '../catalog/managedCommands.ts'
 import {

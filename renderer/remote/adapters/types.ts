@@ -2,7 +2,7 @@ import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEve
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import type { EventSequenceTracker } from '../../runtime/connections/eventSequenceTracker.ts'
-import type { ThreadOrderFence } from '../../threads/history/makeThreadOrderFence.ts'
+import type { ThreadOrderFence } from '../../threads/actions/catalog/makeThreadOrderFence.ts'
 import type { HostConnectionAdapter } from '../../threads/hostConnectionAdapter.ts'
 
 /** The host that owns a row, whichever kind it is. Histories need more of it than the actions on threads do. */

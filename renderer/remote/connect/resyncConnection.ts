@@ -6,7 +6,10 @@ import { forgetRuntimeHistoryScans } from '../../runtime/history/historyScans.ts
 import { forgetViewedThread } from '../../runtime/history/viewedThreads.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { forgetHistoryHydrated } from '../../threads/history/historyLoads.ts'
-import { getRuntimeEventPipeline, sequenceResumeTracker } from '../../threads/runtime/window.ts'
+import {
+  getRuntimeEventPipeline,
+  sequenceResumeTracker,
+} from '../../threads/events/getRuntimeEventPipeline.ts'
 import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
 import { remoteServers } from '../servers/state.ts'
 import { followedThreadIds } from './followedThreadIds.ts'

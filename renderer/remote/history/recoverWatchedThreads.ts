@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { ensureThreadHistoryHydrated } from '../../threads/history/hydration.ts'
 import { hasUncertainMessages } from '../../threads/history/unconfirmedMessages.ts'
-import { getRuntimeEventPipeline } from '../../threads/runtime/window.ts'
+import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
 
 /**
  * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost. Otherwise

@@ -1,7 +1,7 @@
 import { appNotices } from '../../state/app/notices.ts'
 import { fillHydrationPorts } from '../../state/hydration/ports.ts'
 import { ensureThreadHistoryHydrated } from '../history/hydration.ts'
-import { runtimeEventPipelineHooks } from '../runtime/window.ts'
+import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
 import { markThreadDoneCommand } from './catalog/threadCommands.ts'
 import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
 import { routeShellEvent } from './terminals/shellEvents.ts'

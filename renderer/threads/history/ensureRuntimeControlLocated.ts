@@ -7,7 +7,7 @@ import { noteObsoleteGoalItem, runtimeItemKey } from '../../runtime/history/runt
 import { readRuntimeHistoryPage } from '../../runtime/history/readRuntimeHistoryPage.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { OLDER_PAGE } from '../limits.ts'
-import { suspendCompaction } from '../runtime/compactionStates.ts'
+import { suspendCompaction } from './memory/compactionStates.ts'
 import { checkHistoryCursor } from './fetchOlderHistoryPage.ts'
 import { startThreadLoad, type ThreadLoad } from './historyLoads.ts'
 import { historyIdentity } from './paging.ts'

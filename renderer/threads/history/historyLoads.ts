@@ -1,6 +1,6 @@
 import { createHolders } from '../../state/app/holders.ts'
 import { appNotices } from '../../state/app/notices.ts'
-import { forgetCompactionState } from '../runtime/compactionStates.ts'
+import { forgetCompactionState } from './memory/compactionStates.ts'
 
 /* Which threads have their newest history, and the reads that are under way. One of a kind runs for each thread. */
 

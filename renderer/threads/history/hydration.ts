@@ -9,7 +9,7 @@ import {
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { ports, type LoadThreadHistoryFromHost } from '../ports.ts'
-import { scheduleRuntimeWindowCompaction } from '../runtime/compaction.ts'
+import { scheduleRuntimeWindowCompaction } from './memory/compactThreadRuntimeWindow.ts'
 import { isHistoryHydrated, markHistoryHydrated, newestLoadOf, startNewestLoad } from './historyLoads.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'
 import { restoreCachedRemoteThreadSnapshot } from './restoreCachedRemoteThreadSnapshot.ts'

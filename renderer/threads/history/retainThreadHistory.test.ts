@@ -4,7 +4,7 @@ import { testThread } from '../../state/app/testStore.ts'
 import { fillThreadPorts } from '../ports.ts'
 import { said, shownItems, started, TestThreadHost, transcript } from '../testThreadHost.ts'
 import { closeTestWindow, openTestWindow, settle } from '../testWindow.ts'
-import { evictUnusedHistories } from './evictUnusedHistories.ts'
+import { evictUnusedHistories } from './memory/evictUnusedHistories.ts'
 import { retainThreadHistory, type ThreadHistoryLease } from './retainThreadHistory.ts'
 
 let host: TestThreadHost

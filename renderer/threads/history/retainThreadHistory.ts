@@ -1,6 +1,6 @@
 import { rememberRecentRuntimeWireInterest, retainRendererEventInterest } from '../../runtime/interests.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { getRuntimeEventPipeline } from '../runtime/window.ts'
+import { getRuntimeEventPipeline } from '../events/getRuntimeEventPipeline.ts'
 import { isHistoryHydrated, retainedHistories } from './historyLoads.ts'
 import { ensureThreadHistoryHydrated } from './hydration.ts'
 

@@ -1,0 +1,53 @@
+import { declaresCapability } from '../../../contracts/records/hosts/hostEnvironment.ts'
+import { t } from '../../../frame/text/t.ts'
+import { catalogSyncOwnerFor, type CatalogKind } from '../../../runtime/catalogSync/owners.ts'
+import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
+import { ports } from '../../ports.ts'
+
+/** What the sidebar needs to know of a host before and after the user moves one of its rows. */
+export type ThreadOrderFence = {
+  readonly fenceKey: string
+  /** Whether the host keeps the order, for all its clients. */
+  readonly persistsOrder: boolean
+  /** Whether threads of different projects can be put in one order. */
+  readonly supportsFlatThreadReorder: Promise<boolean>
+  readonly flatRefusal: Error
+  confirmOrder: (kind: CatalogKind) => void
+  recoverOrder: (kind: CatalogKind) => void
+}
+
+type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
+
+/** One question for each connection: fences are made anew whenever a row is looked at. */
+const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
+
+/** `generation` changes when the connection is replaced: another host may answer then. */
+export function makeThreadOrderFence(
+  connectionKey: string,
+  generation: unknown,
+  withClient: WithClient,
+): ThreadOrderFence {
+  // Right or wrong, the host's own order is what the list shows in the end.
+  const repaint = (kind: CatalogKind) => ports.requestCatalogOrderRefresh(connectionKey, kind)
+  return {
+    fenceKey: connectionKey,
+    get persistsOrder() {
+      return catalogSyncOwnerFor(connectionKey)?.deps.manualOrderConvergence !== undefined
+    },
+    get supportsFlatThreadReorder() {
+      const known = flatReorderAnswers.get(connectionKey)
+      if (known && known.generation === generation) return known.answer
+      const answer = withClient((client) => client.environment()).then(
+        (host) => declaresCapability(host, 'flatThreadReorder'),
+        () => false,
+      )
+      flatReorderAnswers.set(connectionKey, { generation, answer })
+      return answer
+    },
+    get flatRefusal() {
+      return new Error(t('Fvwce7'))
+    },
+    confirmOrder: repaint,
+    recoverOrder: repaint,
+  }
+}

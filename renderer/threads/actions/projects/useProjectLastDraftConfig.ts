@@ -1,0 +1,17 @@
+import { useState } from 'react'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+
+type LastDraftConfig = Project['lastDraftConfig']
+
+/** What the project's last draft was set to when this screen first saw it. Later drafts must not change it here. */
+export function useProjectLastDraftConfig(projectId: string): LastDraftConfig {
+  const [seen, setSeen] = useState<{ projectId: string; config: LastDraftConfig }>()
+  const isSeen = seen?.projectId === projectId
+  const project = useAppStore((state) =>
+    isSeen ? undefined : state.projects.find(({ id }) => id === projectId),
+  )
+  if (isSeen) return seen.config
+  if (project) setSeen({ projectId, config: project.lastDraftConfig })
+  return project?.lastDraftConfig
+}

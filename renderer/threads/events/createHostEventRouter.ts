@@ -1,0 +1,82 @@
+import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
+import { settlePendingLaunch } from '../../state/threads/launchTracking.ts'
+import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
+import type { ThreadRecoveries } from './createThreadRecoveries.ts'
+import type { HostEventSideEffects, RuntimeEventPipelineOptions } from './pipelineOptions.ts'
+import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
+
+/** Takes host events that are no runtime events to their owners. */
+export function createHostEventRouter(
+  options: RuntimeEventPipelineOptions,
+  queue: RuntimeEventQueue,
+  recoveries: ThreadRecoveries,
+  onThreadStateApplied: (event: HostEventOf<'thread-state'>) => void,
+): (event: HostEvent, sideEffects: HostEventSideEffects) => void {
+  const { store, recovery: strategy } = options
+
+  return function applyHostEvent(event, sideEffects) {
+    switch (event.type) {
+      case 'thread-state':
+        return applyThreadState(options.normalizeThreadState?.(event) ?? event, sideEffects)
+      case 'thread-reset':
+        return resetThread(event.threadId, sideEffects)
+      case 'thread-exited':
+        return endSession(event, sideEffects)
+      case 'thread-follow-up-queue':
+        return useFollowUpQueueStore.getState().setQueue(event.threadId, event.queue)
+      case 'thread-pending-steer':
+        return store.getState().setPendingSteer(event.threadId, event.pending)
+      case 'agent-detected':
+      case 'agent-status-updated':
+      case 'windows-agent-statuses':
+      case 'wsl-agent-statuses':
+        return options.onAgentStatusEvent?.(event)
+      case 'provider-usage':
+        return options.onProviderUsage?.(event)
+      case 'provider-usage-all':
+        return options.onProviderUsageAll?.(event)
+      default:
+        // Others listen for these themselves.
+        return undefined
+    }
+  }
+
+  function applyThreadState(event: HostEventOf<'thread-state'>, { onThreadState }: HostEventSideEffects) {
+    const { threadId, status, agentKind, forceCloseActiveTurn } = event
+    const { threads, updateThreadRuntime, reconcileStaleSubAgents } = store.getState()
+    const oldThread = threads.find(({ id }) => id === threadId)
+    const hasTakenOver = (status !== 'idle' && status !== 'launching') || forceCloseActiveTurn
+    if (hasTakenOver && (!agentKind || agentKind === oldThread?.agentKind)) settlePendingLaunch(threadId)
+    updateThreadRuntime(threadId, event)
+    onThreadStateApplied(event)
+    if (status === 'inactive') reconcileStaleSubAgents(threadId, { sessionEnded: true })
+    else if (status === 'error') reconcileStaleSubAgents(threadId)
+    onThreadState?.({ threadId, status, oldThread })
+  }
+
+  /** The host began the thread's runtime anew. */
+  function resetThread(threadId: string, { onThreadReset }: HostEventSideEffects) {
+    queue.discard(threadId)
+    if (strategy.preservesTranscript) queue.block(threadId)
+    const { clearThreadRuntimeEvents, clearAllPendingSteer } = store.getState()
+    clearThreadRuntimeEvents(threadId, { keepTranscript: strategy.preservesTranscript })
+    clearAllPendingSteer(threadId)
+    forgetThreadRuntimeCaches(threadId)
+    onThreadReset?.(threadId)
+    // A recovery that is under way may have read what the thread was before.
+    if (recoveries.isRecovering(threadId)) recoveries.invalidate(threadId)
+    else recoveries.recoverFromReset(threadId)
+  }
+
+  function endSession(
+    { threadId, exitCode }: HostEventOf<'thread-exited'>,
+    { onThreadExited }: HostEventSideEffects,
+  ) {
+    const { markThreadExited, reconcileStaleSubAgents, clearAllPendingSteer } = store.getState()
+    markThreadExited(threadId)
+    reconcileStaleSubAgents(threadId, { sessionEnded: true })
+    clearAllPendingSteer(threadId)
+    onThreadExited?.({ threadId, exitCode })
+  }
+}

@@ -1,0 +1,126 @@
+import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
+import type { EventSpace } from '../../contracts/wire/frames.ts'
+import { usableRuntimeHistoryScan } from '../../runtime/history/historyScans.ts'
+import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
+import { MAX_RELOAD_ATTEMPTS, RECOVERIES_AT_ONCE } from '../limits.ts'
+import type { HydrationOptions } from '../history/hydration.ts'
+import { ports } from '../ports.ts'
+import type { RecoveryStrategy } from './createThreadRecoveries.ts'
+import type { SequenceArbitration } from './RuntimeEventQueue.ts'
+
+type SeenSequences = Partial<Record<EventSpace, number>>
+
+/**
+ * Brings threads that lost events back in step: with the changes alone where their host can tell them, else by reading
+ * their history anew. Events that came meanwhile wait; those that the history has are dropped.
+ */
+export function createSequenceResumeTracker(options: {
+  getArbitration: () => SequenceArbitration
+  reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
+  /** Right before a new history comes in. False: not now. */
+  clearThread: (threadId: string) => boolean
+}) {
+  const { getArbitration, reloadThreadHistory, clearThread } = options
+  const lastSeen = new Map<string, SeenSequences>()
+  /** Of the newest report on each thread's own state. */
+  const lastStates = new Map<string, SeenSequences>()
+  /** Changes when the connection is replaced: what was begun before must not end as a success. */
+  let generation = 0
+
+  async function resumeThread(threadId: string): Promise<boolean> {
+    const startedIn = generation
+    const isCurrent = () => generation === startedIn
+    const answer = await ports.historyResumeProvider?.resume(
+      { id: threadId },
+      {
+        arbitration: getArbitration(),
+        isCurrent,
+        lastSeenEventSeq: () => lastSeen.get(threadId)?.loopback,
+      },
+    )
+    if (answer?.kind === 'stale') return false
+    if (answer?.kind === 'applied') return answer.applied
+
+    let historyPage = answer?.page
+    for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS; attempt++) {
+      const seenBefore = { ...lastSeen.get(threadId) }
+      const isInstalled = await reloadThreadHistory(threadId, {
+        ...(historyPage && { historyPage }),
+        beforeInstall: () => isCurrent() && clearThread(threadId),
+      })
+      if (!isInstalled || !isCurrent()) return false
+      const covered = coveredSequences(threadId, seenBefore)
+      if (covered) return discardCovered(threadId, covered)
+      historyPage = undefined
+    }
+    return false
+  }
+
+  /** Up to where the history just read goes; nothing when events came during the read and nobody can tell. */
+  function coveredSequences(threadId: string, seenBefore: SeenSequences): SeenSequences | undefined {
+    const authority = ports.historyResumeProvider?.resumeAuthority(threadId)
+    const scan = authority === undefined ? undefined : usableRuntimeHistoryScan(threadId, authority)
+    if (scan) return { loopback: scan.appliedSeq }
+    const seen = lastSeen.get(threadId)
+    const isQuiet = seen?.ipc === seenBefore.ipc && seen?.loopback === seenBefore.loopback
+    return isQuiet ? seenBefore : undefined
+  }
+
+  function discardCovered(threadId: string, covered: SeenSequences): boolean {
+    const { hasUnsequenced, discardThroughSequence } = getArbitration()
+    // Nobody can say whether the history has them.
+    if (hasUnsequenced(threadId)) return false
+    for (const [space, sequence] of Object.entries(covered) as [EventSpace, number | undefined][]) {
+      if (sequence !== undefined) discardThroughSequence(threadId, sequence, space)
+    }
+    return true
+  }
+
+  function clearSequenceTracking() {
+    lastSeen.clear()
+    lastStates.clear()
+  }
+
+  const strategy: RecoveryStrategy = {
+    preservesOpenRequests: true,
+    preservesTranscript: true,
+    recoverFromQueueOverflow: (threadIds) => resumeAll(threadIds, resumeThread),
+    recoverFromThreadReset: (threadId) => resumeThread(threadId),
+  }
+
+  return {
+    strategy,
+    noteSequencedSupervisorEvent(event: HostEvent, sequence: number, space: EventSpace = 'ipc') {
+      const isState = event.type === 'thread-state' || event.type === 'thread-exited'
+      for (const threadId of supervisorEventThreadIds(event)) {
+        lastSeen.set(threadId, { ...lastSeen.get(threadId), [space]: sequence })
+        if (isState) lastStates.set(threadId, { ...lastStates.get(threadId), [space]: sequence })
+      }
+    },
+    /** Reports don't wait for the thread's history: one may be newer than a snapshot that holds all events. */
+    lastStateSequence: (threadId: string, space: EventSpace = 'loopback') =>
+      lastStates.get(threadId)?.[space],
+    onTransportGenerationChanged() {
+      generation++
+      clearSequenceTracking()
+    },
+    clearSequenceTracking,
+  }
+}
+
+/** A few at a time: each may read a long history. */
+async function resumeAll(
+  threadIds: readonly string[],
+  resume: (threadId: string) => Promise<boolean>,
+): Promise<boolean> {
+  const waiting = [...threadIds]
+  let haveAllSucceeded = true
+  async function work() {
+    for (let threadId = waiting.shift(); threadId !== undefined; threadId = waiting.shift()) {
+      const hasSucceeded = await resume(threadId).catch(() => false)
+      haveAllSucceeded &&= hasSucceeded
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(RECOVERIES_AT_ONCE, threadIds.length) }, work))
+  return haveAllSucceeded
+}

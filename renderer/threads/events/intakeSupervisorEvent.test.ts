@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { TestThreadHost } from '../testThreadHost.ts'
+import { closeTestWindow, openTestWindow } from '../testWindow.ts'
+import { applyRemoteGitSummaries } from './applyRemoteGitSummaries.ts'
+import { filterRuntimeEventsForThreads } from './filterRuntimeEventsForThreads.ts'
+import { intakeSupervisorEvent } from './intakeSupervisorEvent.ts'
+
+beforeEach(() => openTestWindow(new TestThreadHost()))
+afterEach(closeTestWindow)
+
+const turnStarted = (threadId: string) => ({ type: 'turn.started', threadId })
+const batch = (threadId: string) => ({ threadId, events: [turnStarted(threadId)] })
+
+describe('a message of a paired host', () => {
+  it.each([
+    ['events of others', { type: 'thread-runtime-events-multi', batches: [batch('other')] }, null],
+    [
+      'events of ours among them',
+      { type: 'thread-runtime-events-multi', batches: [batch('other'), batch('t1')] },
+      { type: 'thread-runtime-events-multi', batches: [batch('t1')] },
+    ],
+    ['nothing that can be read', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
+    ['the state of another thread', { type: 'thread-state', threadId: 'other' }, null],
+    ['something unknown', { type: 'agent-detected' }, null],
+    ['no message', 'hello', null],
+  ])('with %s is reduced to what we follow', (_what, message, expected) => {
+    expect(filterRuntimeEventsForThreads(message, new Set(['t1']))).toEqual(expected)
+  })
+
+  it('goes to whoever asked for it', () => {
+    const onForgeActivity = vi.fn()
+    const onThreadExited = vi.fn()
+    const notice = { type: 'remote-forge-activity', projectId: 'p1', action: 'push' }
+    intakeSupervisorEvent(notice, { onForgeActivity })
+    expect(onForgeActivity).toHaveBeenCalledWith(notice)
+    intakeSupervisorEvent({ type: 'thread-exited', threadId: 't1', exitCode: 1 }, { onThreadExited })
+    expect(onThreadExited).toHaveBeenCalledWith({ threadId: 't1', exitCode: 1 })
+    expect(useAppStore.getState().threads[0]?.status).toBe('inactive')
+  })
+})
+
+it('takes a host’s short word on its folders, and keeps the files as last read', () => {
+  const file = { path: 'a.ts', status: 'M', staged: false, insertions: 2, deletions: 1 }
+  const held: GitStatusEntry = {
+    detail: 'full',
+    isRepo: true,
+    branch: 'main',
+    tracking: 'origin/main',
+    hasRemote: true,
+    remoteInfo: null,
+    ahead: 0,
+    behind: 0,
+    totalInsertions: 2,
+    totalDeletions: 1,
+    staged: [],
+    unstaged: [file],
+  }
+  useAppStore.setState({
+    threads: [testThread('remote', { remoteServerId: 'k', remoteId: 'h1', worktreePath: '/tree' })],
+  })
+  useGitStatusStore.getState().setRemoteWorktreeSummary('/tree', held)
+  const summary = { isRepo: true, branch: 'main', ahead: 1, behind: 0, totalInsertions: 2, totalDeletions: 1 }
+  const status = () => useGitStatusStore.getState().worktreeStatuses['/tree']
+
+  applyRemoteGitSummaries('k', { h1: summary, unknown: summary })
+  expect(status()).toEqual({ ...held, ahead: 1 })
+  applyRemoteGitSummaries('k', { h1: { ...summary, totalInsertions: 5 } })
+  expect(status()).toMatchObject({ detail: 'summary', totalInsertions: 5, unstaged: [file] })
+})

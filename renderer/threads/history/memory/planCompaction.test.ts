@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { planCompaction } from './planCompaction.ts'
+import type { RuntimeItem } from '../../runtime/types.ts'
+
+/**
+ * `a goal:g b>a c* d!`: items from old to new, each of size 1. `>` names the parent, `*` marks a live item and `!` a
+ * protected one.
+ */
+function plan(thread: string, budgetBytes: number, sparse: string[] = []) {
+  const words = thread.split(' ')
+  const items = words.map((word): RuntimeItem => {
+    const [, type = 'assistant_message', id = '', parentItemId] = /^(?:(\w+):)?(\w+)(?:>(\w+))?/.exec(word)!
+    return { id, type, state: 'completed', payload: {}, streams: {}, ...(parentItemId && { parentItemId }) }
+  })
+  const marked = (mark: string) => new Set(items.filter((_, index) => words[index]!.endsWith(mark)))
+  const live = marked('*')
+  const { cutIndex, ...rest } = planCompaction(items, {
+    indexById: new Map(items.map(({ id }, index) => [id, index])),
+    isLive: (item) => live.has(item),
+    protectedIds: new Set([...marked('!')].map(({ id }) => id)),
+    sparseIds: new Set(sparse),
+    sizeOf: () => 1,
+    budgetBytes,
+  })
+  return { from: items[cutIndex]?.id, ...rest }
+}
+
+it.each([
+  ['keeps what fits', 'a b c d', 2, 'c', null],
+  ['keeps the newest item, whatever its size', 'a b c', 0, 'c', null],
+  ['goes back to a live item, and remembers which one holds the rest', 'a b* c d', 1, 'b', 'b'],
+  ['goes back to what the user paged to', 'a b! c d', 1, 'b', null],
+  ['keeps the parents of what it keeps', 'a b c>b d e>a', 1, 'a', null],
+  ['begins with an item that the history can be joined to', 'a b error:c goal:d e', 3, 'b', null],
+])('%s', (_what, thread, budget, from, pinnedLiveItemId) => {
+  expect(plan(thread, budget)).toMatchObject({ from, pinnedLiveItemId })
+})
+
+it('knows the current goal, which no other agent had before', () => {
+  expect(plan('goal:g1 a goal:g2 b', 1)).toMatchObject({ currentGoalId: 'g2', from: 'b' })
+  expect(plan('goal:g1 a provider_handoff:h b', 1)).toMatchObject({ currentGoalId: null })
+})
+
+it('counts nothing for what is shown without its surroundings', () => {
+  expect(plan('goal:g a b', 2, ['g']).from).toBe('a')
+})

@@ -1,0 +1,76 @@
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
+import { setKey, setOrDrop } from '../../../state/app/recordKeys.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { isFollowUpQueueGuardCurrent, useFollowUpQueueStore } from '../../../state/threads/followUpQueue.ts'
+import type { RuntimeRequest } from '../../runtime/types.ts'
+import { readCompletedTurns } from '../completedTurnTimes.ts'
+import type { InstallOptions } from './installThreadSnapshot.ts'
+import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
+
+/** `isBehind`: newer events have been seen. `isStale`: and they are part of what the thread shows. */
+type Reading = InstallOptions & { isBehind: boolean; isStale: boolean }
+
+/** Takes over what a snapshot tells besides the conversation. */
+export function installSnapshotState(
+  snapshot: ThreadSnapshot,
+  requests: readonly RuntimeRequest[],
+  reading: Reading,
+): void {
+  const { fromServer, isBehind, isStale } = reading
+  installCompletedTurns(snapshot, reading)
+  if (fromServer) {
+    if (!isBehind) installBackgroundTasks(snapshot)
+    installFollowUpQueue(snapshot, reading)
+  }
+  const threadId = snapshot.thread.id
+  const { contextUsage } = snapshot
+  if (contextUsage && !isStale) {
+    useAppStore.setState(({ runtimeContextByThread: byThread }) => ({
+      runtimeContextByThread: setUnlessSame(byThread, threadId, contextUsage),
+    }))
+  }
+  if (!reading.preserveRuntimeHistory && !isBehind) installOpenRequests(snapshot, requests, reading)
+}
+
+function installCompletedTurns({ thread, completedTurns }: ThreadSnapshot, reading: Reading): void {
+  const turns = readCompletedTurns(completedTurns)
+  if (!reading.fromServer) return useAppStore.getState().hydrateThreadCompletedTurns(thread.id, turns)
+  if (reading.isStale) return
+  useAppStore.setState(({ runtimeCompletedTurnsByThread: byThread }) => ({
+    runtimeCompletedTurnsByThread: setUnlessSame(byThread, thread.id, turns),
+  }))
+}
+
+function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot): void {
+  useAppStore.setState(({ runtimeBackgroundTasksByThread: byThread }) => ({
+    runtimeBackgroundTasksByThread:
+      backgroundTasks.length > 0
+        ? setUnlessSame(byThread, thread.id, backgroundTasks)
+        : setOrDrop(byThread, thread.id, undefined),
+  }))
+}
+
+function installFollowUpQueue({ thread, followUpQueue }: ThreadSnapshot, reading: Reading): void {
+  const { followUpQueueSnapshotGuard: guard, isBehind } = reading
+  const isNewer = guard === undefined ? isBehind : !isFollowUpQueueGuardCurrent(thread.id, guard)
+  if (followUpQueue !== undefined && !isNewer) {
+    useFollowUpQueueStore.getState().setQueue(thread.id, followUpQueue)
+  }
+}
+
+function installOpenRequests(
+  { thread }: ThreadSnapshot,
+  requests: readonly RuntimeRequest[],
+  { openRequestIdsAtReadStart }: Reading,
+): void {
+  useAppStore.setState(({ runtimeRequestsByThread: byThread }) => {
+    const held = byThread[thread.id] ?? []
+    const open = reconcileOpenRequests(held, requests, isAwaitingUser(thread), openRequestIdsAtReadStart)
+    return open === held ? {} : { runtimeRequestsByThread: { ...byThread, [thread.id]: [...open] } }
+  })
+}
+
+function setUnlessSame<T>(byThread: Record<string, T>, threadId: string, value: T): Record<string, T> {
+  return isSameData(byThread[threadId], value) ? byThread : setKey(byThread, threadId, value)
+}

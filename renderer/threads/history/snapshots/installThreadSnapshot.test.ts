@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { completed, said, shownItems, started, TestThreadHost, transcript } from '../../testThreadHost.ts'
+import { closeTestWindow, openTestWindow, settle } from '../../testWindow.ts'
+import { installThreadSnapshot } from './installThreadSnapshot.ts'
+import { mergeSnapshotCompletedTurns } from './mergeSnapshotCompletedTurns.ts'
+
+let host: TestThreadHost
+beforeEach(() => {
+  host = new TestThreadHost('t1', { status: 'working' })
+  openTestWindow(host)
+})
+afterEach(closeTestWindow)
+
+const ids = () => shownItems().map(({ id }) => id)
+const history = () => getRuntimeHistoryState('t1')
+const requestIds = () => useAppStore.getState().runtimeRequestsByThread.t1?.map(({ requestId }) => requestId)
+const fromServer = (lastSeenEventSeq?: number) => ({ fromServer: true, lastSeenEventSeq })
+
+describe('a snapshot that comes late', () => {
+  it('takes nothing away from items that went on since', async () => {
+    host.emit(started('a1'), said('a1', 'one '))
+    const late = host.snapshot()
+    host.emit(said('a1', 'two'), started('a2'))
+    await settle()
+    expect(installThreadSnapshot(late, fromServer(host.seq))).toEqual({
+      installedAuthoritativeHistory: false,
+      declinedForNewerLiveTail: true,
+    })
+    expect(transcript(shownItems())).toEqual(transcript(host.items))
+  })
+
+  it('still gives what was before them', async () => {
+    host.record(started('a1'), completed('a1'), started('a2'))
+    const late = host.snapshot()
+    host.emit(started('a2'), said('a2', 'live'))
+    await settle()
+    expect(ids()).toEqual(['a2'])
+    installThreadSnapshot(late, fromServer(host.seq))
+    expect(ids()).toEqual(['a1', 'a2'])
+    expect(shownItems()[1]?.streams.assistant_text).toBe('live')
+  })
+
+  it('does not undo what the thread reported since', () => {
+    const late = host.snapshot()
+    host.report('idle')
+    installThreadSnapshot(late, { fromServer: true, runtimeFramesHeld: true })
+    expect(useAppStore.getState().threads[0]?.status).toBe('idle')
+  })
+
+  it('is refused when it is older than the switch to another agent', () => {
+    useAppStore.setState({ threads: [{ ...host.thread, agentKind: 'claude' }] })
+    useAppStore.getState().holdProviderSwitch('t1', host.thread.agentKind)
+    host.record(started('a1'))
+    expect(installThreadSnapshot(host.snapshot()).installedAuthoritativeHistory).toBe(false)
+    expect(useAppStore.getState().threads[0]?.agentKind).toBe('claude')
+  })
+})
+
+describe('a snapshot that is up to date', () => {
+  it('keeps rows and items that say the same', async () => {
+    host.emit(started('a1'), completed('a1'))
+    await settle()
+    const before = useAppStore.getState().threads
+    const [item] = shownItems()
+    installThreadSnapshot(host.snapshot(), fromServer(host.seq))
+    expect(useAppStore.getState().threads).toBe(before)
+    expect(shownItems()[0]).toBe(item)
+  })
+
+  it('does not call a thread finished that the user sees', () => {
+    host.thread = { ...host.thread, status: 'finished' }
+    installThreadSnapshot(host.snapshot())
+    expect(useAppStore.getState().threads[0]?.status).toBe('idle')
+  })
+
+  it('joins the older pages that are loaded', () => {
+    host.record(...['a1', 'a2', 'a3'].flatMap((id) => [started(id), completed(id)]))
+    installThreadSnapshot(host.snapshot())
+    host.record(started('a4'))
+    host.pageSize = 2
+    installThreadSnapshot(host.snapshot())
+    expect(ids()).toEqual(['a1', 'a2', 'a3', 'a4'])
+    expect(history().cursor).toBeNull()
+  })
+
+  it('shows a goal whose place is unknown right before its own items', () => {
+    host.record(started('a1'), started('a2'), started('a3'))
+    installThreadSnapshot(host.snapshot({ runtimeNextCursor: 5 }))
+    const goal = { id: 'g', type: 'goal', state: 'completed', payload: {}, streams: {} } as const
+    const { runtimeItems } = host.snapshot()
+    installThreadSnapshot(
+      host.snapshot({ runtimeItems: [goal, ...runtimeItems.slice(1)], runtimeNextCursor: 6 }),
+    )
+    expect(ids()).toEqual(['a1', 'g', 'a2', 'a3'])
+    expect(history()).toMatchObject({
+      cursor: 5,
+      unlocatedControl: { id: 'g', beforeItemId: 'a2', cursor: 6 },
+    })
+  })
+
+  it('brings the turns of its page, and keeps those of older pages', () => {
+    const turn = (minute: number) => ({
+      startedAt: `2026-03-01T12:0${minute}:00.000Z`,
+      endedAt: `2026-03-01T12:0${minute}:30.000Z`,
+      anchorItemId: null,
+    })
+    installThreadSnapshot(host.snapshot({ completedTurns: [turn(1), turn(2)] }))
+    const next = host.snapshot({ completedTurns: [turn(2), turn(3)], completedTurnsNextCursor: 'more' })
+    installThreadSnapshot(mergeSnapshotCompletedTurns(next, 't1'))
+    expect(useAppStore.getState().runtimeCompletedTurnsByThread.t1).toHaveLength(3)
+  })
+})
+
+describe('questions to the user', () => {
+  const question = (requestId: string) =>
+    ({ type: 'request.opened', requestId, requestType: 'permission', payload: {} }) as const
+  const asItem = (requestId: string) => ({
+    id: `request-${requestId}`,
+    type: 'pending_request',
+    state: 'started' as const,
+    payload: { requestId, requestType: 'permission', payload: {} },
+    streams: {},
+  })
+
+  it.each([
+    ['comes in from a snapshot after a reload', [], ['r1'], [], ['r1']],
+    [
+      'that was opened while the connection was down replaces the answered one',
+      ['r1'],
+      ['r2'],
+      ['r1'],
+      ['r2'],
+    ],
+    ['stays when it was opened during the read', ['r1', 'r2'], ['r1'], ['r1'], ['r1', 'r2']],
+    ['does not come back when it was answered during the read', [], ['r1'], ['r1'], []],
+    ['stays when the host does not tell its questions', ['r1'], [], ['r1'], ['r1']],
+  ])('one that %s', (_what, open, reported, openAtReadStart, expected) => {
+    host.emit(...open.map(question))
+    host.thread = { ...host.thread, status: 'needs_approval' }
+    installThreadSnapshot(host.snapshot({ runtimeItems: reported.map(asItem) }), {
+      fromServer: true,
+      openRequestIdsAtReadStart: new Set(openAtReadStart),
+    })
+    expect(requestIds() ?? []).toEqual(expected)
+    expect(shownItems()).toHaveLength(0)
+  })
+
+  it('leave when the thread waits for nothing, except those that came during the read', () => {
+    host.emit(question('old'), question('new'))
+    installThreadSnapshot(host.snapshot(), { fromServer: true, openRequestIdsAtReadStart: new Set(['old']) })
+    expect(requestIds()).toEqual(['new'])
+  })
+})

@@ -1,0 +1,164 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
+import { isBrowserHost } from '../../../runtime/clientRuntime.ts'
+import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { FollowUpQueueGuard } from '../../../state/threads/followUpQueue.ts'
+import { isSnapshotBeforeProviderSwitch } from '../../../state/threads/mergeThreadRecord.ts'
+import { ports } from '../../ports.ts'
+import { normalizeRuntimeItem } from '../../runtime/normalizeRuntimeItem.ts'
+import type { RuntimeItem } from '../../runtime/types.ts'
+import { getRuntimeEventPipeline, sequenceResumeTracker } from '../../events/getRuntimeEventPipeline.ts'
+import { isHistoryHydrated } from '../historyLoads.ts'
+import { installSnapshotState } from './installSnapshotState.ts'
+import { completeFinishedSubAgents, joinOlderSnapshotItems } from './joinSnapshotItems.ts'
+import { mergeSnapshotThread } from './mergeSnapshotThread.ts'
+import { resetRuntimeHistoryPaging } from '../paging.ts'
+import { replaceThreadItems } from './replaceThreadItems.ts'
+import { hasNewerLiveTail, matchesLiveTail, type HeldItems } from './snapshotItems.ts'
+import { openRequestOf } from './snapshotRequests.ts'
+import { failLostMessages } from '../unconfirmedMessages.ts'
+
+export type InstallOptions = {
+  /** Whether the host itself says so; false for a view put together here. Without any options it counts as true. */
+  fromServer?: boolean
+  /** For a page of a bounded read: its items are a part of the history that the host has committed. */
+  committedPrefix?: {
+    /** As this window calls the thread. */
+    threadId: string
+    snapshotSeq: number
+    isCurrent: () => boolean
+    lastSeenEventSeq: () => number | undefined
+  }
+  /** The events since the last read were applied already: everything but the items is installed. */
+  preserveRuntimeHistory?: boolean
+  /** The newest event of the thread that reached this window. */
+  lastSeenEventSeq?: number | undefined
+  /** The thread's events wait until the install is done, so none can be newer than what is shown. */
+  runtimeFramesHeld?: boolean
+  /** Of the history load that does this install: it goes on, all others of the thread end. */
+  installingSignal?: AbortSignal
+  /** Runs of other agents go on in this machine's host, whatever the history says. */
+  preserveCrossagentRows?: boolean
+  /** Both taken before the read. */
+  followUpQueueSnapshotGuard?: FollowUpQueueGuard
+  openRequestIdsAtReadStart?: ReadonlySet<string>
+}
+
+export type InstallResult = {
+  /** The snapshot's items took the place of the thread's. */
+  installedAuthoritativeHistory: boolean
+  /** The window has seen newer events than the host's answer. */
+  declinedForNewerLiveTail?: true
+}
+
+/**
+ * Takes over a host's picture of a thread, as far as the window doesn't know better: events may have been applied that
+ * are newer than the picture, older pages are loaded, and a message may be on its way.
+ */
+export function installThreadSnapshot(
+  snapshot: ThreadSnapshot,
+  options: InstallOptions = { fromServer: true },
+): InstallResult {
+  const { fromServer = false, committedPrefix, preserveRuntimeHistory = false } = options
+  const threadId = snapshot.thread.id
+  const isPrefixCurrent = () =>
+    !committedPrefix ||
+    (fromServer &&
+      committedPrefix.threadId === threadId &&
+      committedPrefix.snapshotSeq === snapshot.snapshotSeq &&
+      committedPrefix.isCurrent())
+  if (!isPrefixCurrent()) return refused
+  if (!preserveRuntimeHistory) getRuntimeEventPipeline().flushSync(threadId)
+  // The events just applied may have changed all of it.
+  if (!isPrefixCurrent() || isBeforeProviderSwitch(snapshot)) return refused
+
+  const lastSeen = maxOf(options.lastSeenEventSeq, committedPrefix?.lastSeenEventSeq())
+  const isBehind = lastSeen !== undefined && snapshot.snapshotSeq < lastSeen
+  const isStale = isBehind && !options.runtimeFramesHeld
+  if (isBrowserHost() && !isStale && !preserveRuntimeHistory) {
+    // Without it the next start waits for the host.
+    ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
+  }
+  const hasNewerState = (sequenceResumeTracker.lastStateSequence(threadId) ?? 0) > snapshot.snapshotSeq
+  if (fromServer && !isBehind && !hasNewerState) {
+    useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
+  }
+
+  const receivedAt = new Date().toISOString()
+  const records = snapshot.runtimeItems.map(normalizeRuntimeItem)
+  const requests = records.flatMap((item) => openRequestOf(item, threadId, receivedAt) ?? [])
+  const items = records.filter((item) => !openRequestOf(item, threadId, receivedAt))
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  const held: HeldItems = {
+    ids: runtimeItemIdsByThread[threadId] ?? [],
+    byId: runtimeItemsByIdByThread[threadId] ?? {},
+  }
+  const isActive = isThreadActive(snapshot)
+  const isUpToDate = options.runtimeFramesHeld === true || lastSeen !== undefined
+  const isReplacing =
+    !preserveRuntimeHistory && !isStale && mayReplaceItems(items, held, { isActive, isUpToDate, fromServer })
+  const isDeclined =
+    !isReplacing && !preserveRuntimeHistory && fromServer && (isStale || hasNewerLiveTail(items, held))
+
+  if (isReplacing) replaceThreadItems(snapshot, items, held, isActive, options)
+  else if (fromServer && !preserveRuntimeHistory) joinItems(snapshot, items, isStale, options)
+  else if (fromServer && !isBehind) failLostMessages(threadId)
+  installSnapshotState(snapshot, requests, { ...options, fromServer, isBehind, isStale })
+  return {
+    installedAuthoritativeHistory: isReplacing,
+    ...(isDeclined && { declinedForNewerLiveTail: true }),
+  }
+}
+
+const refused: InstallResult = { installedAuthoritativeHistory: false }
+
+/** The user moved the thread to another agent, and the host answered before it knew. */
+function isBeforeProviderSwitch({ thread }: ThreadSnapshot): boolean {
+  const { threads, pendingLaunchProviderSwitches } = useAppStore.getState()
+  const held = threads.find(({ id }) => id === thread.id)
+  const fromAgentKind = pendingLaunchProviderSwitches[thread.id]?.fromAgentKind
+  return held !== undefined && isSnapshotBeforeProviderSwitch(held, thread, fromAgentKind)
+}
+
+function isThreadActive({ thread }: ThreadSnapshot): boolean {
+  const held = useAppStore.getState().threads.find(({ id }) => id === thread.id)
+  return isTurnActiveStatus(thread.status) || (held !== undefined && isTurnActiveStatus(held.status))
+}
+
+/** `isUpToDate`: it is known that no event was applied that the snapshot lacks. */
+function mayReplaceItems(
+  items: readonly RuntimeItem[],
+  held: HeldItems,
+  { isActive, isUpToDate, fromServer }: { isActive: boolean; isUpToDate: boolean; fromServer: boolean },
+): boolean {
+  if (held.ids.length === 0) return true
+  if (!fromServer || (isActive && items.length === 0)) return false
+  const hasObservedLive = held.ids.some((id) => held.byId[id]?.observedLive)
+  return isUpToDate || !isActive || !hasObservedLive || matchesLiveTail(items, held)
+}
+
+/** The thread keeps its items, and takes what the snapshot knows besides them. */
+function joinItems(
+  snapshot: ThreadSnapshot,
+  items: readonly RuntimeItem[],
+  isStale: boolean,
+  { installingSignal }: InstallOptions,
+): void {
+  const threadId = snapshot.thread.id
+  if (!isStale) completeFinishedSubAgents(threadId, items)
+  joinOlderSnapshotItems(threadId, items)
+  if (isStale || isHistoryHydrated(threadId)) return
+  const history = getRuntimeHistoryState(threadId)
+  resetRuntimeHistoryPaging(threadId, snapshot.runtimeNextCursor, {
+    preserveExistingCursor: true,
+    sparseControlIds: history.sparseControlIds,
+    installingSignal,
+  })
+  history.needsRebase = true
+}
+
+function maxOf(a: number | undefined, b: number | undefined): number | undefined {
+  return a === undefined || b === undefined ? (a ?? b) : Math.max(a, b)
+}

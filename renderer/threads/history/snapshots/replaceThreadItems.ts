@@ -1,0 +1,66 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
+import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
+import { noteObsoleteGoalItem } from '../../../runtime/history/runtimeItems.ts'
+import {
+  forgetThreadPromptIndex,
+  markThreadPromptIndexStale,
+} from '../../../runtime/history/threadPromptIndex.ts'
+import { setOrDrop } from '../../../state/app/recordKeys.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { forgetImageProjection } from '../../projection/imageProjectionCache.ts'
+import { clearStructuralChangeLog } from '../../runtime/lineage.ts'
+import type { RuntimeItem } from '../../runtime/types.ts'
+import { ensureRuntimeControlLocated } from '../ensureRuntimeControlLocated.ts'
+import type { InstallOptions } from './installThreadSnapshot.ts'
+import { resetRuntimeHistoryPaging } from '../paging.ts'
+import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snapshotItems.ts'
+import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
+
+/** Puts a snapshot's items in place of the thread's, with what only this window has. */
+export function replaceThreadItems(
+  snapshot: ThreadSnapshot,
+  snapshotItems: readonly RuntimeItem[],
+  held: HeldItems,
+  isActive: boolean,
+  { installingSignal, preserveCrossagentRows = false }: InstallOptions,
+): void {
+  const { thread, runtimeNextCursor } = snapshot
+  const threadId = thread.id
+  const history = getRuntimeHistoryState(threadId)
+  noteObsoleteGoalItem(history, held.ids, held.byId)
+  const known = snapshotItems.map((item) => withOwnKnowledge(item, held.byId[item.id]))
+  const merged = mergeWithLoadedHistory(known, runtimeNextCursor, held, history)
+  const reportedIds = new Set(merged.items.map(({ id }) => id))
+  const unreported = unconfirmedMessages(threadId).filter(({ id }) => !reportedIds.has(id))
+  const items = [...merged.items, ...unreported]
+  const byId = Object.fromEntries(items.map((item) => [item.id, item]))
+
+  if (held.ids.some((id) => !byId[id])) {
+    if (runtimeNextCursor === null) forgetThreadPromptIndex(threadId)
+    else markThreadPromptIndexStale(threadId)
+  }
+  resetRuntimeHistoryPaging(threadId, runtimeNextCursor, { ...merged, installingSignal })
+  clearStructuralChangeLog(threadId)
+  forgetImageProjection(threadId)
+  useAppStore.setState((state) => ({
+    runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: items.map(({ id }) => id) },
+    runtimeItemsByIdByThread: { ...state.runtimeItemsByIdByThread, [threadId]: byId },
+    runtimeStructuralVersionByThread: {
+      ...state.runtimeStructuralVersionByThread,
+      [threadId]: (state.runtimeStructuralVersionByThread[threadId] ?? 0) + 1,
+    },
+    // The events that opened or closed the turn may be among those that the snapshot made superfluous.
+    runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
+  }))
+  // Of a snapshot that doesn't join what was loaded before, nobody knows what came in between.
+  if (runtimeNextCursor === null || merged.preserveExistingCursor) failLostMessages(threadId)
+  // It is asked for again before the next older page is read.
+  if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
+  if (isActive) return
+  useAppStore.getState().reconcileStaleSubAgents(threadId, {
+    preserveObservedLive: preserveCrossagentRows,
+    preserveCrossagent: preserveCrossagentRows,
+    sessionEnded: thread.status === 'inactive',
+  })
+}

@@ -1,0 +1,50 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { runtimeRequestPayloadSchema } from '../../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { RuntimeItem, RuntimeRequest } from '../../runtime/types.ts'
+
+/** The request that an item of a snapshot stands for. Such items aren't part of the conversation. */
+export function openRequestOf(
+  item: RuntimeItem,
+  threadId: string,
+  receivedAt: string,
+): RuntimeRequest | undefined {
+  if (!item.type.includes('request') || item.state === 'completed' || !isRecord(item.payload))
+    return undefined
+  const { requestId, requestType, payload } = item.payload
+  const { data } = runtimeRequestPayloadSchema.safeParse(payload)
+  if (!data || (typeof requestId !== 'string' && typeof requestId !== 'number')) return undefined
+  return {
+    requestId: String(requestId),
+    threadId,
+    requestType: typeof requestType === 'string' && requestType ? requestType : item.type,
+    payload: data,
+    receivedAt,
+  }
+}
+
+/**
+ * The open requests after a snapshot. What was open when the read began and is missing in the answer was answered
+ * meanwhile, and so was what the answer still has but this window no longer. What came since is newer than the answer.
+ */
+export function reconcileOpenRequests(
+  held: readonly RuntimeRequest[],
+  inSnapshot: readonly RuntimeRequest[],
+  isAwaiting: boolean,
+  openAtReadStart: ReadonlySet<string> | undefined,
+): readonly RuntimeRequest[] {
+  // Not every host tells its open requests.
+  if (isAwaiting && inSnapshot.length === 0) return held
+  const reported = new Set(isAwaiting ? inSnapshot.map(({ requestId }) => requestId) : [])
+  const wasOpen = (requestId: string) => openAtReadStart?.has(requestId) ?? true
+  const kept = held.filter(({ requestId }) => reported.has(requestId) || !wasOpen(requestId))
+  const known = new Set([...held.map(({ requestId }) => requestId), ...(openAtReadStart ?? [])])
+  const added = isAwaiting ? inSnapshot.filter(({ requestId }) => !known.has(requestId)) : []
+  return kept.length === held.length && added.length === 0 ? held : [...added, ...kept]
+}
+
+/** Whether the agent waits for the user. Threads that failed, ended or have yet to start don't. */
+export function isAwaitingUser({ status, attention }: Pick<Thread, 'status' | 'attention'>): boolean {
+  if (status === 'error' || status === 'inactive' || status === 'launching') return false
+  return [status, attention].some((state) => state === 'needs_approval' || state === 'needs_reply')
+}
