@@ -30,6 +30,8 @@ export function ConfirmDialog({
   onClose,
 }: ConfirmDialogProps) {
   const text = useText()
+  // Enter answers the question, but never loses anything by itself.
+  const isHarmless = confirmVariant !== 'danger'
   return (
     <AlertDialog.Backdrop
       isOpen={isOpen}
@@ -44,10 +46,16 @@ export function ConfirmDialog({
           </AlertDialog.Header>
           <AlertDialog.Body>{body}</AlertDialog.Body>
           <AlertDialog.Footer>
-            <Button slot="close" variant="ghost" className="text-muted">
+            <Button slot="close" variant="ghost" className="text-muted" autoFocus={!isHarmless}>
               {cancelLabel ?? text('dEgA5A') /* Cancel */}
             </Button>
-            <Button variant={confirmVariant} isPending={isPending} isDisabled={isPending} onPress={onConfirm}>
+            <Button
+              variant={confirmVariant}
+              autoFocus={isHarmless}
+              isPending={isPending}
+              isDisabled={isPending}
+              onPress={onConfirm}
+            >
               {confirmLabel}
             </Button>
           </AlertDialog.Footer>

@@ -5,6 +5,7 @@ import { Popover } from 'react-aria-components/Popover'
 import { useText } from '../../text/t.ts'
 import { type ContextMenuEntry, disabledMenuIds, type MenuPosition } from './contextMenuEntry.ts'
 import { ContextMenuRows } from './ContextMenuRows.tsx'
+import { handleMenuKeys } from './handleMenuKeys.ts'
 import { MENU_BACKDROP_ATTRIBUTE, registerOpenMenu } from './openMenus.ts'
 
 export interface ContextMenuProps {
@@ -53,7 +54,13 @@ function OpenContextMenu({
   const hiddenWhileDragging = draggedId === undefined ? '' : ' pointer-events-none opacity-0'
   return createPortal(
     // React hands events of the menu on to the row it belongs to, as if it stood inside that row.
-    <div className="contents" onContextMenu={keepContextMenu} onPointerDown={keep} onClick={keep}>
+    <div
+      className="contents"
+      onContextMenu={keepContextMenu}
+      onPointerDown={keep}
+      onClick={keep}
+      onKeyDownCapture={(event) => handleMenuKeys(event, onClose)}
+    >
       {withBackdrop && (
         <div
           {...{ [MENU_BACKDROP_ATTRIBUTE]: '' }}

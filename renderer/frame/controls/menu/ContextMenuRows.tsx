@@ -4,7 +4,14 @@ import { Menu } from '@heroui/react/menu'
 import { MenuItem } from '@heroui/react/menu-item'
 import { MenuSection } from '@heroui/react/menu-section'
 import { Separator } from '@heroui/react/separator'
-import { Fragment, type ReactNode, type SyntheticEvent, useEffect, useEffectEvent } from 'react'
+import {
+  Fragment,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+} from 'react'
 import { Popover, SubmenuTrigger } from 'react-aria-components/Menu'
 import {
   type ContextMenuDragSource,
@@ -93,10 +100,14 @@ function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & R
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
+function keepPress(event: KeyboardEvent) {
+  if (event.key === 'Enter' || event.key === ' ') event.stopPropagation()
+}
+
 function EndAction({ action, onChoose }: { action: ContextMenuEndAction; onChoose: (id: string) => void }) {
   return (
     // The row would take a press on the button for one on itself.
-    <span className="contents" onPointerDown={keep} onPointerUp={keep} onClick={keep} onKeyDown={keep}>
+    <span className="contents" onPointerDown={keep} onPointerUp={keep} onClick={keep} onKeyDown={keepPress}>
       <Button
         isIconOnly
         variant="ghost"

@@ -84,6 +84,22 @@ it('reports only the end action when that is pressed', async () => {
   await page.getByRole('button', { name: 'Stop' }).click()
   expect(onAction.mock.calls).toEqual([['First', 'stop']])
   expect(isOpen()).toBe(false)
+
+  await page.getByRole('button', { name: 'Second' }).click({ button: 'right' })
+  await expect.element(item('Rename')).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}{ArrowRight}{Enter}')
+  expect(onAction.mock.lastCall).toEqual(['Second', 'stop'])
+})
+
+it('is left with Tab', async () => {
+  await renderThreads()
+  const first = page.getByRole('button', { name: 'First' })
+  await first.click()
+  await first.click({ button: 'right' })
+  await expect.element(item('Rename')).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  expect(isOpen()).toBe(false)
+  await expect.element(first).toHaveFocus()
 })
 
 it('is a sheet on phones, with a second sheet for a submenu', async () => {

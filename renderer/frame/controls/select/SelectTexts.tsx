@@ -11,13 +11,13 @@ export function SelectedText({ option }: { option: SelectOption }) {
 }
 
 /** An option as the open list shows it. */
-export function OptionText({ option }: { option: SelectOption }) {
+export function OptionText({ option: { icon, label, detail } }: { option: SelectOption }) {
   return (
     <>
-      {option.icon && <span className="menu-row__icon">{option.icon}</span>}
+      {icon && <span className="menu-row__icon">{icon}</span>}
       <span className="flex min-w-0 flex-1 flex-col">
-        <span className="truncate">{option.label}</span>
-        {option.detail && <span className="truncate font-mono text-2xs text-muted">{option.detail}</span>}
+        <span className={`truncate${detail ? ' font-medium' : ''}`}>{label}</span>
+        {detail && <span className="truncate font-mono text-2xs text-muted">{detail}</span>}
       </span>
     </>
   )

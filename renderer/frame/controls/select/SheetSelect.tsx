@@ -13,11 +13,13 @@ const mark = (isSet: boolean | undefined) => isSet || undefined
 export function SheetSelect(props: SelectProps) {
   const { label, options, value, onChange, isDisabled, isInvalid, placeholder } = props
   const text = useText()
-  const labelId = useId()
+  const id = useId()
   const [isOpen, setOpen] = useState(false)
   const focus = useFieldFocus(props)
   const selected = findSelected(options, value)
   const name = label ?? props['aria-label']
+  // Like the kit's field, the button is called by its label and what is chosen.
+  const nameIds = [label ? `${id}label` : (props['aria-labelledby'] ?? `${id}button`), `${id}value`].join(' ')
 
   const handleKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
@@ -33,12 +35,13 @@ export function SheetSelect(props: SelectProps) {
         data-invalid={mark(isInvalid)}
         {...focus.handlers}
       >
-        {label && <Label id={labelId}>{label}</Label>}
+        {label && <Label id={`${id}label`}>{label}</Label>}
         <button
+          id={`${id}button`}
           type="button"
           className={`select__trigger${props.fullWidth ? ' select__trigger--full-width' : ''} ${props.triggerClassName ?? ''}`}
           aria-label={name}
-          aria-labelledby={label ? labelId : props['aria-labelledby']}
+          aria-labelledby={nameIds}
           aria-describedby={props['aria-describedby']}
           aria-haspopup="dialog"
           aria-expanded={isOpen}
@@ -46,7 +49,12 @@ export function SheetSelect(props: SelectProps) {
           onClick={() => setOpen(true)}
           onKeyDown={handleKeyDown}
         >
-          <span className="select__value" data-slot="select-value" data-placeholder={mark(!selected)}>
+          <span
+            id={`${id}value`}
+            className="select__value"
+            data-slot="select-value"
+            data-placeholder={mark(!selected)}
+          >
             {selected ? <SelectedText option={selected} /> : (placeholder ?? text('v5FyiB')) /* Choose… */}
           </span>
           <ChevronDown className="select__indicator size-4" data-open={mark(isOpen)} />
