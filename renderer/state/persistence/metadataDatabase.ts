@@ -115,20 +115,12 @@ async function readRecord(
   return answerOf(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
 }
 
+/** The record itself is left out of the reading, too: it may be large. */
 async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<number> {
   const failed = 'Unable to inspect the browser metadata cache.'
-  return new Promise((resolve, reject) => {
-    let sum = 0
-    const walk = records.openCursor()
-    walk.onerror = () => reject(walk.error ?? new Error(failed))
-    walk.onsuccess = () => {
-      const cursor = walk.result
-      if (!cursor) return resolve(sum)
-      const record = cursor.value as MetadataCacheRecord
-      if (record.key !== key) sum += record.bytes
-      cursor.continue()
-    }
-  })
+  const keys = await answerOf(records.getAllKeys() as IDBRequest<string[]>, failed)
+  const others = keys.filter((other) => other !== key).map((other) => readRecord(records, other, failed))
+  return (await Promise.all(others)).reduce((sum, record) => sum + (record?.bytes ?? 0), 0)
 }
 
 function answerOf<T>(request: IDBRequest<T>, failed: string): Promise<T> {

@@ -1,4 +1,4 @@
-import { IDBFactory } from 'fake-indexeddb'
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { testThread } from '../app/testStore.ts'
 import { putMetadataRecord } from './metadataDatabase.ts'
@@ -113,6 +113,20 @@ it('leaves out threads that no pane shows when a record is too large', async () 
   await cache.write('large', { state: endless, version: 5 })
   expect(measured).toBe(1)
   expect(reports).toHaveLength(1)
+})
+
+it('leaves the page some time after it stored a large record, then stores the latest', async () => {
+  const puts = vi.spyOn(IDBObjectStore.prototype, 'put')
+  const { cache } = openCache()
+  const large = (count: number) => ({ state: { text: 'x'.repeat(2_000_000), count }, version: 5 })
+  await cache.write('often', large(0))
+  for (const count of [1, 2, 3]) {
+    void cache.write('often', large(count))
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+  expect(puts).toHaveBeenCalledTimes(1)
+  await vi.waitFor(async () => expect(await openCache().cache.read('often')).toEqual(large(3)))
+  expect(puts).toHaveBeenCalledTimes(2)
 })
 
 it('fingerprints texts as older versions did', () => {

@@ -10,6 +10,8 @@ import { textFingerprint } from './textFingerprint.ts'
 
 const MAX_RECORD_BYTES = 8 * 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
+/** Storing a record holds the page up for about 1 ms for each 100 KB. This keeps that below a tenth of the time. */
+const BYTES_PER_MS_OF_REST = 10_000
 
 type Options = {
   maxRecordBytes?: number
@@ -40,7 +42,8 @@ type Entry = {
   generation: number
   removalGeneration: number
   operations: Operation[]
-  isWorking: boolean
+  activity: 'none' | 'storing' | 'resting'
+  storedBytes: number
   /** Written by a newer client, which alone may change it. */
   isPreserved: boolean
   legacyFingerprint: string | undefined
@@ -69,7 +72,7 @@ export class RendererMetadataCache {
   async read(key: string): Promise<unknown> {
     const entry = this.entryOf(key)
     if (entry.memory) return entry.memory.value
-    if (entry.operations.length > 0 || entry.isWorking || entry.isPreserved) return undefined
+    if (entry.operations.length > 0 || entry.activity === 'storing' || entry.isPreserved) return undefined
     if (!this.canUseDatabase()) return this.readLegacy(key)
     const { generation } = entry
     try {
@@ -102,7 +105,7 @@ export class RendererMetadataCache {
     entry.generation += 1
     if (!isEnvelope(value) || entry.isPreserved || !this.canUseDatabase()) return
     const latest = entry.operations.at(-1)
-    const isSettled = !latest && !entry.isWorking && entry.settledState?.deref() === value.state
+    const isSettled = !latest && entry.activity !== 'storing' && entry.settledState?.deref() === value.state
     if (isSettled || latest?.write?.value.state === value.state) return
     await this.enqueue(key, { value })
   }
@@ -136,8 +139,8 @@ export class RendererMetadataCache {
       }
       operations.push({ ...(write && { write }), callers: [resolve] })
     })
-    if (!entry.isWorking) {
-      entry.isWorking = true
+    if (entry.activity === 'none') {
+      entry.activity = 'storing'
       queueMicrotask(() => void this.work(key, entry))
     }
     return done
@@ -146,6 +149,7 @@ export class RendererMetadataCache {
   private async work(key: string, entry: Entry): Promise<void> {
     for (let operation = entry.operations.shift(); operation; operation = entry.operations.shift()) {
       const { write } = operation
+      entry.activity = 'storing'
       const outcome = await (write ? this.store(key, entry, write) : this.delete(key, entry)).catch(
         (error: unknown) => {
           this.giveUpDatabase(error)
@@ -153,8 +157,10 @@ export class RendererMetadataCache {
         },
       )
       answer(operation, outcome)
+      entry.activity = 'resting'
+      await rest(entry.storedBytes / BYTES_PER_MS_OF_REST)
     }
-    entry.isWorking = false
+    entry.activity = 'none'
   }
 
   private async store(key: string, entry: Entry, write: NonNullable<Operation['write']>): Promise<Outcome> {
@@ -165,6 +171,7 @@ export class RendererMetadataCache {
       return this.refuse(entry, write.value, 'oversized', problem)
     }
     const { removalGeneration } = entry
+    entry.storedBytes = fitted.bytes
     const outcome = await putMetadataRecord({
       key,
       value: fitted.value,
@@ -278,7 +285,8 @@ export class RendererMetadataCache {
       generation: 0,
       removalGeneration: 0,
       operations: [],
-      isWorking: false,
+      activity: 'none',
+      storedBytes: 0,
       isPreserved: false,
       legacyFingerprint: undefined,
       reported: new Set(),
@@ -295,6 +303,10 @@ function noteRevision(
 ): void {
   entry.revision = outcome.revision
   entry.settledState = outcome.kind === 'committed' ? new WeakRef(state) : undefined
+}
+
+function rest(ms: number): Promise<void> | undefined {
+  return ms < 1 ? undefined : new Promise((resolve) => setTimeout(resolve, ms))
 }
 
 /** Read after an await, when a write may have come in between. */
