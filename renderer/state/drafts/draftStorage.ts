@@ -13,7 +13,7 @@ import {
 
 const OLD_PREFIX = 'quorvane-composer-draft-v1:'
 const MIGRATED_PREFIX = 'quorvane-composer-draft-migration-v2:'
-export const JOURNAL_PREFIX = 'quorvane-composer-draft-journal-v1:'
+const JOURNAL_PREFIX = 'quorvane-composer-draft-journal-v1:'
 
 /** What a window was about to write, in case it ends before it has. */
 export type ComposerDraftJournalEntry = {

@@ -80,7 +80,7 @@ export type ViewSlice = ViewState & {
   closePane: (paneId: string) => void
 }
 
-export function initialViewState(): ViewState {
+function initialViewState(): ViewState {
   return {
     view: homeView,
     lastDraftProjectId: null,
