@@ -1,9 +1,6 @@
-import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { loadOlderRemoteTurns } from '../../threads/history/loadOlderRemoteTurns.ts'
-import { restoreCachedRemoteThreadSnapshot } from '../../threads/history/restoreCachedRemoteThreadSnapshot.ts'
-import { bundleOfSnapshot, installThreadHistoryBundle } from '../../threads/history/threadHistoryBundle.ts'
 import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../threads/ports.ts'
 import { hostAdapterForThreadId } from '../adapters/hostAdapterFor.ts'
 import { browserThreadSnapshots } from '../browserClient/threadSnapshots.ts'
@@ -35,7 +32,6 @@ async function loadThreadHistory(
   threadId: string,
   options: HistoryLoadOptions & { signal: AbortSignal },
 ): Promise<HistoryLoadOutcome> {
-  await showCachedHistory(threadId, options)
   let outcome: HistoryLoadOutcome = { kind: 'stale' }
   for (let attempt = 0; attempt < MAX_ATTEMPTS && outcome.kind === 'stale'; attempt++) {
     const thread = threadsById(useAppStore.getState().threads).get(threadId)
@@ -44,18 +40,4 @@ async function loadThreadHistory(
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
   }
   return outcome
-}
-
-/** A page that was loaded anew shows at once what it knew, and keeps it while the host is away. */
-async function showCachedHistory(
-  threadId: string,
-  { signal, page, beforeInstall }: HistoryLoadOptions & { signal: AbortSignal },
-): Promise<void> {
-  const isEmpty = () => !useAppStore.getState().runtimeItemIdsByThread[threadId]?.length
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
-  if (!isBrowserHost() || !thread || page || beforeInstall || !isEmpty()) return
-  const cached = await restoreCachedRemoteThreadSnapshot(thread)
-  if (cached && isEmpty() && !signal.aborted) {
-    installThreadHistoryBundle(threadId, bundleOfSnapshot(cached), { provisional: true })
-  }
 }

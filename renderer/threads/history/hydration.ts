@@ -96,7 +96,7 @@ async function readFromOwningHost(
     ...(beforeInstall && { beforeInstall }),
   })
   // Something to read until the host answers, or while it can't be reached.
-  if (!beforeInstall) ignoreFailure(installCachedHistory(threadId, signal))
+  if (!beforeInstall && !historyPage) ignoreFailure(installCachedHistory(threadId, signal))
   const outcome = await loading
   if (signal.aborted) return false
   switch (outcome.kind) {

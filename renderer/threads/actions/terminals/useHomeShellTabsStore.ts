@@ -5,6 +5,7 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { quiet } from '../../../state/app/quiet.ts'
 import { ports } from '../../ports.ts'
+import { dedupeInFlight } from '../../runtime/dedupeInFlight.ts'
 
 /** A terminal that belongs to no project and starts in the user's home folder. */
 export type HomeShellTab = { id: string; title: string; createdAt: string }
@@ -105,12 +106,9 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
           .catch(() => undefined)
       },
       ensureStarted: (tabId, initialSize) => {
-        const pending = pendingStarts.get(tabId)
-        if (pending) return pending
-        if (!hasTab(tabId) || ports.terminals?.isShellStarted(tabId)) return Promise.resolve()
-        const started = start(tabId, initialSize).finally(() => pendingStarts.delete(tabId))
-        pendingStarts.set(tabId, started)
-        return started
+        const isNeeded = hasTab(tabId) && !ports.terminals?.isShellStarted(tabId)
+        if (!isNeeded && !pendingStarts.has(tabId)) return Promise.resolve()
+        return dedupeInFlight(pendingStarts, tabId, () => start(tabId, initialSize))
       },
     }
   }),

@@ -47,7 +47,7 @@ async function deleteOnHost(
   const hostIds = threadIds.flatMap((threadId) => {
     const thread = threads.find(({ id }) => id === threadId)
     const owner = thread && ports.owningHostAdapter(thread)
-    return owner && isSameHostConnection(owner, host) ? owner.hostId : []
+    return owner?.sessionKey === host.sessionKey ? owner.hostId : []
   })
   // A thread of another host would lose its worktree without being asked.
   if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
@@ -98,10 +98,6 @@ export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): 
     if (project) cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
     forgetWorktreeState(worktreePath)
   }
-}
-
-export function isSameHostConnection(a: HostConnectionAdapter, b: HostConnectionAdapter): boolean {
-  return a.kind === b.kind && a.connectionKey === b.connectionKey
 }
 
 function hasGroupChanged(error: unknown): boolean {

@@ -64,6 +64,11 @@ describe('what a call did to files', () => {
       `${head('a.ts')}@@ -0,0 +1,2 @@\n+x\n+y\n`,
     ],
     [
+      'a comment taken out that begins like a file name of a diff',
+      { args: '*** Begin Patch\n*** Update File: a.sql\n@@\n select 1\n--- old\n*** End Patch' },
+      `${head('a.sql')}@@ -1,2 +1 @@\n select 1\n--- old\n`,
+    ],
+    [
       'several edits',
       {
         args: {

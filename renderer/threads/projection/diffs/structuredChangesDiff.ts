@@ -45,7 +45,9 @@ function normalizeHunks(diff: string, kind: 'change' | 'create' | 'delete'): str
   if (wholeFileMark && !(isMarked && lines.some((line) => line.startsWith(wholeFileMark)))) {
     return numberHunk(lines.map((line) => wholeFileMark + line))
   }
-  return numberHunk(lines.filter((line) => !/^(?:@@|--- |\+\+\+ )/.test(line)))
+  // Elsewhere such lines are changes too: of comments that begin with two dashes, for instance.
+  const hasFileNames = lines[0]?.startsWith('--- ') && lines[1]?.startsWith('+++ ')
+  return numberHunk(lines.slice(hasFileNames ? 2 : 0).filter((line) => !line.startsWith('@@')))
 }
 
 function numberHunk(lines: readonly string[]): string[] {
