@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../frame/toast/toast.ts'
+// Pairing loads it on demand, which would count as the time of the first test.
+import '../state/app/store.ts'
 import { syncManagedEnvironmentServers } from './managedAuthority.ts'
 import { consumePairingLink, pairFromPairingLink } from './pairFromLink.ts'
 
