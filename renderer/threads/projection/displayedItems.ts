@@ -1,6 +1,7 @@
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
 import { isSameList } from './childItems.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
+import { isActivityItem } from './itemPayload.ts'
 import { isSubstantiveAgentItem } from './isSubstantiveAgentItem.ts'
 import { planDockStateOf } from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'
@@ -55,20 +56,13 @@ export function selectDisplayedItems(
   return displayed
 }
 
-/** Those of the types that have a row. Errors, goals and requests are shown in docks. */
+/** Types that have a row, besides all that agents do. Errors, goals and requests are shown in docks. */
 const rowTypes: ReadonlySet<string> = new Set([
   'user_message',
   'question_answer',
   'assistant_message',
   'reasoning',
   'plan',
-  'tool_call',
-  'mcp_tool_call',
-  'dynamic_tool_call',
-  'image_view',
-  'command_execution',
-  'file_change',
-  'web_search',
   'provider_handoff',
   'model_switch',
 ])
@@ -78,7 +72,7 @@ const rowTypes: ReadonlySet<string> = new Set([
  */
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown with it.
-  if (item.parentItemId || !rowTypes.has(item.type)) return false
+  if (item.parentItemId || !(rowTypes.has(item.type) || isActivityItem(item))) return false
   const isComplete = item.state === 'completed' && !item.detailsDeferred
   if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')

@@ -6,7 +6,7 @@ import {
 } from '../../runtime/images/refs.ts'
 import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../runtime/toolCalls.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
-import { isToolLikeItem } from './itemPayload.ts'
+import { isActivityItem, isToolLikeItem } from './itemPayload.ts'
 
 export type RowRole = 'image' | 'step' | 'other'
 
@@ -25,16 +25,6 @@ export function rowRoleOf(item: RuntimeItem, userAttachmentPaths: ReadonlySet<st
   return role
 }
 
-const activityTypes: ReadonlySet<string> = new Set([
-  'tool_call',
-  'mcp_tool_call',
-  'image_view',
-  'dynamic_tool_call',
-  'command_execution',
-  'file_change',
-  'web_search',
-])
-
 /** Whether the item is one of many small steps, of which the timeline shows a run as one row. */
 export function isGroupableActivityItem(
   item: RuntimeItem,
@@ -42,7 +32,7 @@ export function isGroupableActivityItem(
 ): boolean {
   const { payload } = item
   // What went wrong stays in sight.
-  if (!activityTypes.has(item.type) || payload.status === 'error') return false
+  if (!isActivityItem(item) || payload.status === 'error') return false
   if (item.type === 'command_execution') return payload.exitCode == null || payload.exitCode === 0
   return !isToolLikeItem(item) || !hasRowOfItsOwn(item, userAttachmentPaths)
 }

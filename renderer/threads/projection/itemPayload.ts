@@ -53,6 +53,13 @@ export function isToolLikeItem(item: RuntimeItem): boolean {
   return toolLikeTypes.has(item.type)
 }
 
+const otherActivityTypes: ReadonlySet<string> = new Set(['command_execution', 'file_change', 'web_search'])
+
+/** Whether the item is something that the agent did, by whatever tool. */
+export function isActivityItem(item: RuntimeItem): boolean {
+  return isToolLikeItem(item) || otherActivityTypes.has(item.type)
+}
+
 export function toolPayloadOf(item: RuntimeItem | undefined): RuntimePayload | undefined {
   return item && isToolLikeItem(item) ? item.payload : undefined
 }

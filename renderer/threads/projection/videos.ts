@@ -3,6 +3,7 @@ import type { RuntimePayload } from '../../contracts/records/threads/runtimeEven
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { firstText, trimmedText } from '../runtime/payload.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
+import { isActivityItem } from './itemPayload.ts'
 
 export type ToolVideo = { src: string; name?: string; mimeType?: string }
 
@@ -22,22 +23,12 @@ export function isPlayableVideoUrl(source: string, mimeType?: string): boolean {
   return !hasForeignScheme && isVideoSource(source, mimeType)
 }
 
-const typesWithVideos: ReadonlySet<string> = new Set([
-  'tool_call',
-  'mcp_tool_call',
-  'dynamic_tool_call',
-  'image_view',
-  'command_execution',
-  'file_change',
-  'web_search',
-])
-
 /** The videos a finished call brought back, or merely read. */
 export function toolItemVideos(item: RuntimeItem): ToolVideo[] {
   const { payload } = item
   const kind = trimmedText(payload.kind)?.toLowerCase()
   const hasResult = item.state === 'completed' && payload.status === 'success'
-  if (!typesWithVideos.has(item.type) || !hasResult || kind === 'search') return []
+  if (!isActivityItem(item) || !hasResult || kind === 'search') return []
   const resources = resourceVideos(payload.result)
   if (resources.length > 0 || item.type !== 'tool_call' || kind !== 'read') return resources
   return readVideos(payload)

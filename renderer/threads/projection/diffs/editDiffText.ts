@@ -2,7 +2,7 @@ import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { applyPatchText, parseApplyPatch } from './applyPatch.ts'
-import { changeDiff, editedPathOf, structuredChangesDiff } from './structuredChangesDiff.ts'
+import { changeDiff, namedPath, structuredChangesDiff } from './structuredChangesDiff.ts'
 import {
   fileDiffHeader,
   fileTextDiff,
@@ -17,7 +17,7 @@ export function editDiffText(payload: RuntimePayload): string | undefined {
 
 /** Whole diffs that came with the call: as text, as old and new texts of files, or as a patch it was given. */
 function payloadDiff(payload: RuntimePayload): string | undefined {
-  const path = editedPathOf(payload)
+  const path = namedPath(payload)
   const diff = firstText(payload, 'diff', 'patch')
   if (diff && (path || diff.startsWith('diff --git '))) return `${changeDiff(path ?? '', { diff })}\n`
   return joinDiffs(contentDiffs(payload)) ?? joinDiffs(patchDiffs(payload))
@@ -44,7 +44,7 @@ function patchDiffs(payload: RuntimePayload): string[] {
 
 function argumentsDiff(payload: RuntimePayload): string | undefined {
   const args = argumentsOf(payload)
-  const path = editedPathOf(payload)
+  const path = namedPath(payload)
   if (!path) return undefined
   const oldString = textField(args, 'oldString', 'old_string')
   const newString = textField(args, 'newString', 'new_string')

@@ -1,13 +1,14 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
+import { argumentPath } from '../tools/toolArguments.ts'
 import { fileDiffHeader, hunkHeader, splitLines } from '../../../contracts/helpers/unifiedDiff.ts'
 
 type Change = { path?: string; diff: string; kindType?: string }
 
 /** One diff of all the files that the payload lists as changed. */
 export function structuredChangesDiff(payload: RuntimePayload): string | undefined {
-  const defaultPath = editedPathOf(payload)
+  const defaultPath = namedPath(payload)
   const diffs = readChanges(payload).flatMap((change) => {
     const path = change.path ?? defaultPath
     return path ? [changeDiff(path, change)] : []
@@ -16,11 +17,8 @@ export function structuredChangesDiff(payload: RuntimePayload): string | undefin
 }
 
 /** The file that the call names itself. */
-export function editedPathOf(payload: RuntimePayload): string | undefined {
-  return (
-    firstText(argumentsOf(payload), 'filePath', 'file_path', 'path', 'notebook_path') ??
-    firstText(payload, 'path')
-  )
+export function namedPath(payload: RuntimePayload): string | undefined {
+  return argumentPath(argumentsOf(payload)) ?? firstText(payload, 'path')
 }
 
 export function changeDiff(path: string, { diff, kindType }: Pick<Change, 'diff' | 'kindType'>): string {
