@@ -3,6 +3,7 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { messageCatalogs } from './bin/messageCatalogs.ts'
+import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
 
 const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as {
@@ -21,7 +22,7 @@ const toHost = {
 export default defineConfig({
   root: 'renderer',
   publicDir: 'public',
-  plugins: [messageCatalogs(), pageScripts(), react(), tailwindcss()],
+  plugins: [messageCatalogs(), pageScripts(), pagePreloads(), react(), tailwindcss()],
   define: { __APP_VERSION__: JSON.stringify(version) },
   // Found at the start: the server would reload the page for each package it meets later.
   optimizeDeps: { entries: ['index.html', '**/*.{ts,tsx}', '!**/*.test.{ts,tsx}'] },

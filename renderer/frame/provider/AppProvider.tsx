@@ -40,9 +40,13 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   )
 }
 
-/** The kit's dates, numbers and calendars follow the language of the texts. */
+/** The kit's dates, numbers and calendars follow the language of the texts, and so do screen readers. */
 function KitLocale({ children }: { children: ReactNode }) {
-  return <I18nProvider locale={useActiveLocale()}>{children}</I18nProvider>
+  const locale = useActiveLocale()
+  useEffect(() => {
+    document.documentElement.lang = locale
+  }, [locale])
+  return <I18nProvider locale={locale}>{children}</I18nProvider>
 }
 
 function useLocaleSetting(locale: string) {
