@@ -3,7 +3,7 @@ import type { PromptSegment } from '../../../contracts/records/threads/promptSeg
 import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
-import { captureThreadFileCheckpoint } from '../checkpoints/threadFileCheckpoints.ts'
+import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
 import { runWithPendingInput } from './deliverThreadInput.ts'
 import { locateThread } from './locateThread.ts'

@@ -15,7 +15,7 @@ import {
 import { holdPendingInput, noteOptimisticUserMessage } from '../../../state/threads/launchTracking.ts'
 import { ports } from '../../ports.ts'
 import { trackThreadInputSubmitted, trackThreadStarted } from '../analytics/trackThreadEvents.ts'
-import { captureThreadFileCheckpoint } from '../checkpoints/threadFileCheckpoints.ts'
+import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { lastTurnModel } from '../messages/modelSwitchMarker.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
