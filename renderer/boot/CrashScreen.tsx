@@ -33,7 +33,7 @@ export function CrashScreen({ report }: { report: CrashReport }) {
       data-renderer-crash-screen
       className="fixed inset-0 flex flex-col gap-4 bg-background px-6 pt-[max(3.5rem,calc(env(safe-area-inset-top)+1rem))] pb-6 text-foreground"
     >
-      <header className="mx-auto flex w-full max-w-conversation flex-col gap-1">
+      <header role="alert" className="mx-auto flex w-full max-w-conversation flex-col gap-1">
         <p className="text-xs text-danger">{t('BsP0eL') /* Quorvane crashed */}</p>
         <h1 className="text-lg font-semibold">{TITLES[report.kind]()}</h1>
         <p className="text-muted">{t('fLY0qA') /* Your work is safe on the host. … */}</p>
