@@ -35,6 +35,8 @@ export class TestThreadHost {
   answerDelayMs = 50
   /** Items of one answer; older ones come in pages. */
   pageSize = Infinity
+  /** Of the newest report on the thread's state, which doesn't wait for its history. */
+  #reportedSeq = 0
   /** Whether it can tell what changed since a read. */
   tellsChanges = false
   #state: ReducedState
@@ -84,7 +86,8 @@ export class TestThreadHost {
 
   #send(event: object): void {
     const { id: threadId } = this.thread
-    intakeSupervisorEvent({ ...event, threadId }, { runtimeSequence: ++this.seq })
+    this.#reportedSeq = ++this.seq
+    intakeSupervisorEvent({ ...event, threadId }, { runtimeSequence: this.seq })
   }
 
   async read(): Promise<ThreadSnapshot> {
@@ -129,7 +132,7 @@ export class TestThreadHost {
       const { installedAuthoritativeHistory: authoritative, declinedForNewerLiveTail = false } =
         installThreadSnapshot(snapshot, {
           fromServer: true,
-          lastSeenEventSeq: this.session.threadSequence(threadId),
+          lastSeenEventSeq: Math.max(this.#reportedSeq, this.session.threadSequence(threadId) ?? 0),
           runtimeFramesHeld: true,
           installingSignal: signal,
           openRequestIdsAtReadStart: new Set(requests.map(({ requestId }) => requestId)),

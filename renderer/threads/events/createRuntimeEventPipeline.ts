@@ -2,6 +2,7 @@ import type { HostEvent } from '../../contracts/records/hosts/hostEvent.ts'
 import type { RuntimeEvent, RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
+import { createHolders } from '../../state/app/holders.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { FLUSH_BUDGET_MS, RECOVERY_RETRY_DELAYS_MS } from '../limits.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
@@ -16,7 +17,6 @@ import { createFlushSchedule, type ThreadFilter } from './createFlushSchedule.ts
 import { createHostEventRouter } from './createHostEventRouter.ts'
 import { createStateCatchUp } from './createStateCatchUp.ts'
 import { createThreadRecoveries } from './createThreadRecoveries.ts'
-import { heldThreads, subscribeLoopbackHistoryCoverage } from './heldThreads.ts'
 import { supervisorEventToBatches } from './parseRuntimeEventMessage.ts'
 import type {
   DispatchOptions,
@@ -40,6 +40,7 @@ export type RuntimeEventPipeline = ReturnType<typeof createRuntimeEventPipeline>
 export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions) {
   const { store, recovery: strategy } = options
   const queue = new RuntimeEventQueue(options.queueLimits)
+  const heldThreads = createHolders()
   const isReleased: ThreadFilter = (threadId) => !heldThreads.has(threadId)
   const { reschedule, clear: clearSchedule } = createFlushSchedule({
     waitingThreads: () => queue.threadIds().filter(isReleased),
@@ -66,7 +67,6 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   })
   const states = createStateCatchUp(store, (threadId) => queue.has(threadId))
   const applyHostEvent = createHostEventRouter(options, queue, recoveries, states.note)
-  let stopCoverage: (() => void) | undefined
   let stopScheduling: (() => void) | undefined
 
   /** Answers whether anything is left that may be applied. */
@@ -114,7 +114,6 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
       (threadId, itemId) => store.getState().runtimeItemIdsByThread[threadId]?.includes(itemId) === true,
     )
     try {
-      stopCoverage ??= subscribeLoopbackHistoryCoverage(noteHistoryCoverage)
       for (const threadId of omittedRuntimeThreadIds) awaitedSequences.noteOmission(threadId, sequence)
       if (batches.length === 0) return
       if (sequence !== undefined) {
@@ -189,10 +188,19 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     states.forgetSettled(threadId)
   }
 
-  function noteHistoryCoverage(threadId: string, sequence: number | undefined) {
-    if (sequence !== undefined) discardThroughSequence(threadId, sequence, 'loopback')
-    awaitedSequences.check(threadId, sequence)
-    reschedule()
+  /**
+   * While the answer to a history read is on its way, the events of its thread wait. Otherwise some would be applied that
+   * are in the answer as well, and others be lost because the items they belong to come with it. Call what this returns to
+   * let them go on, without those through the message that the history reaches.
+   */
+  function holdThread(threadId: string): (coveredSequence?: number) => void {
+    const letGo = heldThreads.hold(threadId)
+    return (coveredSequence) => {
+      letGo()
+      if (coveredSequence !== undefined) discardThroughSequence(threadId, coveredSequence, 'loopback')
+      awaitedSequences.check(threadId, coveredSequence)
+      reschedule()
+    }
   }
 
   function dispatch(
@@ -236,6 +244,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
       queue.discard(threadId)
       states.forgetSettled(threadId)
     },
+    holdThread,
     recoverRuntimeHistory: recoveries.recover,
     /** Somebody else read the threads' histories anew, so their events can go on. */
     noteAuthoritativeBaselines: recoveries.noteBaselines,
@@ -257,8 +266,6 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     },
 
     clear() {
-      stopCoverage?.()
-      stopCoverage = undefined
       stopScheduling?.()
       clearSchedule()
       queue.clear()

@@ -22,8 +22,6 @@ export function createSequenceResumeTracker(options: {
 }) {
   const { getArbitration, reloadThreadHistory, clearThread } = options
   const lastSeen = new Map<string, SeenSequences>()
-  /** Of the newest report on each thread's own state. */
-  const lastStates = new Map<string, SeenSequences>()
   /** Changes when the connection is replaced: what was begun before must not end as a success. */
   let generation = 0
 
@@ -76,11 +74,6 @@ export function createSequenceResumeTracker(options: {
     return true
   }
 
-  function clearSequenceTracking() {
-    lastSeen.clear()
-    lastStates.clear()
-  }
-
   const strategy: RecoveryStrategy = {
     preservesOpenRequests: true,
     preservesTranscript: true,
@@ -91,20 +84,15 @@ export function createSequenceResumeTracker(options: {
   return {
     strategy,
     noteSequencedSupervisorEvent(event: HostEvent, sequence: number, space: EventSpace = 'ipc') {
-      const isState = event.type === 'thread-state' || event.type === 'thread-exited'
       for (const threadId of supervisorEventThreadIds(event)) {
         lastSeen.set(threadId, { ...lastSeen.get(threadId), [space]: sequence })
-        if (isState) lastStates.set(threadId, { ...lastStates.get(threadId), [space]: sequence })
       }
     },
-    /** Reports don't wait for the thread's history: one may be newer than a snapshot that holds all events. */
-    lastStateSequence: (threadId: string, space: EventSpace = 'loopback') =>
-      lastStates.get(threadId)?.[space],
     onTransportGenerationChanged() {
       generation++
-      clearSequenceTracking()
+      lastSeen.clear()
     },
-    clearSequenceTracking,
+    clearSequenceTracking: () => lastSeen.clear(),
   }
 }
 

@@ -1,4 +1,3 @@
-import { heldThreads, noteLoopbackHistoryCoverage } from '../../events/heldThreads.ts'
 import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts'
 
 export type ThreadHistoryInstall = {
@@ -13,14 +12,14 @@ export type ThreadHistoryInstall = {
  * either in the answer or comes after it. Prompts for the user still come at once.
  */
 export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal): ThreadHistoryInstall {
-  const release = heldThreads.hold(threadId)
+  const pipeline = getRuntimeEventPipeline()
+  const release = pipeline.holdThread(threadId)
   let hasEnded = false
   const end = (coveredSequence?: number) => {
     if (hasEnded) return
     hasEnded = true
     signal?.removeEventListener('abort', cancel)
-    release()
-    noteLoopbackHistoryCoverage(threadId, coveredSequence)
+    release(coveredSequence)
   }
   const cancel = () => end()
   signal?.addEventListener('abort', cancel)
@@ -30,11 +29,8 @@ export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal
       if (hasEnded) return
       end(snapshotSeq)
       // A thread that had been given up can go on from here.
-      getRuntimeEventPipeline().noteAuthoritativeBaselines([threadId])
+      pipeline.noteAuthoritativeBaselines([threadId])
     },
     cancel,
   }
 }
-
-/** Whether the thread's events wait now. */
-export const areRuntimeFramesHeld = (threadId: string): boolean => heldThreads.has(threadId)

@@ -45,7 +45,7 @@ describe('a snapshot that comes late', () => {
   it('does not undo what the thread reported since', () => {
     const late = host.snapshot()
     host.report('idle')
-    installThreadSnapshot(late, { fromServer: true, runtimeFramesHeld: true })
+    installThreadSnapshot(late, { fromServer: true, runtimeFramesHeld: true, lastSeenEventSeq: host.seq })
     expect(useAppStore.getState().threads[0]?.status).toBe('idle')
   })
 

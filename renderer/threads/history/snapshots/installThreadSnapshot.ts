@@ -9,7 +9,7 @@ import { isSnapshotBeforeProviderSwitch } from '../../../state/threads/mergeThre
 import { ports } from '../../ports.ts'
 import { normalizeRuntimeItem } from '../../runtime/normalizeRuntimeItem.ts'
 import type { RuntimeItem } from '../../runtime/types.ts'
-import { getRuntimeEventPipeline, sequenceResumeTracker } from '../../events/getRuntimeEventPipeline.ts'
+import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts'
 import { isHistoryHydrated } from '../historyLoads.ts'
 import { installSnapshotState } from './installSnapshotState.ts'
 import { completeFinishedSubAgents, joinOlderSnapshotItems } from './joinSnapshotItems.ts'
@@ -33,7 +33,7 @@ export type InstallOptions = {
   }
   /** The events since the last read were applied already: everything but the items is installed. */
   preserveRuntimeHistory?: boolean
-  /** The newest event of the thread that reached this window. */
+  /** The newest event of the thread that reached this window, reports on its state included. */
   lastSeenEventSeq?: number | undefined
   /** The thread's events wait until the install is done, so none can be newer than what is shown. */
   runtimeFramesHeld?: boolean
@@ -81,10 +81,7 @@ export function installThreadSnapshot(
     // Without it the next start waits for the host.
     ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
   }
-  const hasNewerState = (sequenceResumeTracker.lastStateSequence(threadId) ?? 0) > snapshot.snapshotSeq
-  if (fromServer && !isBehind && !hasNewerState) {
-    useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
-  }
+  if (fromServer && !isBehind) useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
 
   const receivedAt = new Date().toISOString()
   const records = snapshot.runtimeItems.map(normalizeRuntimeItem)
