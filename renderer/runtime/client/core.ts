@@ -7,6 +7,7 @@ import { EntityTags } from './entityTags.ts'
 import {
   attachRequestFailureEvidence,
   cancelledError,
+  isTransientHostError,
   leavesOutcomeOpen,
   RemoteRequestError,
 } from './errors.ts'
@@ -202,7 +203,8 @@ export class HostRequests extends CertPinnedEndpoint {
 
   /**
    * After a 401: true when another token than the refused one is at hand, refreshed here or meanwhile by
-   * somebody else. Otherwise the owner is told that its session has ended.
+   * somebody else. Otherwise the owner is told, for whom the session may have ended. Rejects when the host was out of
+   * reach for the refresh: the 401 would send the user to pair again, while only the network is at fault.
    */
   protected async renewAuthorization(
     refused: string | undefined,
@@ -221,6 +223,7 @@ export class HostRequests extends CertPinnedEndpoint {
       }
     }
     this.tokenLifecycle?.onUnauthorized?.(refreshFailure)
+    if (isTransientHostError(refreshFailure)) throw refreshFailure
     return false
   }
 

@@ -73,6 +73,18 @@ test.each([
   expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(refused)
 })
 
+test('a refresh that never reached the host tells of the connection, not of a session that ended', async () => {
+  const host = await startTestHost((request, response) => {
+    if (request.line !== 'POST /oauth/token') return unauthorized
+    response.destroy()
+  })
+  const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
+  const client = new HostSession(host.endpoint, null, null, { tokenLifecycle })
+  const change = client.requestJson('/api/a', { method: 'POST', mutation: true })
+  await expect(change).rejects.toMatchObject({ status: 0, requestMayHaveCommitted: false })
+  expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(false)
+})
+
 test('a refresh that a parent host refused says nothing about the refresh token', () => {
   const refusal = (responseEvidence?: Record<string, string>) =>
     new RemoteRequestError('Pair first.', 401, 'unauthorized', { responseEvidence })
