@@ -20,6 +20,14 @@ for (const [file, messages] of readCatalogs('en')) {
   }
 }
 
+// Messages that have a key are worded in keys.json, and can be looked up by their ids all the same.
+const keyIds = readFileSync(join(root, 'renderer/frame/text/messageCatalogIds.ts'), 'utf8')
+for (const [, key, id] of keyIds.matchAll(/'([\w.]+)': \{ id: '([\w-]{6})' \}/g)) {
+  const known = english.get(id)
+  if (known) problems.push(`${id} is worded twice, in ${known.file} and as ${key} in keys.json`)
+  english.set(id, english.get(key))
+}
+
 function* sources(folder) {
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name)

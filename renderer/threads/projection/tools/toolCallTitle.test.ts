@@ -48,7 +48,7 @@ describe('the title of a tool call', () => {
       'a resumed one',
       { name: 'x', isSubAgent: true, isSubAgentResume: true, args: reviewer },
       'agent',
-      'Reviewer agent goes on: Check the diff',
+      'Reviewer agent continues: Check the diff',
     ],
     [
       'an agent of another provider',
