@@ -5,6 +5,9 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { emptyStoredServers, REMOTE_SERVERS_STORE as NAME } from './storedServers.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
+// It brings half of the client along, which every window below would load anew.
+vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
+
 const server = (id: string, fields: Partial<RemoteServer> = {}): RemoteServer => ({
   connectionId: id,
   desktopId: id,

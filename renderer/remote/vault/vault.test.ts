@@ -5,6 +5,9 @@ import type { RefreshOutcome } from '../../runtime/client/tokenRefresh.ts'
 import { connectionSubject } from './tokenSubject.ts'
 import type { TokenOwner } from './tokenOwner.ts'
 
+// It brings half of the client along, which every window below would load anew.
+vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
+
 const subject = connectionSubject('desk')
 
 /** Modules of their own over the same database and locks, like another tab of the page. */
