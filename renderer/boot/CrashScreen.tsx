@@ -9,8 +9,8 @@ import { callHost } from '../runtime/bridge.ts'
 import { type CrashKind, type CrashReport, formatCrashReport } from './crashReport.ts'
 
 const TITLES: Record<CrashKind, () => string> = {
-  bootstrap: () => t('148-b6'), // Quorvane could not start
-  render: () => t('j3HYBX'), // Quorvane could not show this page
+  bootstrap: () => t('148-b6'), // Quorvane couldn't start
+  render: () => t('j3HYBX'), // Quorvane couldn't show this page
   'unhandled-rejection': () => t('ZagODS'), // An operation failed unexpectedly
   uncaught: () => t('RtopcC'), // Quorvane ran into an unexpected error
 }

@@ -179,7 +179,7 @@ function Fields() {
           onChange={setBranch}
           fullWidth
         />
-        <Select label="Agent" options={[]} value={null} onChange={() => {}} isDisabled fullWidth />
+        <Select label="Agent" options={[]} value={null} onChange={() => {}} fullWidth />
         <SearchField aria-label="Search threads">
           <SearchField.Group>
             <SearchField.SearchIcon />

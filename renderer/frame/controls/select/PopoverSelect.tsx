@@ -5,7 +5,7 @@ import { Select as KitSelect } from '@heroui/react/select'
 import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
 import { useText } from '../../text/t.ts'
 import { findSelected, type SelectOption, type SelectProps } from './selectOption.ts'
-import { OptionText, SelectedText } from './SelectTexts.tsx'
+import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
 /** Longer lists draw only the rows in view. */
 const LONGEST_PLAIN_LIST = 200
@@ -26,6 +26,7 @@ export function PopoverSelect({
   return (
     <KitSelect
       {...props}
+      allowsEmptyCollection
       value={selected?.id ?? null}
       onChange={(key) => onChange(key === null ? '' : String(key))}
     >
@@ -46,7 +47,7 @@ export function PopoverSelect({
             <ListBox className="max-h-60 overflow-y-auto">{options.map(optionRow)}</ListBox>
           </Virtualizer>
         ) : (
-          <ListBox>{options.map(optionRow)}</ListBox>
+          <ListBox renderEmptyState={() => <NoOptions />}>{options.map(optionRow)}</ListBox>
         )}
       </KitSelect.Popover>
     </KitSelect>

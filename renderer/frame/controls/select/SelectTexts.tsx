@@ -1,3 +1,4 @@
+import { useText } from '../../text/t.ts'
 import type { SelectOption } from './selectOption.ts'
 
 /** The choice as the closed field shows it: one line. */
@@ -21,4 +22,9 @@ export function OptionText({ option: { icon, label, detail } }: { option: Select
       </span>
     </>
   )
+}
+
+export function NoOptions() {
+  const text = useText()
+  return <p className="px-2 py-1 text-muted">{text('ToG_-w') /* Nothing to choose from */}</p>
 }

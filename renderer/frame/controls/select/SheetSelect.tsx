@@ -5,7 +5,7 @@ import { type FocusEvent, type KeyboardEvent, useId, useState } from 'react'
 import { useText } from '../../text/t.ts'
 import { ResponsiveMenuSurface } from '../ResponsiveMenuSurface.tsx'
 import { findSelected, type SelectProps } from './selectOption.ts'
-import { OptionText, SelectedText } from './SelectTexts.tsx'
+import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
 const mark = (isSet: boolean | undefined) => isSet || undefined
 
@@ -67,6 +67,7 @@ export function SheetSelect(props: SelectProps) {
         trigger={null}
       >
         <div className="m-sheet-list">
+          {options.length === 0 && <NoOptions />}
           {options.map((option) => (
             <button
               key={option.id}
