@@ -1,5 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import {
   client,
   methods,
@@ -10,7 +12,7 @@ import {
   type ClientContext,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk'
-import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
@@ -21,8 +23,8 @@ export type AgentProcess = {
   about: InitializeResponse
   /** Resolves when the process is gone, with its exit code. */
   exited: Promise<number | null>
-  /** The end of what it wrote to its log, to tell why it failed. Shown to the user, never logged. */
-  lastWords(): string
+  /** Why a call failed. When the agent is gone, the call's own error doesn't say so. Shown to the user, never logged. */
+  explain(error: unknown): Promise<unknown>
   stop(): Promise<void>
 }
 
@@ -37,12 +39,14 @@ type Options = {
 }
 
 const START_LIMIT_MS = 60_000
-const SAVING_MS = 200
+const SAVING_MS = 1000
 const POLITE_EXIT_MS = 3000
+/** The exit of a program becomes known a moment after its last output. */
+const LAST_WORDS_MS = 300
 const KEPT_LOG_LENGTH = 4000
 
-export class AgentStartError extends Error {
-  override name = 'AgentStartError'
+class AgentGoneError extends Error {
+  override name = 'AgentGoneError'
 }
 
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
@@ -61,19 +65,29 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
   const exited = new Promise<number | null>((resolve) => {
-    child.once('exit', (code) => {
-      endGroup(child)
-      resolve(code)
-    })
+    child.once('exit', (code) => resolve(code))
     child.once('error', (error) => {
       spawnError = error
       resolve(null)
     })
   })
   const connection = connect(child, options.handlers)
-  const lastWords = () => log.trim()
-  const stop = () => stopProcess(child, connection, exited)
+  let stopped: Promise<void> | undefined
+  const stop = () => (stopped ??= stopProcess(child, connection))
+  // It may leave servers and the like behind when it dies, and be of no use any more when it speaks nonsense.
+  for (const end of [exited, connection.closed]) end.then(stop, stop).catch(() => undefined)
   signal?.addEventListener('abort', () => void stop(), { once: true })
+
+  async function explain(error: unknown): Promise<unknown> {
+    const code = await Promise.race([exited, wait(LAST_WORDS_MS, 'running' as const)])
+    if (code === 'running') return error
+    if (!existsSync(cwd)) return new AgentGoneError(`The folder ${cwd} no longer exists.`)
+    if (spawnError)
+      return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
+    const ended = `${definition.label} ended unexpectedly (exit code ${code}).`
+    return new AgentGoneError([ended, log.trim()].filter(Boolean).join('\n'))
+  }
+
   try {
     const about = await Promise.race([
       connection.agent.request(methods.agent.initialize, {
@@ -81,21 +95,13 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
         clientCapabilities: options.capabilities,
         clientInfo: { name: 'quorvane', title: 'Quorvane', version: options.appVersion },
       }),
-      exited.then((code) => {
-        throw new AgentStartError(
-          spawnError
-            ? `${definition.label} could not be started: ${spawnError.message}`
-            : [`${definition.label} ended at once (exit code ${code}).`, lastWords()]
-                .filter(Boolean)
-                .join('\n'),
-        )
-      }),
       timeLimit(START_LIMIT_MS, `${definition.label} did not answer within a minute.`),
     ])
-    return { agent: connection.agent, about, exited, lastWords, stop }
+    return { agent: connection.agent, about, exited, explain, stop }
   } catch (error) {
+    const reason = await explain(error)
     await stop()
-    throw error
+    throw reason
   }
 }
 
@@ -109,25 +115,22 @@ function connect(child: ChildProcess, handlers: AgentHandlers): ClientConnection
   return app.connect(stream)
 }
 
-/** Closes its input first: agents save their session then. What does not leave is ended with all it started. */
-async function stopProcess(child: ChildProcess, connection: ClientConnection, exited: Promise<unknown>) {
+/**
+ * Closes its input first: agents save their session then, and end the commands that they run, which are out of our
+ * reach. What does not leave by itself is ended with all it started.
+ */
+async function stopProcess(child: ChildProcess, connection: ClientConnection): Promise<void> {
   connection.close()
   child.stdin?.end()
-  if (child.pid === undefined) return
-  const leaves = (limit: number) =>
-    Promise.race([
-      exited.then(() => true),
-      new Promise<false>((resolve) => setTimeout(resolve, limit, false).unref()),
-    ])
-  if (await leaves(SAVING_MS)) return
-  signalGroup(child, 'SIGTERM')
-  if (await leaves(POLITE_EXIT_MS)) return
+  if (!(await groupEnds(child, SAVING_MS))) {
+    signalGroup(child, 'SIGTERM')
+    await groupEnds(child, POLITE_EXIT_MS)
+  }
   endGroup(child)
-  await exited
 }
 
 function timeLimit(milliseconds: number, message: string): Promise<never> {
   return new Promise((_resolve, reject) => {
-    setTimeout(() => reject(new AgentStartError(message)), milliseconds).unref()
+    setTimeout(() => reject(new AgentGoneError(message)), milliseconds).unref()
   })
 }

@@ -21,6 +21,7 @@ import type { AgentDefinition } from './agentTable.ts'
 import {
   readSessionChoices,
   wantedChanges,
+  type OptionRole,
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
@@ -60,8 +61,9 @@ export type AgentSession = {
   /** Whether the agent has an account to work with, from those that say so. */
   readonly signIn: 'authenticated' | 'missing' | undefined
   readonly exited: Promise<number | null>
-  lastWords(): string
-  configure(config: ThreadConfig): Promise<void>
+  explain: AgentProcess['explain']
+  /** Sets the session up as wanted, as far as it can be. False when nothing had to change. */
+  configure(config: ThreadConfig): Promise<boolean>
   prompt(prompt: ContentBlock[]): Promise<StopReason>
   /** Hands a message to the running turn. False when the agent cannot take one now. */
   steer(prompt: ContentBlock[]): Promise<boolean>
@@ -102,7 +104,12 @@ export function isSignInMissing(error: unknown): boolean {
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
   const { definition, cwd, listener, appVersion, signal } = start
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
-  const state: SessionState = { choices: [], commands: [], isAsOffered: start.resume === undefined }
+  const state: SessionState = {
+    choices: [],
+    commands: [],
+    isAsOffered: start.resume === undefined,
+    isChanging: false,
+  }
   let isReplaying = false
 
   function readUpdate(update: SessionUpdate): void {
@@ -113,7 +120,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     else if (update.sessionUpdate === 'current_mode_update') {
       state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
     } else return listener.onUpdate(update)
-    listener.onOptionsChanged()
+    // Half of the wanted changes would look like a choice of the agent's.
+    if (!state.isChanging) listener.onOptionsChanged()
   }
 
   const process = await startAgentProcess({
@@ -139,17 +147,18 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
         .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId)),
   })
+  process.exited.then(() => commands.releaseAll()).catch(() => undefined)
   try {
     isReplaying = start.resume !== undefined
     const opened = await openSession(process, start)
     isReplaying = false
     state.choices = readSessionChoices(opened.answer)
-    return describeSession(process, opened, state, () => commands.releaseAll())
+    return describeSession(process, opened, state)
   } catch (error) {
+    const needsSignIn = error instanceof RequestError && isSignInMissing(error)
+    const reason = needsSignIn ? new SignInMissingError(process.about, error) : await process.explain(error)
     await process.stop()
-    throw error instanceof RequestError && isSignInMissing(error)
-      ? new SignInMissingError(process.about, error)
-      : error
+    throw reason
   }
 }
 
@@ -157,6 +166,7 @@ type SessionState = {
   choices: SessionChoice[]
   commands: AvailableCommand[]
   isAsOffered: boolean
+  isChanging: boolean
   signIn?: AgentSession['signIn']
 }
 
@@ -189,17 +199,16 @@ async function openSession(
 }
 
 function describeSession(
-  { agent, about, exited, lastWords, stop }: AgentProcess,
+  { agent, about, exited, explain, stop }: AgentProcess,
   { id, isResumed }: Opened,
   state: SessionState,
-  releaseCommands: () => void,
 ): AgentSession {
   return {
     id,
     about,
     isResumed,
     exited,
-    lastWords,
+    explain,
     get choices() {
       return state.choices
     },
@@ -213,11 +222,23 @@ function describeSession(
       return state.signIn
     },
     async configure(config) {
-      for (const { choice, value } of wantedChanges(state.choices, config)) {
-        state.isAsOffered = false
-        const answered = await changeChoice(agent, id, choice, value)
-        state.choices = answered ?? withCurrent(state.choices, choice.role, value)
+      const changed = new Set<OptionRole>()
+      state.isChanging = true
+      try {
+        while (true) {
+          // Looked up anew each time: another model may come with other efforts.
+          const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
+          if (!change) break
+          const { choice, value } = change
+          changed.add(choice.role)
+          state.isAsOffered = false
+          const answered = await changeChoice(agent, id, choice, value)
+          state.choices = answered ?? withCurrent(state.choices, choice.role, value)
+        }
+      } finally {
+        state.isChanging = false
       }
+      return changed.size > 0
     },
     async prompt(prompt) {
       const { stopReason } = await agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
@@ -235,7 +256,6 @@ function describeSession(
     },
     cancel: () => agent.notify(methods.agent.session.cancel, { sessionId: id }),
     async close() {
-      releaseCommands()
       if (about.agentCapabilities?.sessionCapabilities?.close) {
         const closed = agent.request(methods.agent.session.close, { sessionId: id }).catch(() => undefined)
         await Promise.race([closed, new Promise((resolve) => setTimeout(resolve, 1000).unref())])

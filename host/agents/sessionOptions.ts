@@ -76,12 +76,16 @@ function described(value: string, name: string, description?: string | null) {
   return { value, name, ...(description && { description }) }
 }
 
-/** What must change for the session to run as the thread is set. Values the session doesn't know are left alone. */
+/**
+ * What must change for the session to run as the thread is set, the model first: what else can be chosen depends on
+ * it. Values the session doesn't know are left alone.
+ */
 export function wantedChanges(
   choices: readonly SessionChoice[],
   config: ThreadConfig,
 ): { choice: SessionChoice; value: string }[] {
-  return choices.flatMap((choice) => {
+  const modelFirst = choices.toSorted((a, b) => Number(b.role === 'model') - Number(a.role === 'model'))
+  return modelFirst.flatMap((choice) => {
     const value = wantedValue(choice, config)
     const isNews = value !== undefined && value !== choice.current
     return isNews && choice.values.some((known) => known.value === value) ? [{ choice, value }] : []

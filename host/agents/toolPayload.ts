@@ -1,5 +1,7 @@
 import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { fileChange } from './fileChange.ts'
 
 /** Everything an agent has told about one call so far. It often names title, input and result only later. */
 export type ToolCallState = Partial<Omit<ToolCall, '_meta'>>
@@ -22,17 +24,42 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
 
 export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePayload {
   const common = {
-    name: call.name ?? call.kind ?? 'tool',
+    name: toolName(call),
     title: call.title,
     kind: call.kind,
     status: statusWords[call.status ?? 'pending'],
     locations: call.locations,
   }
   if (type === 'command_execution') {
-    return defined({ ...common, command: commandLine(call), exitCode: exitCode(call.rawOutput) })
+    return defined({ ...common, command: commandLine(call), exitCode: exitCode(call) })
   }
   if (type === 'file_change') return defined({ ...common, ...fileChange(call) })
-  return defined({ ...common, args: call.rawInput, result: toolResult(call) })
+  // The plan has an item of its own.
+  if (planSteps(call.rawInput)) return defined(common)
+  const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
+  const payload = defined({ ...common, args: call.rawInput, result })
+  if (typeof valueAtPath(call.rawInput, ['subagent_type']) !== 'string') return payload
+  return { ...payload, isSubAgent: true, title: valueAtPath(call.rawInput, ['description']) ?? call.title }
+}
+
+/** Clients know some tools by name, however their agents call them. */
+export function toolName({ name, kind, rawInput }: ToolCallState): string {
+  if (planSteps(rawInput)) return 'TodoWrite'
+  if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return 'ExitPlanMode'
+  return name ?? kind ?? 'tool'
+}
+
+export type PlanStep = { step: string; status: string }
+
+/** Some agents keep their plan by a tool, and tell it no other way. */
+export function planSteps(rawInput: unknown): PlanStep[] | undefined {
+  const todos = valueAtPath(rawInput, ['todos'])
+  if (!Array.isArray(todos) || todos.length === 0) return undefined
+  const steps = todos.flatMap((todo: unknown) => {
+    const [step, status] = [valueAtPath(todo, ['content']), valueAtPath(todo, ['status'])]
+    return typeof step === 'string' && typeof status === 'string' ? [{ step, status }] : []
+  })
+  return steps.length === todos.length ? steps : undefined
 }
 
 const statusWords = {
@@ -43,82 +70,54 @@ const statusWords = {
 } as const
 
 function commandLine({ rawInput, title }: ToolCallState): string | undefined {
-  const command = member(rawInput, 'command') ?? member(rawInput, 'cmd')
+  const command = valueAtPath(rawInput, ['command']) ?? valueAtPath(rawInput, ['cmd'])
   if (Array.isArray(command)) return command.join(' ')
   return typeof command === 'string' ? command : title
 }
 
 /** The output as a terminal showed it, or nothing yet. */
-export function commandOutput({ rawOutput, content }: ToolCallState): string | undefined {
-  if (typeof rawOutput === 'string') return rawOutput
-  const output = member(rawOutput, 'output') ?? member(rawOutput, 'stdout')
+export function commandOutput({ rawInput, rawOutput, content }: ToolCallState): string | undefined {
+  if (typeof rawOutput === 'string') return rawOutput.replace(EXIT_CODE_LINE, '')
+  const output = valueAtPath(rawOutput, ['output']) ?? valueAtPath(rawOutput, ['stdout'])
   if (typeof output === 'string') return output
   const text = textOf(content)
-  // Some agents wrap output as if it were part of a message.
-  return /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? (text || undefined)
+  // Until it runs, some agents show there what the command is for.
+  return text === valueAtPath(rawInput, ['description']) ? undefined : text
 }
 
-function exitCode(output: unknown): number | undefined {
-  const code = member(output, 'exitCode') ?? member(output, 'exit_code')
-  return typeof code === 'number' ? code : undefined
+/** How some agents begin the output of a command that failed. */
+const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
+
+function exitCode({ rawOutput }: ToolCallState): number | undefined {
+  const places = [['exitCode'], ['exit_code'], ['metadata', 'exit']]
+  const code = places.map((path) => valueAtPath(rawOutput, path)).find((value) => typeof value === 'number')
+  if (code !== undefined || typeof rawOutput !== 'string') return code
+  const written = EXIT_CODE_LINE.exec(rawOutput)?.[1]
+  return written === undefined ? undefined : Number(written)
 }
 
-function fileChange({ kind, content, locations, rawInput }: ToolCallState): RuntimePayload {
-  const diffs = (content ?? []).filter((part) => part.type === 'diff')
-  const [diff] = diffs
-  const path = diff?.path ?? locations?.[0]?.path ?? member(rawInput, 'file_path') ?? member(rawInput, 'path')
-  if (kind === 'delete' || kind === 'move') return { path, changeKind: kind, args: rawInput }
-  if (!diff) return { path, changeKind: 'edit', args: rawInput }
-  const isNew = !diff.oldText
-  return {
-    path,
-    changeKind: isNew ? 'create' : 'edit',
-    args: isNew ? { path, content: diff.newText } : { path, oldText: diff.oldText, newText: diff.newText },
-    ...(diffs.length > 1 && { changes: diffs.map(wholeReplacement) }),
-  }
-}
-
-/** For calls that change several files: every old line out, every new line in. */
-function wholeReplacement({
-  path,
-  oldText,
-  newText,
-}: {
-  path: string
-  oldText?: string | null
-  newText: string
-}) {
-  const before = lines(oldText ?? '')
-  const after = lines(newText)
-  const range = (count: number) => (count === 0 ? '0,0' : `1,${count}`)
-  return {
-    path,
-    kindType: before.length === 0 ? 'create' : 'update',
-    diff: [
-      `@@ -${range(before.length)} +${range(after.length)} @@`,
-      ...before.map((line) => `-${line}`),
-      ...after.map((line) => `+${line}`),
-    ].join('\n'),
-  }
-}
-
-const lines = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'))
-
-function toolResult({ rawOutput, content }: ToolCallState): unknown {
-  if (rawOutput !== undefined) return rawOutput
+/** What the agent means to be shown. Its raw output is often written for the model. */
+function shownResult({ kind, status, rawOutput, content, locations }: ToolCallState): unknown {
   const parts = (content ?? []).flatMap((part) => (part.type === 'content' ? [part.content] : []))
-  if (parts.length === 0) return undefined
-  return parts.every(({ type }) => type === 'text') ? textOf(content) : { content: parts }
+  if (parts.some(({ type }) => type !== 'text')) return { content: parts }
+  const text = textOf(content)
+  if (text === undefined) return valueAtPath(rawOutput, ['error']) ?? rawOutput
+  if (kind !== 'read' || status !== 'completed') return text
+  return { path: locations?.[0]?.path, content: withoutLineNumbers(text) }
 }
 
-function textOf(content: readonly ToolCallContent[] | undefined): string {
-  return (content ?? [])
+function withoutLineNumbers(text: string): string {
+  const lines = text.split('\n')
+  const isNumbered = lines.every((line) => /^ *\d+\t/.test(line))
+  return isNumbered ? lines.map((line) => line.replace(/^ *\d+\t/, '')).join('\n') : text
+}
+
+function textOf(content: readonly ToolCallContent[] | undefined): string | undefined {
+  const text = (content ?? [])
     .flatMap((part) => (part.type === 'content' && part.content.type === 'text' ? [part.content.text] : []))
     .join('\n')
-}
-
-function member(value: unknown, name: string): unknown {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
+  // Some agents wrap a result as if it were part of a message.
+  return /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? (text || undefined)
 }
 
 function defined(payload: RuntimePayload): RuntimePayload {

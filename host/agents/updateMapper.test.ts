@@ -20,6 +20,19 @@ it.each<[string, Report[], string[]]>([
   ['words of one message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
   ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
+    'messages that end with an empty chunk',
+    [says('One'), says(''), says('Two')],
+    ['agent: One', 'agent: Two'],
+  ],
+  [
+    'a plan that is kept by a tool',
+    [
+      call('1', { title: 'todos', rawInput: {} }),
+      update('1', { rawInput: { todos: [{ content: 'Look', status: 'pending' }] }, status: 'completed' }),
+    ],
+    ['tool_call success: todos', 'plan: Look'],
+  ],
+  [
     'a call between two sentences',
     [says('Before'), call('1', { kind: 'read', status: 'completed', title: 'Read a' }), says('After')],
     ['agent: Before', 'tool_call success: Read a', 'agent: After'],
@@ -64,6 +77,34 @@ it.each<[string, Report[], string[]]>([
   ],
 ])('tells %s', (_name, reports, lines) => {
   expect(readTurns([reports])).toEqual(lines)
+})
+
+it('hears how a call came out that the end of its turn had closed', () => {
+  const turns = [[call('1', { kind: 'execute', rawInput: { command: 'make' } })]]
+  const late = [
+    update('1', { status: 'in_progress' }),
+    update('1', { status: 'failed', rawOutput: 'Killed' }),
+  ]
+  expect(readTurns([...turns, late])).toEqual(['command error: make > Killed'])
+})
+
+it('keeps what the user saw of a call that was refused, not what its model is told', () => {
+  const mapper = createUpdateMapper('t')
+  const edit = { path: 'a', oldText: 'old', newText: 'new' }
+  mapper.map(call('1', { kind: 'edit', rawInput: { file: 'a' } }))
+  mapper.mapQuestion({ toolCallId: '1', content: [{ type: 'diff', ...edit }], rawInput: { patch: '…' } })
+  mapper.refuse('1')
+  const events = mapper.map(update('1', { status: 'failed', content: prints('Do not try again.') }))
+  expect(events).toMatchObject([
+    { type: 'item.completed', payload: { status: 'error', changes: [{ path: 'a' }], linesAdded: 1 } },
+  ])
+})
+
+it('puts the steps of a helper under the call that sent it off', () => {
+  const mapper = createUpdateMapper('t')
+  const [helper] = mapper.map(call('1', { title: 'Look' }))
+  const step = mapper.map(call('2', { _meta: { claudeCode: { parentToolUseId: '1' } } }))
+  expect(step).toMatchObject([{ parentItemId: (helper as { itemId: string }).itemId }])
 })
 
 it('tells calls apart that are numbered anew in each turn', () => {

@@ -1,11 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import type { ContentBlock, SessionUpdate } from '@agentclientprotocol/sdk'
+import type { ContentBlock, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent, RuntimeStream } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import {
   commandOutput,
   mergeToolCall,
+  planSteps,
   toolItemType,
   toolPayload,
+  type PlanStep,
   type ToolCallState,
   type ToolItemType,
 } from './toolPayload.ts'
@@ -13,8 +17,14 @@ import {
 /** Turns what an agent reports into the events of a thread's timeline. */
 export type UpdateMapper = {
   map(update: SessionUpdate): RuntimeEvent[]
+  /** A question to the user often tells more about a call than the call did. */
+  mapQuestion(call: ToolCallUpdate): RuntimeEvent[]
+  /** The user said no. What the agent reports of the call afterwards is meant for its model. */
+  refuse(toolCallId: string): void
   /** What a command prints that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
+  /** Whether the agent has begun something that it has not ended. */
+  readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
   endTurn(): RuntimeEvent[]
 }
@@ -26,6 +36,9 @@ type OpenCall = {
   state: ToolCallState
   output: string | undefined
   isDone: boolean
+  isRefused: boolean
+  /** Its turn has ended. Agents may still tell how a call that they had to stop came out. */
+  isPast: boolean
 }
 
 /** Some commands are never shown. */
@@ -52,7 +65,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   ): RuntimeEvent[] {
     if (content.type === 'image') return [...closeText(), ...imageMessage(content)]
     const delta = plainText(content)
-    if (!delta) return []
+    // Agents whose messages have no ids end them so.
+    if (!delta) return text?.stream === stream ? closeText() : []
     const events: RuntimeEvent[] = []
     if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
       events.push(...closeText())
@@ -73,48 +87,56 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     ]
   }
 
-  function changeCall(callId: string, update: Parameters<typeof mergeToolCall>[1]): RuntimeEvent[] {
-    const events: RuntimeEvent[] = []
-    const known = calls.get(callId)
-    const state = mergeToolCall(known?.state ?? {}, update)
+  function changeCall(update: ToolCallUpdate, isNew = false): RuntimeEvent[] {
+    const { toolCallId } = update
     // Models number their calls anew in each turn, so those ids cannot name items.
-    const call = known ?? {
-      itemId: randomUUID(),
-      type: toolItemType(state),
-      state,
-      output: undefined,
-      isDone: false,
-    }
+    const known = calls.get(toolCallId)
+    const call = !known || (isNew && known.isPast) ? startCall(update) : known
     const { itemId } = call
-    const payload = toolPayload(call.type, state)
-    if (!known) {
-      calls.set(callId, call)
-      events.push(...closeText(), { type: 'item.started', threadId, itemId, itemType: call.type, payload })
+    const events: RuntimeEvent[] = []
+    call.state = mergeToolCall(call.state, call.isRefused ? { toolCallId, status: update.status } : update)
+    const { status, content } = call.state
+    const isDone = status === 'completed' || status === 'failed'
+    if (call.isPast && !isDone) return []
+    const payload = toolPayload(call.type, call.state)
+    if (call !== known) {
+      const parentItemId = calls.get(parentCallId(update) ?? '')?.itemId
+      const start = { type: 'item.started' as const, threadId, itemId, itemType: call.type, payload }
+      events.push(...closeText(), { ...start, ...(parentItemId && { parentItemId }) })
     }
-    call.state = state
-    const output = call.type === 'command_execution' ? commandOutput(state) : undefined
+    const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
     if (output !== undefined && output !== call.output) {
       call.output = output
       // Agents send the whole output each time.
-      events.push({
-        type: 'content.delta',
-        threadId,
-        itemId,
-        stream: 'command_output',
-        delta: output,
-        replace: true,
-      })
+      events.push({ ...outputOf(itemId, output), replace: true })
     }
-    for (const part of state.content ?? []) {
+    for (const part of content ?? []) {
       if (part.type === 'terminal') events.push(...showTerminal(part.terminalId, itemId))
     }
-    if (state.status === 'completed' || state.status === 'failed') {
+    if (isDone) {
       call.isDone = true
       events.push({ type: 'item.completed', threadId, itemId, payload })
-    } else if (known) {
+    } else if (call === known) {
       events.push({ type: 'item.updated', threadId, itemId, payload })
     }
-    return events
+    const steps = update.rawInput === undefined ? undefined : planSteps(update.rawInput)
+    return steps ? [...events, ...showPlan(steps)] : events
+  }
+
+  function startCall(update: ToolCallUpdate): OpenCall {
+    const state = mergeToolCall({}, update)
+    const type = toolItemType(state)
+    const flags = { isDone: false, isRefused: false, isPast: false }
+    const call = { itemId: randomUUID(), type, state, output: undefined, ...flags }
+    calls.set(update.toolCallId, call)
+    return call
+  }
+
+  function showPlan(steps: readonly PlanStep[]): RuntimeEvent[] {
+    const payload = { steps }
+    if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
+    planId = randomUUID()
+    return [...closeText(), { type: 'item.started', threadId, itemId: planId, itemType: 'plan', payload }]
   }
 
   function showTerminal(terminalId: string, itemId: string): RuntimeEvent[] {
@@ -124,8 +146,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return known?.early ? [outputOf(itemId, known.early)] : []
   }
 
-  function outputOf(itemId: string, delta: string): RuntimeEvent {
-    return { type: 'content.delta', threadId, itemId, stream: 'command_output', delta }
+  function outputOf(itemId: string, delta: string) {
+    return { type: 'content.delta' as const, threadId, itemId, stream: 'command_output', delta }
   }
 
   return {
@@ -136,23 +158,13 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         case 'agent_thought_chunk':
           return appendText('reasoning_text', update.content, update.messageId)
         case 'tool_call':
-          return changeCall(update.toolCallId, withoutTag(update))
+          return changeCall(withoutTag(update), true)
         case 'tool_call_update': {
-          const { toolCallId, ...rest } = withoutTag(update)
-          const isNews = Object.entries(rest).some(([key, value]) => key !== '_meta' && value != null)
-          return isNews ? changeCall(toolCallId, withoutTag(update)) : []
+          const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
+          return Object.values(rest).some((value) => value != null) ? changeCall(withoutTag(update)) : []
         }
-        case 'plan': {
-          const payload = {
-            steps: update.entries.map(({ content, status }) => ({ step: content, status })),
-          }
-          if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-          planId = randomUUID()
-          return [
-            ...closeText(),
-            { type: 'item.started', threadId, itemId: planId, itemType: 'plan', payload },
-          ]
-        }
+        case 'plan':
+          return showPlan(update.entries.map(({ content, status }) => ({ step: content, status })))
         case 'usage_update': {
           const { used, size, cost } = update
           return [
@@ -171,20 +183,36 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
           return []
       }
     },
+    mapQuestion({ rawInput, ...call }) {
+      const known = calls.get(call.toolCallId)?.state.rawInput
+      // It may put the input into words of its own; the call's are those that clients read.
+      const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
+      return changeCall({ ...call, rawInput: input })
+    },
+    refuse(toolCallId) {
+      const call = calls.get(toolCallId)
+      if (call) call.isRefused = true
+    },
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
       if (known?.itemId) return [outputOf(known.itemId, output)]
       terminals.set(terminalId, { early: ((known?.early ?? '') + output).slice(-MAX_EARLY_LENGTH) })
       return []
     },
+    get hasOpenCalls() {
+      return [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
+    },
     endTurn() {
       const events = closeText()
       if (planId) events.push({ type: 'item.completed', threadId, itemId: planId })
-      for (const { itemId, isDone } of calls.values()) {
-        if (!isDone) events.push({ type: 'item.completed', threadId, itemId, payload: { status: 'error' } })
+      for (const [id, call] of calls) {
+        const { itemId, isDone, isPast } = call
+        if (isPast) calls.delete(id)
+        else if (!isDone)
+          events.push({ type: 'item.completed', threadId, itemId, payload: { status: 'error' } })
+        call.isPast = true
       }
       planId = undefined
-      calls.clear()
       return events
     },
   }
@@ -203,6 +231,12 @@ export function errorItem(
     { type: 'item.started', threadId, itemId, itemType: 'error', payload },
     { type: 'item.completed', threadId, itemId },
   ]
+}
+
+/** The call to a sub-agent whose step this is. The protocol has no place for it yet. */
+function parentCallId({ _meta }: ToolCallUpdate): string | undefined {
+  const id = valueAtPath(_meta, ['claudeCode', 'parentToolUseId']) ?? valueAtPath(_meta, ['parentToolCallId'])
+  return typeof id === 'string' ? id : undefined
 }
 
 function plainText(content: ContentBlock): string {

@@ -18,6 +18,8 @@ export function toLine({ type, payload, streams }: HostRuntimeItem): string {
       return `command ${payload.status}: ${payload.command} > ${streams.command_output ?? ''}`
     case 'error':
       return `error: ${payload.message}`
+    case 'plan':
+      return `plan: ${(payload.steps as { step: string }[]).map(({ step }) => step).join(', ')}`
     default:
       return `${type} ${payload.status}: ${payload.title}`
   }

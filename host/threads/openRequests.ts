@@ -6,6 +6,8 @@ import type {
   RequestPermissionResponse,
 } from '@agentclientprotocol/sdk'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
+import { answerQuestions, userQuestions } from './userQuestions.ts'
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
@@ -65,15 +67,22 @@ export function createOpenRequests(threadId: string, report: (events: RuntimeEve
     get status() {
       return waiting.values().next().value?.status
     },
-    permission({ toolCall, options }) {
-      const { title, name, kind, rawInput } = toolCall
-      const isPlan =
-        kind === 'switch_mode' && typeof (rawInput as { plan?: unknown } | null)?.plan === 'string'
+    permission(request) {
+      const { toolCall, options } = request
+      const questions = userQuestions(request)
+      if (questions) {
+        return open<RequestPermissionResponse>(
+          'needs_reply',
+          { summary: toolCall.title ?? undefined, details: { userInputForm: { questions } } },
+          (response) => answerQuestions(request, response),
+          { outcome: { outcome: 'cancelled' } },
+        )
+      }
       return open<RequestPermissionResponse>(
         'needs_approval',
         {
-          summary: title ?? undefined,
-          details: { toolName: isPlan ? 'ExitPlanMode' : (name ?? kind ?? 'tool'), input: rawInput ?? {} },
+          summary: toolCall.title ?? undefined,
+          details: { toolName: toolName(mergeToolCall({}, toolCall)), input: toolCall.rawInput ?? {} },
           options: options.map((option) => ({
             optionId: option.optionId,
             label: option.name,

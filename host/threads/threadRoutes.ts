@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import {
   isCatalogThreadCommand,
@@ -85,7 +86,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       if (isCatalogThreadCommand(command) || command.kind === 'start') {
         events.publish({ type: 'remote-threads-changed' })
       }
-      await Promise.all(threadsAtRest(command).map(threads.close))
+      // Agents take a moment to leave, and nobody needs to see that.
+      for (const threadId of threadsAtRest(command)) ignoreFailure(threads.close(threadId))
       return {}
     }),
     post('/api/threads/:threadId/send', 'session:operate', InputSchema, ({ params, body, commit }) =>

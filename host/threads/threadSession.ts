@@ -1,5 +1,14 @@
-import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
-import type { HostRuntimeItem, TurnState } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type {
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+  SessionUpdate,
+  StopReason,
+} from '@agentclientprotocol/sdk'
+import type {
+  HostRuntimeItem,
+  RuntimeEvent,
+  TurnState,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
@@ -39,7 +48,8 @@ type Options = {
 
 /** How long an interrupted agent may take to stop by itself. */
 const CANCEL_LIMIT_MS = 10_000
-const LAST_WORDS_MS = 300
+/** An agent that works by itself and says nothing for so long has finished. */
+const QUIET_MS = 10_000
 
 /**
  * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
@@ -59,6 +69,8 @@ export class ThreadSession {
   #isWorking = false
   #isCancelled = false
   #isClosed = false
+  /** Runs while the agent works without having been asked. */
+  #ownWork: NodeJS.Timeout | undefined
 
   constructor(options: Options) {
     this.#options = options
@@ -104,11 +116,7 @@ export class ThreadSession {
         listener: {
           onUpdate: (update) => this.#onUpdate(update),
           onOptionsChanged: () => this.#tellOptions(),
-          onPermission: (request) => {
-            // The question often tells more about the call than the call itself did.
-            this.#onUpdate({ sessionUpdate: 'tool_call_update', ...request.toolCall })
-            return this.#requests.permission(request)
-          },
+          onPermission: (request) => this.#askPermission(request),
           onElicitation: (request) => this.#requests.elicitation(request),
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
@@ -156,10 +164,11 @@ export class ThreadSession {
 
   async interrupt(): Promise<void> {
     const session = this.#session
-    if (!session || !this.#isWorking) return
+    if (!session || !(this.#isWorking || this.#ownWork)) return
     this.#isCancelled = true
     await session.cancel()
     this.#requests.cancelAll()
+    this.#endOwnWork('cancelled')
     setTimeout(() => {
       if (this.#isCancelled && this.#isWorking) session.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
@@ -169,6 +178,7 @@ export class ThreadSession {
     this.#isClosed = true
     this.#isCancelled = true
     this.#requests.cancelAll()
+    this.#endOwnWork('cancelled')
     if (this.#session) await this.#session.close()
     else this.#closing.abort()
     // The turn still tells how it ended.
@@ -196,17 +206,19 @@ export class ThreadSession {
     const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
     this.#isFirstTurn = false
     this.#isCancelled = false
+    clearTimeout(this.#ownWork)
+    this.#ownWork = undefined
     this.#config = input.config
     feed.record(threadId, [{ type: 'turn.started', threadId }])
     feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     let reason: StopReason | undefined
     let failure: unknown
     try {
-      await session.configure(input.config)
+      if (await session.configure(input.config)) this.#tellOptions()
       reason = await session.prompt(toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()))
       agents.noteSignIn(definition.kind, 'authenticated')
     } catch (error) {
-      failure = await this.#explainEnd(session, error)
+      failure = await session.explain(error)
     }
     this.#requests.cancelAll()
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
@@ -225,27 +237,55 @@ export class ThreadSession {
     return !isFailed
   }
 
-  /** A call that failed because the agent is gone fails with words that say nothing. */
-  async #explainEnd(session: AgentSession, error: unknown): Promise<unknown> {
-    const stillThere = new Promise<'running'>((resolve) => setTimeout(resolve, LAST_WORDS_MS, 'running'))
-    const code = await Promise.race([session.exited, stillThere])
-    if (code === 'running') return error
-    const ended = `${this.#options.definition.label} ended unexpectedly (exit code ${code}).`
-    return new Error([ended, session.lastWords()].filter(Boolean).join('\n'))
+  async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    this.#report(this.#mapper.mapQuestion(request.toolCall))
+    const answer = await this.#requests.permission(request)
+    if (!isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
+    return answer
   }
 
   #onUpdate(update: SessionUpdate): void {
-    const { threadId, feed, onTitle } = this.#options
     if (update.sessionUpdate === 'session_info_update') {
-      if (update.title) onTitle(update.title)
+      if (update.title) this.#options.onTitle(update.title)
       return
     }
-    feed.record(threadId, this.#mapper.map(update))
+    this.#report(this.#mapper.map(update))
+    // Agents that count what a turn cost do so at its end.
+    if (update.sessionUpdate === 'usage_update' && update.cost) this.#endOwnWork('completed')
+  }
+
+  /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
+  #report(events: RuntimeEvent[]): void {
+    const { threadId, feed } = this.#options
+    if (!this.#isWorking && !this.#isClosed) {
+      if (!this.#ownWork && events.some(({ type }) => type === 'item.started')) {
+        feed.record(threadId, [{ type: 'turn.started', threadId }])
+        feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+        this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
+      } else if (events.length > 0) this.#ownWork?.refresh()
+    }
+    feed.record(threadId, events)
+  }
+
+  #checkOwnWork(): void {
+    const isBusy = this.#mapper.hasOpenCalls || this.#requests.status !== undefined
+    if (isBusy) this.#ownWork?.refresh()
+    else this.#endOwnWork('completed')
+  }
+
+  #endOwnWork(state: TurnState): void {
+    if (!this.#ownWork) return
+    clearTimeout(this.#ownWork)
+    this.#ownWork = undefined
+    const { threadId, feed, onTurnEnded } = this.#options
+    feed.record(threadId, [...this.#mapper.endTurn(), { type: 'turn.completed', threadId, state }])
+    feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
+    onTurnEnded()
   }
 
   /** The thread's row says whether the agent works or waits for the user. */
   #showWaiting(): void {
-    if (!this.#isWorking) return
+    if (!this.#isWorking && !this.#ownWork) return
     const status = this.#requests.status ?? 'working'
     this.#options.feed.update(this.#options.threadId, { status, attention: status })
   }
@@ -279,6 +319,7 @@ export class ThreadSession {
 
   #onExit(): void {
     const { threadId, feed, onGone } = this.#options
+    this.#endOwnWork('failed')
     feed.record(threadId, [{ type: 'session.exited', threadId }])
     // A running turn tells its own end.
     if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })
@@ -296,6 +337,12 @@ const stopMessages = {
   max_tokens: 'The answer reached the length limit of the model.',
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
 } as const
+
+function isAllowed({ options }: RequestPermissionRequest, { outcome }: RequestPermissionResponse): boolean {
+  if (outcome.outcome !== 'selected') return false
+  const chosen = options.find(({ optionId }) => optionId === outcome.optionId)
+  return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
+}
 
 function canResume({ about }: AgentSession): boolean {
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}

@@ -151,6 +151,15 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
+  it('shows what the agent does by itself as work of its own', async () => {
+    const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))
+    await expect.poll(async () => (await thread.history()).completedTurns.length, { timeout: 15_000 }).toBe(2)
+    expect((await thread.lines()).slice(1)).toEqual(['agent: Sent a helper', 'agent: It found nothing'])
+    const { runtimeItems, thread: row } = await thread.history()
+    expect(runtimeItems.at(-1)?.state).toBe('completed')
+    expect(row.status).toBe('finished')
+  })
+
   it('stops when the user says so, open questions included', async () => {
     const thread = await startThread(script({ say: 'Working' }, { ask: 'May I?' }, { say: 'Never said' }))
     await thread.until('needs_approval')

@@ -15,6 +15,8 @@ export type ScriptStep =
   /** Says everything that it was told. */
   | { echo: true }
   | { wait: number }
+  /** Says this by itself, once the turn has ended. */
+  | { afterwards: string }
   | { stop: StopReason }
   | { fail: string }
   | { signIn: true }
@@ -49,6 +51,10 @@ async function playStep(
   if ('think' in step) return turn.think(step.think)
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
+  if ('afterwards' in step) {
+    setTimeout(() => void speakUnasked(turn, step.afterwards), 200)
+    return
+  }
   if ('ask' in step) {
     await turn.call({ title: step.ask, kind: 'other' }, async (toolCallId) => {
       const isAllowed = await turn.ask(toolCallId, step.ask, 'other', {})
@@ -65,4 +71,10 @@ async function playStep(
   else if ('signIn' in step) throw RequestError.authRequired()
   else if ('crash' in step) process.exit(step.crash)
   else await new Promise(() => undefined)
+}
+
+async function speakUnasked(turn: Turn, text: string): Promise<void> {
+  await turn.say(text)
+  const cost = { amount: 1, currency: 'USD' }
+  await turn.update({ sessionUpdate: 'usage_update', used: 1, size: 100, cost })
 }

@@ -1,0 +1,36 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import { startAgentProcess } from './agentProcess.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'quorvane-agent-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+function start(program: string, signal?: AbortSignal) {
+  const definition = { kind: 'x', label: 'Test agent', command: process.execPath, args: ['-e', program] }
+  const options = { definition, cwd: folder, appVersion: '0', capabilities: {}, handlers: () => undefined }
+  return startAgentProcess({ ...options, signal })
+}
+
+it('ends an agent that hangs while it starts, with what it started', async () => {
+  const file = join(folder, 'pid')
+  const stopping = new AbortController()
+  const started = start(
+    `const child = require('child_process').spawn('sleep', ['60'])
+     require('fs').writeFileSync(${JSON.stringify(file)}, String(child.pid))
+     setInterval(() => {}, 1000)`,
+    stopping.signal,
+  )
+  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), 10_000)
+  stopping.abort()
+  await expect(started).rejects.toThrow()
+  expect(() => process.kill(pid, 0)).toThrow()
+})
+
+it('tells the last words of an agent that speaks no protocol', async () => {
+  const program = `console.log('Welcome!\\n[1]\\n{}'); console.error('No licence found.'); process.exitCode = 3`
+  await expect(start(program)).rejects.toThrow(
+    'Test agent ended unexpectedly (exit code 3).\nNo licence found.',
+  )
+})

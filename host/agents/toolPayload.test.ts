@@ -1,0 +1,89 @@
+import { expect, it } from 'vitest'
+import { toolItemType, toolPayload, type ToolCallState } from './toolPayload.ts'
+
+const path = '/project/sum.js'
+const text = (value: string) => ({
+  type: 'content' as const,
+  content: { type: 'text' as const, text: value },
+})
+const diff = (oldText: string | null, newText: string) => ({ type: 'diff' as const, path, oldText, newText })
+const unified = `--- a\n+++ b\n@@ -40,2 +40,2 @@\n same\n-old\n+new\n`
+const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\n')
+
+/* As agents report them: each has its own place for the same fact. */
+it.each<[string, ToolCallState, Record<string, unknown>]>([
+  [
+    'passages of a file, with their places',
+    {
+      kind: 'edit',
+      content: [diff('one\ntwo', 'one\n2\n2b'), diff('one\ntwo', 'one\n2')],
+      locations: [
+        { path, line: 10 },
+        { path, line: 31 },
+      ],
+    },
+    {
+      changeKind: 'edit',
+      changes: [{ path, kind: 'update', diff: `${hunk('-10,2 +10,3')}\n+2b\n${hunk('-30,2 +31,2')}` }],
+      linesAdded: 3,
+      linesRemoved: 2,
+    },
+  ],
+  [
+    'a whole file whose place is where the change begins',
+    {
+      kind: 'edit',
+      content: [diff('1\n2\n3\n4\n5\nold', '1\n2\n3\n4\n5\nnew')],
+      locations: [{ path, line: 6 }],
+    },
+    { changes: [{ path, kind: 'update', diff: '@@ -3,4 +3,4 @@\n 3\n 4\n 5\n-old\n+new' }] },
+  ],
+  [
+    'a diff of its own beside the bare passage',
+    { kind: 'edit', content: [diff('old', 'new')], rawOutput: { metadata: { diff: unified } } },
+    { changes: [{ path, kind: 'update', diff: unified }], linesAdded: 1, linesRemoved: 1 },
+  ],
+  [
+    'a new file',
+    { kind: 'edit', content: [diff(null, 'a\nb\n')] },
+    { changeKind: 'create', args: { path, content: 'a\nb\n' }, linesAdded: 2, linesRemoved: 0 },
+  ],
+  [
+    'a new file without a diff',
+    {
+      kind: 'edit',
+      locations: [{ path }],
+      rawInput: { filePath: path, content: 'a\n' },
+      rawOutput: { metadata: { exists: false } },
+    },
+    { changeKind: 'create', args: { path, content: 'a\n' }, linesAdded: 1 },
+  ],
+  ['an exit code in words', { kind: 'execute', rawOutput: 'Exit code 2\nNo such file' }, { exitCode: 2 }],
+  [
+    'an exit code among other facts',
+    { kind: 'execute', rawOutput: { metadata: { exit: 1 } } },
+    { exitCode: 1 },
+  ],
+  [
+    'a file as its model reads it',
+    {
+      kind: 'read',
+      status: 'completed',
+      locations: [{ path }],
+      content: [text('```\n9\tone\n10\ttwo\n```')],
+    },
+    { result: { path, content: 'one\ntwo' } },
+  ],
+  [
+    'a helper',
+    { title: 'Task', rawInput: { subagent_type: 'reviewer', description: 'Look' } },
+    { isSubAgent: true, title: 'Look' },
+  ],
+  [
+    'the end of planning',
+    { name: 'exit_plan', kind: 'switch_mode', rawInput: { plan: '1. Go' } },
+    { name: 'ExitPlanMode' },
+  ],
+])('reads %s', (_name, call, payload) => {
+  expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
+})
