@@ -9,6 +9,7 @@ import { setBrowserMirrorSender } from '../browserTabs/useBrowserMirrorStore.ts'
 import { useBrowserTabsStore } from '../browserTabs/useBrowserTabsStore.ts'
 import { clientForServer } from '../clients/clientFor.ts'
 import { environmentSessions } from '../clients/environmentClients.ts'
+import { hostImagesOf } from '../clients/hostImages.ts'
 import { hostSocketChanged } from '../connect/hostSocketChanged.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -60,15 +61,14 @@ export function syncRemoteBridgeBinding(state: RemoteServersState): void {
 }
 
 function bind(server: RemoteServer, isOtherHost: boolean): void {
-  const isEnvironment = server.transport?.kind === 'environment'
-  if (isEnvironment && !environmentSessions.sessionFor(server)) {
+  if (server.transport?.kind === 'environment' && !environmentSessions.sessionFor(server)) {
     signature = undefined // A later change may bring its session.
     return setBinding(undefined)
   }
   const key = remoteServerConnectionKey(server)
   const client = clientForServer(server)
   const { platform, appVersion } = server
-  setBinding({ client, connectionKey: key, platform, appVersion, reviewOwnerKey: key, isEnvironment })
+  setBinding({ client, connectionKey: key, platform, appVersion, images: hostImagesOf(key) })
   resetDesktopSettings({ isOtherHost })
   const boundAs = signature
   const isCurrent = () => signature === boundAs

@@ -1,9 +1,9 @@
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
-import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
+import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ToolImageRef } from '../../runtime/images/refs.ts'
 import { shellOwners } from '../../runtime/routing/shellOwners.ts'
 import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
+import type { HostImages } from '../clients/hostImages.ts'
 
 /*
  * The host that a page in a browser works with as if it were its own. The bridge is installed before any store exists, so
@@ -15,19 +15,11 @@ export interface BoundHost {
   connectionKey: string
   platform?: string | undefined
   appVersion?: string | undefined
-  /** Tells what was kept of this host's pull requests from that of others. */
-  reviewOwnerKey: string
-  /** Its session keeps its images. */
-  isEnvironment?: boolean
-}
-
-interface HostImages {
-  cache: ImageResolutionCache
-  readiness: ImageReadiness
+  /** None of an environment, whose session keeps them. */
+  images?: HostImages | undefined
 }
 
 let bound: BoundHost | undefined
-let images: HostImages | undefined
 const listeners = new Set<() => void>()
 let waiting: ((client: RemoteHostClient) => void)[] = []
 
@@ -36,11 +28,7 @@ export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   const hasChanged = next?.client !== bound?.client
   bound = next
   shellOwners.clear()
-  if (hasChanged) {
-    images?.cache.dispose()
-    images = next && !next.isEnvironment ? createHostImages(next.client) : undefined
-    for (const listener of listeners) listener()
-  }
+  if (hasChanged) for (const listener of listeners) listener()
   if (!next) return
   const callers = waiting
   waiting = []
@@ -58,7 +46,7 @@ export function subscribeRemoteBridgeClient(listener: () => void): () => void {
 export const subscribeRemoteBridgeImages = subscribeRemoteBridgeClient
 
 export const getRemoteBridgeClient = (): RemoteHostClient | undefined => bound?.client
-export const getRemoteBridgeImageReadiness = (): ImageReadiness | undefined => images?.readiness
+export const getRemoteBridgeImageReadiness = (): ImageReadiness | undefined => bound?.images?.readiness
 
 /** Waits until there is a host: calls made while the page starts must not fail. */
 export function whenHostBound(): Promise<RemoteHostClient> {
@@ -67,11 +55,11 @@ export function whenHostBound(): Promise<RemoteHostClient> {
 
 /** The URL of an image file of the bound host. Empty until it is there, and without a host. */
 export function remoteBridgeLocalImageUrl(hostPath: string): string {
-  return images?.cache.localImageUrl(hostPath) || (bound?.client.localImageUrl(hostPath) ?? '')
+  return bound?.images?.cache.localImageUrl(hostPath) || (bound?.client.localImageUrl(hostPath) ?? '')
 }
 
 export function remoteBridgeImageRefUrl(ref: ToolImageRef): string {
-  return images?.cache.imageRefUrl(ref) || (bound?.client.imageRefUrl(ref) ?? '')
+  return bound?.images?.cache.imageRefUrl(ref) || (bound?.client.imageRefUrl(ref) ?? '')
 }
 
 /** The path that an address of a local file has on the bound host. */
@@ -79,13 +67,4 @@ export function resolveRemoteBridgeLocalImagePath(fileUrl: string): string {
   if (bound?.platform) return decodeFileUrlPath(fileUrl, bound.platform)
   // No other system has paths that begin with a drive.
   return decodeURIComponent(new URL(fileUrl).pathname).replace(/^\/(?=[a-z]:)/i, '')
-}
-
-function createHostImages(client: RemoteHostClient): HostImages {
-  const cache = new ImageResolutionCache({
-    fetchBytes: (requestPath, signal) => client.fetchTicketedImageBytes(requestPath, signal),
-    createObjectUrl: (blob) => URL.createObjectURL(blob),
-    revokeObjectUrl: (url) => URL.revokeObjectURL(url),
-  })
-  return { cache, readiness: createImageReadiness(cache) }
 }

@@ -33,19 +33,15 @@ export const boundHostFunctions = {
   getProfileTokenStats: async (request) => (await whenHostBound()).profileTokenStats(request),
   setProfileIdentity: async (identity) => (await whenHostBound()).setProfileIdentity(identity),
 
-  async saveClipboardImage({ threadId, extension, data }) {
-    const client = await whenHostBound()
-    return client.uploadAttachment({
-      threadId,
-      fileName: `clipboard-${crypto.randomUUID()}.${extension || 'png'}`,
-      data,
-    })
+  async saveClipboardImage(image) {
+    const [client, { uploadClipboardImage }] = await Promise.all([whenHostBound(), import('./files.ts')])
+    return uploadClipboardImage(client, image)
   },
   async pickFiles({ attachmentThreadId: threadId, filters }) {
     if (!threadId) throw new Error('Remote file selection requires an attachment destination.')
     const client = await whenHostBound()
     const [files, { uploadFiles }] = await Promise.all([pickBrowserFiles(filters), import('./files.ts')])
-    return uploadFiles((file) => client.uploadAttachment(file), threadId, files)
+    return uploadFiles(client, threadId, files)
   },
 
   async dbGetThreadRuntimeItemsPage(request) {

@@ -1,4 +1,5 @@
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { BrowserFiles } from '../../runtime/ports.ts'
 import { ports as statePorts } from '../../state/ports.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -29,34 +30,42 @@ export const browserFiles: BrowserFiles = {
   clientDraftPersistenceError,
 }
 
+interface ClipboardImage {
+  threadId: string
+  extension: string
+  data: Uint8Array
+}
+
 /** Stores a pasted image with a thread on its host, and answers where. */
-export function saveClipboardImage(
-  key: string,
-  { threadId, extension, data }: { threadId: string; extension: string; data: Uint8Array<ArrayBuffer> },
-): Promise<string> {
-  const fileName = `clipboard-${crypto.randomUUID()}.${extension}`
-  return withClient(key, (client) => client.uploadAttachment({ threadId, fileName, data }))
+export function saveClipboardImage(key: string, image: ClipboardImage): Promise<string> {
+  return withClient(key, (client) => uploadClipboardImage(client, image))
 }
 
 export function pickAndUploadFiles(key: string, threadId: string): Promise<string[]> {
-  return withClient(key, async (client) => {
-    const files = await pickBrowserFiles()
-    return uploadFiles((upload) => client.uploadAttachment(upload), threadId, files)
-  })
+  return withClient(key, async (client) => uploadFiles(client, threadId, await pickBrowserFiles()))
 }
 
-type Upload = (file: { threadId: string; fileName: string; data: Uint8Array }) => Promise<string>
+type UploadClient = Pick<RemoteHostClient, 'uploadAttachment'>
+
+/** Each paste gets a name of its own: they all come without one. */
+export function uploadClipboardImage(
+  client: UploadClient,
+  { threadId, extension, data }: ClipboardImage,
+): Promise<string> {
+  const fileName = `clipboard-${crypto.randomUUID()}.${extension || 'png'}`
+  return client.uploadAttachment({ threadId, fileName, data })
+}
 
 /** One after the other: several large files at once would keep everything else waiting. */
 export async function uploadFiles(
-  upload: Upload,
+  client: UploadClient,
   threadId: string,
   files: readonly File[],
 ): Promise<string[]> {
   const paths: string[] = []
   for (const file of files) {
     const data = new Uint8Array(await file.arrayBuffer())
-    paths.push(await upload({ threadId, fileName: file.name, data }))
+    paths.push(await client.uploadAttachment({ threadId, fileName: file.name, data }))
   }
   return paths
 }

@@ -45,7 +45,6 @@ it('lets calls wait for a host, and tells what system it runs on', async () => {
   setRemoteBridgeClient({
     client: { profileDevices } as never,
     connectionKey: 'desk',
-    reviewOwnerKey: 'desk',
     platform: 'win32',
   })
   expect(await devices).toEqual(['phone'])

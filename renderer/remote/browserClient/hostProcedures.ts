@@ -25,5 +25,5 @@ async function callBoundHost(name: string, args: unknown[]): Promise<unknown> {
   }
   if (!/^(?:forge|gh)/.test(name)) return client.callRemoteProcedure(name, payload)
   const { callForgeProcedureCached } = await import('./reviewCache.ts')
-  return callForgeProcedureCached(client, name, payload, boundHost()?.reviewOwnerKey)
+  return callForgeProcedureCached(client, name, payload, boundHost()?.connectionKey)
 }

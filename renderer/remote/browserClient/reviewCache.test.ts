@@ -17,7 +17,7 @@ const viewedFiles = { storage: 'host', files: [] }
 const payload = { projectId: 'p1' }
 
 function setHost(status: RemoteServerStatus, connectionKey = 'desk') {
-  setRemoteBridgeClient({ client: client as never, connectionKey, reviewOwnerKey: connectionKey })
+  setRemoteBridgeClient({ client: client as never, connectionKey })
   remoteServers.setState({
     servers: [
       {

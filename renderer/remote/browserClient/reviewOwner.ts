@@ -20,7 +20,7 @@ export function reviewOwner(
   const server = bound && findRemoteServer(state, bound.connectionKey)
   if (!bound || !server) return undefined
   return {
-    key: bound.reviewOwnerKey,
+    key: bound.connectionKey,
     online: state.runtime[bound.connectionKey]?.status === 'online',
     canRead: server.scopes.includes('session:read'),
   }

@@ -1,5 +1,6 @@
-import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers, serversDocument } from '../servers/state.ts'
+import { updateServerRecord } from '../servers/updateServerRecord.ts'
 import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import {
@@ -39,13 +40,5 @@ export function connectionTokenOwner(key: string, endpoint: string, incarnation:
 
 /** Into the record in memory only: what is stored of it has no token. */
 export function persistAccessToken(connectionKey: string, accessToken: string): void {
-  remoteServers.setState(({ servers }) => {
-    const server = findRemoteServer({ servers }, connectionKey)
-    if (!server || server.accessToken === accessToken) return {}
-    return {
-      servers: servers.map((held) =>
-        remoteServerConnectionKey(held) === connectionKey ? { ...held, accessToken } : held,
-      ),
-    }
-  })
+  updateServerRecord(connectionKey, (server) => ({ ...server, accessToken }))
 }

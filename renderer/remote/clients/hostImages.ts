@@ -6,7 +6,7 @@ import { remoteServers } from '../servers/state.ts'
 import { environmentSessions } from './environmentClients.ts'
 import { requireClient } from './clientFor.ts'
 
-interface HostImages {
+export interface HostImages {
   /** Changes with whatever the images are fetched with. */
   source: string
   cache: ImageResolutionCache
@@ -18,14 +18,14 @@ const imagesByHost = new Map<string, HostImages>()
 /** Empty while there is nothing to show. Ask again when the image is ready: see `imageReadinessFor`. */
 export function localImageUrl(key: string, hostPath: string): string {
   return urlOrNothing(() => {
-    const images = directImages(key)
+    const images = hostImagesOf(key)
     return images ? images.cache.localImageUrl(hostPath) : requireClient(key).localImageUrl(hostPath)
   })
 }
 
 export function imageRefUrl(key: string, ref: ToolImageRef): string {
   return urlOrNothing(() => {
-    const images = directImages(key)
+    const images = hostImagesOf(key)
     return images ? images.cache.imageRefUrl(ref) : requireClient(key).imageRefUrl(ref)
   })
 }
@@ -33,7 +33,7 @@ export function imageRefUrl(key: string, ref: ToolImageRef): string {
 export function imageReadinessFor(key: string): ImageReadiness | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (server?.transport?.kind === 'environment') return environmentSessions.sessionFor(server)?.images
-  return directImages(key)?.readiness
+  return hostImagesOf(key)?.readiness
 }
 
 /** When the host is removed. */
@@ -42,8 +42,8 @@ export function disposeHostImages(key: string): void {
   imagesByHost.delete(key)
 }
 
-/** Images of environments come from their own sessions. */
-function directImages(key: string): HostImages | undefined {
+/** None for environments: their images come from their own sessions. */
+export function hostImagesOf(key: string): HostImages | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server?.accessToken || server.transport?.kind === 'environment') return undefined
   const source = [server.endpoint, server.accessToken, server.certFingerprint ?? ''].join('\0')

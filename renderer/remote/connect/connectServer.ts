@@ -19,7 +19,7 @@ import { describedServer, noteHostFlags } from './describedServer.ts'
 import { startRemoteServerEventStream } from './eventSocket.ts'
 import { openTransport } from './openTransport.ts'
 import { socketCapabilitiesOf } from './socketCapabilities.ts'
-import { updateServerRecord } from './updateServerRecord.ts'
+import { updateServerRecord } from '../servers/updateServerRecord.ts'
 
 export interface ConnectContext {
   /** False once the host was paired anew, removed, or another connect took over. */

@@ -7,7 +7,7 @@ import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { ports } from './ports.ts'
-import { updateServerRecord } from './updateServerRecord.ts'
+import { updateServerRecord } from '../servers/updateServerRecord.ts'
 
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
 export async function openTransport(key: string, isCurrent: () => boolean): Promise<boolean> {

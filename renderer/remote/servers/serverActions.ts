@@ -12,13 +12,12 @@ import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 import type { ClientFactory, RemoteServer, RemoteServersActions, SocketFactory } from './types.ts'
+import { updateServerRecord } from './updateServerRecord.ts'
 
 export function renameServer(key: string, label: string): void {
-  remoteServers.setState(({ servers }) => ({
-    servers: replaceOne(servers, key, (server) =>
-      server.label === label ? server : { ...server, label, remoteLabel: server.remoteLabel ?? server.label },
-    ),
-  }))
+  updateServerRecord(key, (server) =>
+    server.label === label ? server : { ...server, label, remoteLabel: server.remoteLabel ?? server.label },
+  )
 }
 
 export function listEnvironmentDependents(key: string): RemoteServer[] {
@@ -110,16 +109,4 @@ function tearDownConnections(): void {
     hostEventSocketRegistry.forget(key)
     disposeSessionRenewal(key)
   }
-}
-
-/** The same list when the server stays the same or is not there. */
-function replaceOne(
-  servers: readonly RemoteServer[],
-  key: string,
-  change: (server: RemoteServer) => RemoteServer,
-): readonly RemoteServer[] {
-  const index = servers.findIndex((server) => remoteServerConnectionKey(server) === key)
-  const server = servers[index]
-  const changed = server && change(server)
-  return !changed || changed === server ? servers : servers.with(index, changed)
 }

@@ -75,14 +75,18 @@ function loadEntries(): VisualUiEntries {
   return (former !== null && parseFormerVisualUiDocument(former)) || new Map()
 }
 
+/** What this window wrote last. Checking it again at every step of a slider would make the slider lag. */
+let written: string | undefined
+
 function saveEntries(entries: VisualUiEntries): void {
   const [stored, former] = [readStoredText(STORAGE_KEY), readStoredText(FORMER_STORAGE_KEY)]
-  if (stored !== null && !parseVisualUiDocument(stored)) return
+  if (stored !== null && stored !== written && !parseVisualUiDocument(stored)) return
   if (former !== null && !parseFormerVisualUiDocument(former)) return
   const document = buildVisualUiDocument(entries)
   if (documentBytes(document) > MAX_DOCUMENT_BYTES) return
   try {
     localStorage.setItem(STORAGE_KEY, document)
+    written = document
   } catch {
     // Forbidden or full: what the user did lasts until the page closes.
   }

@@ -1,7 +1,7 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
-import { remoteServers } from '../servers/state.ts'
-import type { RemoteServer } from '../servers/types.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { remoteServers } from './state.ts'
+import type { RemoteServer } from './types.ts'
 
 /** Every change is written to storage and seen by other windows, so one that says nothing new is none. */
 export function updateServerRecord(key: string, change: (server: RemoteServer) => RemoteServer): void {
