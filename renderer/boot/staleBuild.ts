@@ -10,7 +10,7 @@ const SHORTEST_INTERVAL_MS = 60_000
 let isReloading = false
 
 /** Whether a file that the page wants belongs to a build that is no longer served. */
-export function isStaleBuildFailure(failure: unknown): boolean {
+function isStaleBuildFailure(failure: unknown): boolean {
   const message = failure instanceof Error ? failure.message : typeof failure === 'string' ? failure : ''
   return STALE_BUILD_TEXTS.some((text) => message.includes(text))
 }

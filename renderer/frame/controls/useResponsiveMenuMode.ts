@@ -1,7 +1,7 @@
-import { useSyncExternalStore } from 'react'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useMediaQuery } from '../util/useMediaQuery.ts'
 
 const FINE_POINTER_QUERY = '(min-width: 768px) and (hover: hover) and (pointer: fine)'
 
@@ -14,16 +14,8 @@ export interface ResponsiveMenuMode {
 
 export function useResponsiveMenuMode(): ResponsiveMenuMode {
   const isCompact = useCompactLayout()
-  const hasFinePointer = useSyncExternalStore(subscribeFinePointer, readFinePointer)
+  const hasFinePointer = useMediaQuery(FINE_POINTER_QUERY)
   const isChatSidebar = isChatSidebarSurface()
   const mobile = !isChatSidebar && (isCompact || (isRemoteHttpWebsocketTransport() && !hasFinePointer))
   return { mobile, stackSubmenus: isChatSidebar }
-}
-
-const readFinePointer = () => window.matchMedia(FINE_POINTER_QUERY).matches
-
-function subscribeFinePointer(listener: () => void) {
-  const query = window.matchMedia(FINE_POINTER_QUERY)
-  query.addEventListener('change', listener)
-  return () => query.removeEventListener('change', listener)
 }

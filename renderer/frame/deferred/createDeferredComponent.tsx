@@ -1,4 +1,5 @@
 import { type ComponentType, use } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 
 export type DeferredComponent<Props> = ComponentType<Props> & {
   /** Loads the screen ahead of time. Resolves once it can render without waiting. */
@@ -26,7 +27,14 @@ export function createDeferredComponent<Props extends object>(
       throw error
     }
   }
-  const preload = () => (loading ??= start())
+  const preload = () => {
+    if (!loading) {
+      loading = start()
+      // Loading ahead may fail unheard; a screen that is rendered reports it.
+      ignoreFailure(loading)
+    }
+    return loading
+  }
 
   function Deferred(props: Props) {
     if (!Loaded) use(preload())

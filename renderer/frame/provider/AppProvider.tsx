@@ -11,7 +11,7 @@ import { ToastRegion } from '../toast/ToastRegion.tsx'
 import { ResolvedThemeContext } from './resolvedTheme.ts'
 import { applySidebarGlassTint } from './sidebarGlass.ts'
 import { useAppearanceSettings } from './useAppearanceSettings.ts'
-import { useMediaQuery } from './useMediaQuery.ts'
+import { useMediaQuery } from '../util/useMediaQuery.ts'
 import { useWindowChrome } from './useWindowChrome.ts'
 
 export interface AppProviderProps {
