@@ -24,8 +24,17 @@ export default defineConfig({
   publicDir: 'public',
   plugins: [messageCatalogs(), pageScripts(), pagePreloads(), react(), tailwindcss()],
   define: { __APP_VERSION__: JSON.stringify(version) },
-  // Found at the start: the server would reload the page for each package it meets later.
-  optimizeDeps: { entries: ['index.html', '**/*.{ts,tsx}', '!**/*.test.{ts,tsx}'] },
+  // Found at the start: the server would reload the page for each package it meets later. Component tests run from the
+  // folder above, which holds more than what runs in a browser.
+  optimizeDeps: {
+    entries: [
+      'index.html',
+      '**/*.{ts,tsx}',
+      '!**/*.test.{ts,tsx}',
+      '!*.config.ts',
+      '!{bench,bin,e2e,host,main}/**',
+    ],
+  },
   build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
   server: {
     proxy: {

@@ -18,6 +18,8 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         root: '.',
+        // Met later than the rest, it would reload the page in the middle of the first run.
+        optimizeDeps: { include: ['vitest-browser-react'] },
         test: {
           name: 'ui',
           include: ['renderer/**/*.test.tsx'],
