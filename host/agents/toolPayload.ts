@@ -17,9 +17,11 @@ export function toolItemType({ kind, name }: ToolCallState): ToolItemType {
 
 /** Lays an update over what is known. An absent member and null both mean "no change". */
 export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | ToolCall): ToolCallState {
-  const { _meta: _unused, ...news } = update
+  const { _meta, ...news } = update
   const told = Object.entries(news).filter(([, value]) => value !== null && value !== undefined)
-  return { ...call, ...(Object.fromEntries(told) as ToolCallState) }
+  const merged = { ...call, ...(Object.fromEntries(told) as ToolCallState) }
+  const exit = valueAtPath(_meta, ['terminal_exit'])
+  return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
 }
 
 export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePayload {
@@ -100,8 +102,8 @@ function exitCode({ rawOutput }: ToolCallState): number | undefined {
 function shownResult({ kind, status, rawOutput, content, locations }: ToolCallState): unknown {
   const parts = (content ?? []).flatMap((part) => (part.type === 'content' ? [part.content] : []))
   if (parts.some(({ type }) => type !== 'text')) return { content: parts }
-  const text = textOf(content)
-  if (text === undefined) return valueAtPath(rawOutput, ['error']) ?? rawOutput
+  const text = textOf(content) ?? valueAtPath(rawOutput, ['output'])
+  if (typeof text !== 'string') return valueAtPath(rawOutput, ['error']) ?? rawOutput
   if (kind !== 'read' || status !== 'completed') return text
   return { path: locations?.[0]?.path, content: withoutLineNumbers(text) }
 }

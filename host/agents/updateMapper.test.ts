@@ -57,6 +57,16 @@ it.each<[string, Report[], string[]]>([
     ['command error: npm test > one\ntwo'],
   ],
   [
+    'output that comes bit by bit beside the call, and the exit code with it',
+    [
+      call('1', { kind: 'execute', rawInput: { command: 'make' } }),
+      update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
+      update('1', { _meta: { terminal_output_delta: { data: 'two\n' } } }),
+      update('1', { status: 'completed', _meta: { terminal_exit: { exit_code: 0 } } }),
+    ],
+    ['command success: make > one\ntwo\n'],
+  ],
+  [
     'a terminal that prints before its call names it',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),

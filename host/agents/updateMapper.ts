@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentBlock, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
-import type { RuntimeEvent, RuntimeStream } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type {
+  RuntimeEvent,
+  RuntimePayload,
+  RuntimeStream,
+} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import {
   commandOutput,
   mergeToolCall,
@@ -34,6 +39,8 @@ type OpenCall = {
   itemId: string
   type: ToolItemType
   state: ToolCallState
+  /** As it was told last. */
+  payload: RuntimePayload
   output: string | undefined
   isDone: boolean
   isRefused: boolean
@@ -95,6 +102,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const { itemId } = call
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? { toolCallId, status: update.status } : update)
+    const printed = printedText(update)
+    // Commands print into their own stream, others into their result.
+    const isStreamed = call.type === 'command_execution' && printed !== ''
+    if (printed && !isStreamed) call.state = withMoreOutput(call.state, printed)
     const { status, content } = call.state
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
@@ -104,11 +115,18 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const start = { type: 'item.started' as const, threadId, itemId, itemType: call.type, payload }
       events.push(...closeText(), { ...start, ...(parentItemId && { parentItemId }) })
     }
+    if (isStreamed) events.push(outputOf(itemId, printed))
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
     if (output !== undefined && output !== call.output) {
+      // Most agents send the whole output each time.
+      const known = call.output
+      const goesOn = known !== undefined && output.startsWith(known)
+      events.push(
+        goesOn
+          ? outputOf(itemId, output.slice(known.length))
+          : { ...outputOf(itemId, output), replace: true },
+      )
       call.output = output
-      // Agents send the whole output each time.
-      events.push({ ...outputOf(itemId, output), replace: true })
     }
     for (const part of content ?? []) {
       if (part.type === 'terminal') events.push(...showTerminal(part.terminalId, itemId))
@@ -116,9 +134,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (isDone) {
       call.isDone = true
       events.push({ type: 'item.completed', threadId, itemId, payload })
-    } else if (call === known) {
+    } else if (call === known && !isSameData(payload, call.payload)) {
       events.push({ type: 'item.updated', threadId, itemId, payload })
     }
+    call.payload = payload
     const steps = update.rawInput === undefined ? undefined : planSteps(update.rawInput)
     return steps ? [...events, ...showPlan(steps)] : events
   }
@@ -127,7 +146,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const state = mergeToolCall({}, update)
     const type = toolItemType(state)
     const flags = { isDone: false, isRefused: false, isPast: false }
-    const call = { itemId: randomUUID(), type, state, output: undefined, ...flags }
+    const call = { itemId: randomUUID(), type, state, payload: {}, output: undefined, ...flags }
     calls.set(update.toolCallId, call)
     return call
   }
@@ -161,7 +180,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
           return changeCall(withoutTag(update), true)
         case 'tool_call_update': {
           const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
-          return Object.values(rest).some((value) => value != null) ? changeCall(withoutTag(update)) : []
+          const isNews = Object.values(rest).some((value) => value != null) || printedText(update) !== ''
+          return isNews ? changeCall(withoutTag(update)) : []
         }
         case 'plan':
           return showPlan(update.entries.map(({ content, status }) => ({ step: content, status })))
@@ -231,6 +251,24 @@ export function errorItem(
     { type: 'item.started', threadId, itemId, itemType: 'error', payload },
     { type: 'item.completed', threadId, itemId },
   ]
+}
+
+/** What a command printed since the last update, from agents that run a terminal of their own. */
+function printedText({ _meta }: ToolCallUpdate): string {
+  const text = valueAtPath(_meta, ['terminal_output_delta', 'data'])
+  return typeof text === 'string' ? text : ''
+}
+
+function withMoreOutput(state: ToolCallState, text: string): ToolCallState {
+  const { rawOutput } = state
+  const before = valueAtPath(rawOutput, ['output'])
+  return {
+    ...state,
+    rawOutput: {
+      ...(isRecord(rawOutput) && rawOutput),
+      output: `${typeof before === 'string' ? before : ''}${text}`,
+    },
+  }
 }
 
 /** The call to a sub-agent whose step this is. The protocol has no place for it yet. */
