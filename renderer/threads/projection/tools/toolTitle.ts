@@ -1,4 +1,5 @@
 import { t } from '../../../frame/text/t.ts'
+import { shortScope } from '../shell/commandSummary.ts'
 
 /** What the icon of a row stands for. Rows choose the drawing. */
 export type ToolIcon =
@@ -39,6 +40,7 @@ export function pathTitle(icon: ToolIcon, label: string, path: string | undefine
 
 export function searchTitle(query: string | undefined, scope?: string): ToolTitle {
   if (!query) return pathTitle('search', t('rvwgNb'), scope)
-  if (scope && scope !== '.') return { title: t('BqN2Gd', { query, scope }), icon: 'search' }
+  if (scope && scope !== '.')
+    return { title: t('BqN2Gd', { query, scope: shortScope(scope) }), icon: 'search' }
   return labelledTitle('search', t('rvwgNb'), `"${query}"`)
 }
