@@ -43,7 +43,7 @@ export function forkThread(
     config,
     status: 'inactive',
     attention: 'none',
-    canResumeWithConfig: false,
+    canResumeWithConfig: true,
     archived: false,
     done: false,
     starred: false,

@@ -60,7 +60,7 @@ export function truncateConversation(
     const thread = catalog.thread(threadId)
     if (thread) {
       const { sessionRef: _forgotten, ...rest } = thread
-      catalog.saveThread({ ...rest, canResumeWithConfig: false })
+      catalog.saveThread(rest)
     }
     const event: RuntimeEvent | undefined =
       anchor === undefined

@@ -91,7 +91,8 @@ export function createThread(
     config: command.config,
     status: 'launching',
     attention: 'none',
-    canResumeWithConfig: false,
+    // Whatever became of its last agent, a thread can always be given a new one.
+    canResumeWithConfig: true,
     archived: false,
     done: false,
     starred: false,

@@ -12,16 +12,7 @@ import type { Histories } from '../history/histories.ts'
 
 /** A change of what a thread is doing. Null removes a member. */
 export type RuntimeChange = Partial<
-  Pick<
-    Thread,
-    | 'status'
-    | 'attention'
-    | 'canResumeWithConfig'
-    | 'config'
-    | 'sessionRef'
-    | 'slashCommands'
-    | 'errorMessage'
-  >
+  Pick<Thread, 'status' | 'attention' | 'config' | 'sessionRef' | 'slashCommands' | 'errorMessage'>
 > & {
   sessionConfigOptions?: Thread['sessionConfigOptions']
   interruptedTurn?: InterruptedTurn | null

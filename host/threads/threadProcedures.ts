@@ -2,11 +2,13 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { startThread } from './startThread.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /** Messages that wait for the agent, and the catalogue's own ways to start one. */
-export function createThreadProcedures({ host, threads, followUps }: ThreadParts): Procedure[] {
+export function createThreadProcedures(parts: ThreadParts): Procedure[] {
+  const { host, threads, followUps } = parts
   const requireChat = (threadId: string): Thread => {
     const thread = requireThread(host, threadId)
     if (thread.presentationMode === 'gui') return thread
@@ -39,22 +41,9 @@ export function createThreadProcedures({ host, threads, followUps }: ThreadParts
       else threads.launch(thread, { prompt: '', config: thread.config })
     }),
     procedure('getThreadFollowUpQueue', ({ threadId }) => followUps.queue(threadId)),
-    procedure('startThread', (start) => {
-      const thread = {
-        ...requireThread(host, start.threadId),
-        agentKind: start.agentKind,
-        config: start.config,
-      }
-      host.catalog.saveThread(thread)
-      threads.launch(thread, { ...start, resume: start.sessionRef?.providerSessionId })
-      return { threadId: start.threadId }
-    }),
-    procedure('ensureThreadRunning', ({ threadId, config, sessionRef }) => {
-      threads.launch(requireThread(host, threadId), {
-        prompt: '',
-        config,
-        resume: sessionRef?.providerSessionId,
-      })
+    procedure('startThread', (start) => startThread(parts, start)),
+    procedure('ensureThreadRunning', ({ threadId, config }) => {
+      threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }
     }),
   ]

@@ -11,7 +11,6 @@ import {
   ThreadInputSchema,
   ThreadStartSchema,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
-import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
@@ -19,6 +18,7 @@ import { post, type Route } from '../http/route.ts'
 import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
 import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
+import { startThread } from './startThread.ts'
 import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -34,7 +34,7 @@ const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response:
 /** What clients ask of one thread. */
 export function createThreadRoutes(parts: ThreadParts): Route[] {
   const { host, histories, feed, threads, followUps } = parts
-  const { catalog, events } = host
+  const { events } = host
   /** What agents reported before is stored by itself: it must not be undone with a command that fails. */
   const apart = (commit: Commit): Commit => {
     feed.flush()
@@ -42,25 +42,9 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
   }
   return [
     post('/api/threads/start', 'session:operate', StartSchema, ({ body, commit }) => {
-      const { threadId, agentKind, agentInstanceId, config, presentationMode } = body
+      const { threadId } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
-      return apart(commit)(() => {
-        const known = requireThread(host, threadId)
-        const thread: Thread = {
-          ...known,
-          agentKind,
-          ...(agentInstanceId && { agentInstanceId }),
-          ...(presentationMode && { presentationMode }),
-          config,
-        }
-        catalog.saveThread(thread)
-        threads.launch(thread, {
-          ...body,
-          resume: body.sessionRef?.providerSessionId,
-          isHandoff: body.providerSwitch !== undefined || agentKind !== known.agentKind,
-        })
-        return { threadId }
-      })
+      return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
     post('/api/threads/:threadId/command', 'session:operate', z.looseObject({}), async (call) => {
       const { body, params, commit } = call

@@ -136,7 +136,6 @@ export class ThreadSession {
     feed.record(threadId, [{ type: 'session.started', threadId }])
     feed.update(threadId, {
       sessionRef,
-      canResumeWithConfig: session.isResumed || canResume(session),
       ...(this.#inputs.length === 0 && { status: 'idle', attention: 'none' }),
     })
     this.#tellOptions()
@@ -342,9 +341,4 @@ function isAllowed({ options }: RequestPermissionRequest, { outcome }: RequestPe
   if (outcome.outcome !== 'selected') return false
   const chosen = options.find(({ optionId }) => optionId === outcome.optionId)
   return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
-}
-
-function canResume({ about }: AgentSession): boolean {
-  const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
-  return Boolean(loadSession || sessionCapabilities?.resume)
 }

@@ -24,8 +24,6 @@ import { transcriptOf } from './transcript.ts'
 
 export type LaunchInput = Omit<ThreadInput, 'threadId'> &
   SwitchedInput & {
-    /** The session that the client saw last. */
-    resume?: string
     /** Another agent worked on this thread before. */
     isHandoff?: boolean
   }
@@ -94,7 +92,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       definition,
       cwd: locationHostPath(location),
       config: launch.config,
-      resume: launch.isHandoff ? undefined : (launch.resume ?? thread.sessionRef?.providerSessionId),
+      resume: thread.sessionRef?.providerSessionId,
       mcpServers: mcpServersOf(thread, launch),
       appVersion,
       feed,

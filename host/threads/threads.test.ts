@@ -268,7 +268,8 @@ describe('a session', () => {
     expect(answer).toEqual({ outcome: 'completed' })
     expect(await readFile(join(folder, 'README.md'), 'utf8')).toBe('# A small project\n')
     const { thread: row } = await thread.history()
-    expect(row).toMatchObject({ status: 'inactive', canResumeWithConfig: false })
+    expect(row).toMatchObject({ status: 'inactive', canResumeWithConfig: true })
+    expect(row.sessionRef).toBeUndefined()
     expect(await thread.lines()).toHaveLength(3)
   })
 

@@ -11,10 +11,28 @@ afterAll(() => world.close())
 /** The practice agent says what it is told to. */
 const say = (text: string) => `script [{"say":"${text}"}]`
 
-it('brings every message to the agent once, whatever answers get lost', async () => {
+/** What a user does in the window. */
+async function takeSeat() {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { launchProjectSubmission } = await import('./launch/launchProjectSubmission.ts')
   const { sendPromptToThread } = await import('./input/sendPromptToThread.ts')
+  await expect.poll(() => useAppStore.getState().projects.length, { timeout: 5000 }).toBeGreaterThan(0)
+  const project = useAppStore.getState().projects.find(({ remoteId }) => remoteId === world.projectId)!
+  return {
+    useAppStore,
+    sendPromptToThread,
+    launch: (text: string) =>
+      launchProjectSubmission(project, {
+        agentKind: 'acp-generic:practice',
+        config: { model: 'quick' },
+        prompt: say(text),
+        presentationMode: 'gui',
+      }),
+  }
+}
+
+it('brings every message to the agent once, whatever answers get lost', async () => {
+  const { useAppStore, sendPromptToThread, launch } = await takeSeat()
   const { closeThreadSession } = await import('./sessions/closeThreadSession.ts')
   const { retainThreadHistory } = await import('../history/retainThreadHistory.ts')
   const { itemsOf } = await import('./testActions.ts')
@@ -26,16 +44,6 @@ it('brings every message to the agent once, whatever answers get lost', async ()
       () => false,
     )
   const loseAnswers = (count: number) => (world.proxy.answersToLose = count)
-
-  await expect.poll(() => useAppStore.getState().projects.length, { timeout: 5000 }).toBeGreaterThan(0)
-  const project = useAppStore.getState().projects.find(({ remoteId }) => remoteId === world.projectId)!
-  const launch = (text: string) =>
-    launchProjectSubmission(project, {
-      agentKind: 'acp-generic:practice',
-      config: { model: 'quick' },
-      prompt: say(text),
-      presentationMode: 'gui',
-    })
 
   // Those of its creation and of its start.
   loseAnswers(2)
@@ -72,3 +80,16 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   world.proxy.isDown = false
   await expect.poll(() => lastMessage()?.payload.clientInputDelivery, { timeout: 20_000 }).toBe('failed')
 }, 60_000)
+
+it('starts the agent with the next message when the user stopped it before it ran', async () => {
+  const { useAppStore, sendPromptToThread, launch } = await takeSeat()
+  const { interruptThread } = await import('./input/interruptThread.ts')
+  await launch('never said')
+  const thread = () => useAppStore.getState().threads.find(({ title }) => title.includes('never said'))!
+  await interruptThread(thread().id)
+  await expect.poll(() => thread().status).toBe('inactive')
+  await sendPromptToThread(thread().id, say('said'))
+  await expect
+    .poll(() => world.hostItems(thread().remoteId!), { timeout: 10_000 })
+    .toContainEqual(expect.stringContaining('"assistant_text":"said"'))
+}, 30_000)

@@ -17,6 +17,7 @@ import { isHistoryHydrated, startThreadLoad, type ThreadLoad } from './historyLo
 import { historyIdentity, olderHistoryCursor } from './paging.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'
 import { settleInterruptedRuns } from './settleInterruptedRuns.ts'
+import { failLostMessages, unconfirmedMessages } from './unconfirmedMessages.ts'
 import { watchNewestItem } from './watchNewestItem.ts'
 
 const loads = new Map<string, ThreadLoad>()
@@ -81,6 +82,11 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
 /** Answers whether the page brought anything to see: goals and plans have places of their own. */
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
   const items = groupActivityItems(records.map(normalizeRuntimeItem))
+  // The host's copy takes the place of ours, which stands at the end.
+  const pageIds = new Set(items.map(({ id }) => id))
+  for (const { id } of unconfirmedMessages(threadId)) {
+    if (pageIds.has(id)) useAppStore.getState().removeThreadRuntimeItem(threadId, id)
+  }
   const held = useAppStore.getState().runtimeItemsByIdByThread[threadId] ?? {}
   const visible = items.filter(({ id, type }) => type !== 'goal' && type !== 'plan' && !held[id])
 
@@ -90,6 +96,7 @@ function installOlderPage(threadId: string, { items: records, nextCursor }: Runt
   Object.assign(history, { cursor: nextCursor, needsRebase: false, scan: null })
   useAppStore.getState().prependThreadRuntimeItems(threadId, items, sparseIdsBefore)
   settleInterruptedRuns(threadId)
+  failLostMessages(threadId)
 
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   noteObsoleteGoalItem(

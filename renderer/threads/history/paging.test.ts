@@ -118,6 +118,27 @@ describe('older history', () => {
     expect(shown()).toBe('a4 a5 a6 a7 a8')
   })
 
+  it('tells what became of messages whose answer was lost', async () => {
+    await open('a1 a2 a3 user_message:u1 a4 a5 a6 a7')
+    const send = (id: string, clientInputAfter: string) =>
+      useAppStore.getState().applyRuntimeEvent('t1', {
+        type: 'item.started',
+        threadId: 't1',
+        itemId: id,
+        itemType: 'user_message',
+        payload: { clientInputDelivery: 'uncertain', clientInputAfter },
+      })
+    const deliveries = () =>
+      shownItems().flatMap(({ id, payload }) => payload.clientInputDelivery ?? (id === 'u1' ? 'arrived' : []))
+    send('u1', 'a3')
+    send('u2', 'a1')
+    await pageBack()
+    expect(shown()).toBe('a3 u1 a4 a5 a6 a7 u2')
+    expect(deliveries()).toEqual(['arrived', 'uncertain'])
+    await pageBack()
+    expect(deliveries()).toEqual(['arrived', 'failed'])
+  })
+
   it('is left alone when the thread is cleared meanwhile', async () => {
     await open('a1 a2 a3 a4 a5')
     readPage.mockImplementationOnce(async () => {

@@ -1,3 +1,4 @@
+import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
@@ -28,20 +29,34 @@ export function hasUncertainMessages(threadId: string): boolean {
 }
 
 /**
- * Call when a thread has everything that its host has. Messages whose answer was lost are then either there, or never
- * arrived. One that still arrives takes its place by the host's own report of it.
+ * Call when a thread is up to date with its host. Messages whose answer was lost are then either there, or never
+ * arrived. Where the loaded pages don't reach back to when a message was sent, nobody can say yet.
  */
 export function failLostMessages(threadId: string): void {
-  const { applyRuntimeEvents } = useAppStore.getState()
+  const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
+  const { cursor } = getRuntimeHistoryState(threadId)
+  const isLost = ({ payload }: RuntimeItem) =>
+    cursor === null || runtimeItemsByIdByThread[threadId]?.[String(payload.clientInputAfter)] !== undefined
   applyRuntimeEvents(
     threadId,
-    uncertainMessages(threadId).map(({ id: itemId }) => ({
-      type: 'item.updated',
-      threadId,
-      itemId,
-      payload: { clientInputDelivery: 'failed' },
-    })),
+    uncertainMessages(threadId)
+      .filter(isLost)
+      .map(({ id: itemId }) => ({
+        type: 'item.updated',
+        threadId,
+        itemId,
+        payload: { clientInputDelivery: 'failed' },
+      })),
   )
+}
+
+/** The newest message that the host has. Messages never leave its history, as other items may. */
+export function newestConfirmedMessageId(threadId: string): string | undefined {
+  const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
+  return runtimeItemIdsByThread[threadId]?.findLast((id) => {
+    const { type, payload } = runtimeItemsByIdByThread[threadId]![id]!
+    return type === 'assistant_message' || (type === 'user_message' && !payload.clientInputDelivery)
+  })
 }
 
 /** Their answer was lost: the host may have them. */

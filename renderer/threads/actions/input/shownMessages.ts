@@ -7,6 +7,7 @@ import {
   interruptedTurnStatementCount,
   noteOptimisticUserMessage,
 } from '../../../state/threads/launchTracking.ts'
+import { newestConfirmedMessageId } from '../../history/unconfirmedMessages.ts'
 import {
   type ClientInputDelivery,
   insertItem,
@@ -61,8 +62,11 @@ export function showUserMessage(
   const interruptedTurnStatementsAtSend = interruptedTurnStatementCount(threadId)
   noteOptimisticUserMessage(threadId, userMessageItemId)
   const marker = insertModelSwitchMarker(thread)
-  const payload = userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' })
-  insertItem(threadId, userMessageItemId, 'user_message', payload)
+  insertItem(threadId, userMessageItemId, 'user_message', {
+    ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
+    // Tells later whether a history covers the time since.
+    clientInputAfter: newestConfirmedMessageId(threadId),
+  })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })
 
   const message: ShownMessage = {

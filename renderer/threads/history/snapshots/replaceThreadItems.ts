@@ -53,8 +53,7 @@ export function replaceThreadItems(
     // The events that opened or closed the turn may be among those that the snapshot made superfluous.
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
-  // Of a snapshot that doesn't join what was loaded before, nobody knows what came in between.
-  if (runtimeNextCursor === null || merged.preserveExistingCursor) failLostMessages(threadId)
+  failLostMessages(threadId)
   // It is asked for again before the next older page is read.
   if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
   if (isActive) return
