@@ -8,6 +8,8 @@ import { StartError } from './startError.ts'
 import { startHost, type RunningHost } from './startHost.ts'
 
 const log = (area: string, message: string) => console.error(`[${area}] ${message}`)
+// Whoever reads the output may leave first; people's work goes on.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
 
 try {
   const { openBrowser, port, dataDir } = parseCommandLine(process.argv.slice(2))

@@ -179,11 +179,10 @@ function readAccountKind(params: unknown): unknown {
 
 type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
 
-async function openSession(
-  { agent, about }: AgentProcess,
-  { cwd, mcpServers, resume }: SessionStart,
-): Promise<Opened> {
+async function openSession({ agent, about }: AgentProcess, start: SessionStart): Promise<Opened> {
+  const { cwd, resume } = start
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
+  const mcpServers = usableMcpServers(about, start)
   if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
     const method = sessionCapabilities?.resume ? methods.agent.session.resume : methods.agent.session.load
     try {
@@ -196,6 +195,23 @@ async function openSession(
   }
   const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers })
   return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
+}
+
+/** Agents open no session at all with a server that they cannot reach. */
+function usableMcpServers(
+  { agentCapabilities }: InitializeResponse,
+  { mcpServers, definition, listener }: SessionStart,
+): McpServer[] {
+  return mcpServers.filter((server) => {
+    if (!('type' in server) || agentCapabilities?.mcpCapabilities?.[server.type]) return true
+    listener.onUpdate({
+      sessionUpdate: 'notice',
+      severity: 'warning',
+      title: `${definition.label} runs without the MCP server "${server.name}".`,
+      description: `It cannot use servers of the type "${server.type}".`,
+    })
+    return false
+  })
 }
 
 function describeSession(

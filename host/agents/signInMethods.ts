@@ -6,11 +6,11 @@ export function describeSignIn(
   methods: readonly AcpAuthMethod[] = [],
   command: string,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
-  const authMethods = methods.map(toAuthMethod)
+  const name = programName(command)
+  const authMethods = methods.map((method) => toAuthMethod(method, name))
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
-  const name = command.split(/[\\/]/).at(-1)!
   return {
     authMethods,
     loginCommand: [command, ...args].map(quoted).join(' '),
@@ -18,17 +18,21 @@ export function describeSignIn(
   }
 }
 
-/** Agents that were built before the protocol had terminal methods tell them beside it. */
-function toAuthMethod({ _meta, ...method }: AcpAuthMethod): AuthMethod {
-  const { type, args, env } = { ..._meta, ...method } as {
-    type?: string
-    args?: string[]
-    env?: Record<string, string>
-  }
+/** Agents that were built before the protocol had terminal methods tell them beside it, in one of two ways. */
+function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): AuthMethod {
+  const login = (_meta?.['terminal-auth'] ?? {}) as { command?: string; args?: string[] }
+  const isOwnLogin = login.command !== undefined && programName(login.command) === ownName
+  const { type, args, env } = {
+    ...(isOwnLogin && { type: 'terminal', args: login.args }),
+    ..._meta,
+    ...method,
+  } as { type?: string; args?: string[]; env?: Record<string, string> }
   const { id, name, description } = method
   const common = { id, name, ...(description && { description }) }
   return type === 'terminal' ? { ...common, type, ...(args && { args }), ...(env && { env }) } : common
 }
+
+const programName = (command: string) => command.split(/[\\/]/).at(-1)!
 
 function quoted(part: string): string {
   if (/^[\w@%+=:,./-]+$/.test(part)) return part

@@ -20,6 +20,8 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   const { _meta, ...news } = update
   const told = Object.entries(news).filter(([, value]) => value !== null && value !== undefined)
   const merged = { ...call, ...(Object.fromEntries(told) as ToolCallState) }
+  const tool = valueAtPath(_meta, ['toolName'])
+  if (typeof tool === 'string' && tool.startsWith('mcp__')) merged.name = tool
   const exit = valueAtPath(_meta, ['terminal_exit'])
   return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
 }

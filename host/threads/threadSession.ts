@@ -257,7 +257,7 @@ export class ThreadSession {
   #report(events: RuntimeEvent[]): void {
     const { threadId, feed } = this.#options
     if (!this.#isWorking && !this.#isClosed) {
-      if (!this.#ownWork && events.some(({ type }) => type === 'item.started')) {
+      if (!this.#ownWork && events.some(isWork)) {
         feed.record(threadId, [{ type: 'turn.started', threadId }])
         feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
         this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
@@ -336,6 +336,11 @@ const stopMessages = {
   max_tokens: 'The answer reached the length limit of the model.',
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
 } as const
+
+/** A notice is none. */
+function isWork(event: RuntimeEvent): boolean {
+  return event.type === 'item.started' && event.itemType !== 'error'
+}
 
 function isAllowed({ options }: RequestPermissionRequest, { outcome }: RequestPermissionResponse): boolean {
   if (outcome.outcome !== 'selected') return false

@@ -5,7 +5,10 @@ import {
   locationHostPath,
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
-import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import {
+  McpServerConfigSchema,
+  type McpServerConfig,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
@@ -115,8 +118,9 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
   }
 
   function mcpServersOf(thread: Thread, { config }: LaunchInput): McpServerConfig[] {
-    const project = catalog.project(thread.projectId) as { mcpServers?: McpServerConfig[] } | undefined
-    return resolveLaunchMcpServers(settings.read(), project, config.mcpServerOverrides).mcpServers
+    const { mcpServers: entries = [] } = catalog.project(thread.projectId) ?? {}
+    const mcpServers = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+    return resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers
   }
 
   function locationOf({ projectId, worktreePath }: Thread): ProjectLocation {
