@@ -19,11 +19,16 @@ if (isChatSidebarSurface()) {
 if (globalThis.quorvaneHost) await startDesktopWindow(globalThis.quorvaneHost)
 else await startBrowserClient()
 
-await import('./start.tsx')
+const starting = import('./start.tsx')
 
-if (!globalThis.quorvaneHost) {
-  const { consumePairingLink } = await import('./pairFromLink.ts')
-  ignoreFailure(consumePairingLink(location.href)) // Tells the user itself.
+if (globalThis.quorvaneHost) await starting
+else {
+  // Fetched meanwhile, so that pairing goes on while the window renders for the first time.
+  const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
+  const consume = () => ignoreFailure(consumePairingLink(location.href)) // Tells the user itself.
+  consume()
+  // A link that is put into the address of an open page loads nothing anew.
+  addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
     const { registerCanonicalServiceWorker } = await import('./registerServiceWorker.ts')
     ignoreFailure(registerCanonicalServiceWorker()) // Without it the page only needs a connection.

@@ -1,13 +1,18 @@
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
+import { runKeyedAction } from '../remote/keyedActions.ts'
 import {
   normalizePairingEndpoint,
+  PAIRING_LINK_ACTION,
   pairingFingerprint,
   parsePairingLink,
   type PairingLink,
 } from '../remote/pairing/pairingLink.ts'
+import { remoteServerConnectionKey } from '../remote/servers/remoteServerConnectionKey.ts'
+import { useRemoteServersStore } from '../remote/servers/store.ts'
 import type { RemoteServer } from '../remote/servers/types.ts'
+import { RemoteRequestError } from '../runtime/client/errors.ts'
 
 /** Links that this page has paired with, or is pairing with. A failed attempt frees its link again. */
 const consumedPairingFingerprints = new Set<string>()
@@ -25,12 +30,7 @@ export async function pairFromPairingLink(address: string): Promise<RemoteServer
   if (fingerprint && consumedPairingFingerprints.has(fingerprint)) return undefined
   consumedPairingFingerprints.add(fingerprint)
   try {
-    const [{ useRemoteServersStore }, { useAppStore }] = await Promise.all([
-      import('../remote/servers/store.ts'),
-      import('../state/app/store.ts'),
-    ])
-    const { rehydrate, pairServer } = useRemoteServersStore.getState()
-    await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
+    const { pairServer } = useRemoteServersStore.getState()
     const endpoint = normalizePairingEndpoint(link.host ?? link.url.href)
     // The store takes credential and certificate fingerprint out of the whole address.
     const server = await pairServer({ endpoint, token: address })
@@ -70,13 +70,28 @@ function askBeforePairing(address: string, link: PairingLink) {
 async function pairWithFeedback(address: string): Promise<void> {
   const progress = toast.info(t('Or47dQ'), { isLoading: true, timeout: 0 }) // Pairing with the host…
   try {
-    await pairFromPairingLink(address)
+    await runKeyedAction(PAIRING_LINK_ACTION, () => pairFromPairingLink(address), { queue: true })
     toast.success(t('QHcLEN')) // Connected
   } catch (error) {
+    const isRefused = error instanceof RemoteRequestError && error.status === 401
+    // A link that the host refused once is refused for ever, also after a reload.
+    if (isRefused) history.replaceState(null, '', '/')
+    if (isRefused && (await isConnectedWith(address))) return
     toast.danger(translateErrorMessage(error), {
-      actionProps: { children: t('6gRgw8'), onPress: () => void pairWithFeedback(address) }, // Retry
+      ...(!isRefused && {
+        actionProps: { children: t('6gRgw8'), onPress: () => void pairWithFeedback(address) }, // Retry
+      }),
     })
   } finally {
     toast.close(progress)
   }
+}
+
+/** Links work once. Who opens one again, from the browser's history perhaps, only wants to get back in. */
+async function isConnectedWith(address: string): Promise<boolean> {
+  await useRemoteServersStore.getState().connectAll()
+  const { servers, runtime } = useRemoteServersStore.getState()
+  const link = parsePairingLink(address)
+  const server = link && servers.find(({ endpoint }) => endpoint === endpointOrigin(link))
+  return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
 }

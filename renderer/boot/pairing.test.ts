@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { toast } from '../frame/toast/toast.ts'
-// Pairing loads it on demand, which would count as the time of the first test.
-import '../state/app/store.ts'
+import { RemoteRequestError } from '../runtime/client/errors.ts'
 import { syncManagedEnvironmentServers } from './managedAuthority.ts'
 import { consumePairingLink, pairFromPairingLink } from './pairFromLink.ts'
 
@@ -9,7 +8,7 @@ const { servers, authority, dispose } = vi.hoisted(() => ({
   servers: {
     servers: [] as object[],
     runtime: {} as Record<string, object>,
-    rehydrate: async () => {},
+    connectAll: async () => {},
     pairServer: vi.fn(),
     reconnectServer: vi.fn(async () => {}),
   },
@@ -25,17 +24,6 @@ vi.mock('../remote/servers/store.ts', () => ({
 }))
 vi.mock('../remote/environments/sessions.ts', () => ({ disposeEnvironmentSessionsOf: dispose }))
 vi.mock('../runtime/managed/authority.ts', () => ({ getManagedAuthorityStatus: () => authority.status }))
-vi.mock('../remote/pairing/pairingLink.ts', () => ({
-  parsePairingLink(address: string) {
-    const url = new URL(address)
-    const fragment = new URLSearchParams(url.hash.slice(1))
-    const token = fragment.get('token')
-    const host = fragment.get('host') ?? undefined
-    return token ? { url, token, ...(host && { host }) } : undefined
-  },
-  pairingFingerprint: (endpoint: string, token: string) => `${endpoint} ${token}`,
-  normalizePairingEndpoint: (endpoint: string) => new URL(endpoint).origin,
-}))
 
 const replaceState = vi.fn()
 beforeEach(() => {
@@ -71,6 +59,20 @@ it('tells how pairing went, and offers to retry', async () => {
 
   await consumePairingLink('https://host/settings')
   expect(toast.info).toHaveBeenCalledTimes(2)
+})
+
+it('offers no way back through a link that was used, and needs none where the host is connected', async () => {
+  const refusal = new RemoteRequestError('used already', 401, 'pairing_credential_refused')
+  servers.pairServer.mockRejectedValue(refusal)
+  await consumePairingLink('https://host/#token=d')
+  expect(toast.danger).toHaveBeenCalledExactlyOnceWith('used already', {})
+  expect(replaceState).toHaveBeenCalledWith(null, '', '/')
+
+  servers.servers = [{ desktopId: 'desk', endpoint: 'https://host' }]
+  servers.runtime = { desk: { status: 'online' } }
+  await consumePairingLink('https://host/#token=d')
+  expect(toast.danger).toHaveBeenCalledOnce()
+  servers.pairServer.mockReset()
 })
 
 it('asks first when a link names a host that does not serve this page', async () => {

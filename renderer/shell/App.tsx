@@ -47,13 +47,22 @@ export function App() {
   const { initialLoading } = useAppHydration()
   return (
     <AppProvider contentReady={!initialLoading}>
-      <BrowserRemoteConnectionGate checkingConnection={!checked}>
+      <BrowserRemoteConnectionGate checkingConnection={!checked} fallback={<NoHost />}>
         <div className="flex h-full bg-content text-sm text-foreground">
           <Sidebar />
           <Main />
         </div>
       </BrowserRemoteConnectionGate>
     </AppProvider>
+  )
+}
+
+function NoHost() {
+  const text = useText()
+  return (
+    <main className="grid h-full place-items-center p-6 text-muted">
+      {text('6GBTDP') /* This browser is not paired with a host. … */}
+    </main>
   )
 }
 
@@ -70,8 +79,22 @@ function Sidebar() {
           <ProjectThreads key={project.id} project={project} />
         ))}
       </div>
+      <HostTrouble />
       <AddFolder />
     </nav>
+  )
+}
+
+/** Why the host can't be worked with right now. */
+function HostTrouble() {
+  const message = useRemoteServersStore((state) => {
+    const server = selectBrowserBridgeClientServer(state)
+    return server && state.runtime[remoteServerConnectionKey(server)]?.message
+  })
+  return (
+    <p role="status" className="px-4 pb-2 text-xs text-warning">
+      {message}
+    </p>
   )
 }
 

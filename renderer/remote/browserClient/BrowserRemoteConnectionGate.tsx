@@ -4,6 +4,8 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useText } from '../../frame/text/t.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { usePendingActionsStore } from '../keyedActions.ts'
+import { PAIRING_LINK_ACTION } from '../pairing/pairingLink.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServersState } from '../servers/types.ts'
@@ -34,8 +36,13 @@ function Gate({ children, checkingConnection = false, allowOffline = false, fall
     Object.values(runtime).some(({ status }) => status === 'connecting'),
   )
   const hasStandard = remoteServers((state) => selectBrowserBridgeServer(state) !== undefined)
+  const isPairing = usePendingActionsStore(({ pending }) => pending[PAIRING_LINK_ACTION] === true)
 
-  if (checkingConnection || (!allowOffline && !hasStandard && isConnecting)) {
+  if (
+    checkingConnection ||
+    (target === undefined && isPairing) ||
+    (!allowOffline && !hasStandard && isConnecting)
+  ) {
     return (
       <div className={centered}>
         <PixelLoader size="lg" />

@@ -2,6 +2,8 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
+import { runKeyedAction } from '../keyedActions.ts'
+import { PAIRING_LINK_ACTION } from '../pairing/pairingLink.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerStatus } from '../servers/types.ts'
 import { BrowserRemoteConnectionGate } from './BrowserRemoteConnectionGate.tsx'
@@ -43,6 +45,18 @@ it('asks for a host, and shows its content once there is one', async () => {
   await expect.element(note).not.toBeInTheDocument()
   setHosts({ desk: { status: 'online' } })
   await expect.element(note).toBeVisible()
+})
+
+it('does not ask for a link while the page pairs with one', async () => {
+  await render(<BrowserRemoteConnectionGate fallback="Not paired">Paired</BrowserRemoteConnectionGate>)
+  const prompt = page.getByText('Not paired')
+  await expect.element(prompt).toBeVisible()
+  const pairing = Promise.withResolvers<void>()
+  const action = runKeyedAction(PAIRING_LINK_ACTION, () => pairing.promise)
+  await expect.element(prompt).not.toBeInTheDocument()
+  pairing.resolve()
+  await action
+  await expect.element(prompt).toBeVisible()
 })
 
 it('begins anew with another host, so that nothing of one is sent to the other', async () => {

@@ -3,6 +3,7 @@ import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
 import { setKey } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { scheduleTokenRenewal } from '../clients/clientFor.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { applyGitState } from '../connect/applySnapshot.ts'
@@ -12,7 +13,7 @@ import { closeRemoteServerEventSocket, startRemoteServerEventStream } from '../c
 import { socketCapabilitiesOf } from '../connect/socketCapabilities.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
-import { remoteServers } from '../servers/state.ts'
+import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import type { RemoteServer, RemoteServerRuntime, RemoteTransport } from '../servers/types.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { normalizePairingEndpoint } from './pairingLink.ts'
@@ -33,15 +34,8 @@ export interface HostInvitation {
  */
 export async function pairHost(invitation: HostInvitation): Promise<RemoteServer> {
   const endpoint = normalizePairingEndpoint(invitation.endpoint)
-  const { credential, certFingerprint, transport } = invitation
-  const { clientFactory } = remoteServers.getState()
-  const grant = await clientFactory(endpoint).exchangePairingCredential({
-    credential,
-    ...(certFingerprint && { certFingerprint }),
-  })
-  const client = clientFactory(endpoint, grant.accessToken)
-  if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
-  const paired = await readPairedHost(client, endpoint)
+  const { certFingerprint, transport } = invitation
+  const [{ grant, paired }] = await Promise.all([redeem(invitation, endpoint), readStores()])
   const { host, snapshot, agentStatuses, hostCapabilities } = paired
 
   const key = host.desktopId
@@ -77,6 +71,25 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   scheduleTokenRenewal(key, grant.expiresAt)
   await takeIn(server, paired)
   return server
+}
+
+async function redeem({ credential, certFingerprint }: HostInvitation, endpoint: string) {
+  const { clientFactory } = remoteServers.getState()
+  const grant = await clientFactory(endpoint).exchangePairingCredential({
+    credential,
+    ...(certFingerprint && { certFingerprint }),
+  })
+  const client = clientFactory(endpoint, grant.accessToken)
+  if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
+  return { grant, paired: await readPairedHost(client, endpoint) }
+}
+
+/** What is stored comes first: read later, it would take the place of the new host and its rows. */
+async function readStores(): Promise<void> {
+  await Promise.all([
+    remoteServers.persist.hasHydrated() || rehydrateRemoteServers(),
+    useAppStore.persist.hasHydrated() || useAppStore.persist.rehydrate(),
+  ])
 }
 
 async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: PairedHost): Promise<void> {

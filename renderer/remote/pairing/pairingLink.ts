@@ -14,6 +14,9 @@ export interface PairingLink {
   token: string
 }
 
+/** Names the pairing with a link that the page was opened with, while it runs: see `usePendingActionsStore`. */
+export const PAIRING_LINK_ACTION = 'pairing:link'
+
 export function parsePairingLink(text: string): PairingLink | undefined {
   const url = parseHttpUrl(text.trim())
   const fragment = readFragment(url)
