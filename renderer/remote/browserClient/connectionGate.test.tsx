@@ -51,10 +51,10 @@ it('does not ask for a link while the page pairs with one', async () => {
   await render(<BrowserRemoteConnectionGate fallback="Not paired">Paired</BrowserRemoteConnectionGate>)
   const prompt = page.getByText('Not paired')
   await expect.element(prompt).toBeVisible()
-  const pairing = Promise.withResolvers<void>()
-  const action = runKeyedAction(PAIRING_LINK_ACTION, () => pairing.promise)
+  let endPairing = () => {}
+  const action = runKeyedAction(PAIRING_LINK_ACTION, () => new Promise<void>((end) => (endPairing = end)))
   await expect.element(prompt).not.toBeInTheDocument()
-  pairing.resolve()
+  endPairing()
   await action
   await expect.element(prompt).toBeVisible()
 })
