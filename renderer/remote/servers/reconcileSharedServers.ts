@@ -16,7 +16,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
     remoteServers.setState((state) => applyForeignChanges(state, changes))
     foundKeys = [
       ...changes.added.map(remoteServerConnectionKey),
-      ...changes.changed.flatMap(({ key, fields }) => (fields.endpoint === undefined ? [] : key)),
+      ...changes.changed.flatMap(({ key, isPairedAnew }) => (isPairedAnew ? key : [])),
     ]
   })
   if (foundKeys.length === 0) return

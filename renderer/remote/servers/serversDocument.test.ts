@@ -126,6 +126,16 @@ describe('two windows', () => {
     expect(stored().state.servers).toHaveLength(1)
     expect(first.state.servers).toEqual([moved])
   })
+
+  it('share the tokens of a new pairing with the same host', async () => {
+    const first = await openWindow()
+    await first.change({ servers: [server('desk', { recentHistoryCacheId: 'old' })] })
+    const second = await openWindow()
+    const pairedAnew = server('desk', { recentHistoryCacheId: 'new', accessToken: 'newer' })
+    await second.change({ servers: [pairedAnew] })
+    await first.reconcile()
+    expect(first.state.servers).toEqual([pairedAnew])
+  })
 })
 
 it('reads what is sound of a damaged document', async () => {

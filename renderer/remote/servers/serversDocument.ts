@@ -35,7 +35,8 @@ type StoredServer = Record<string, unknown> & {
 /** What another window changed. A field that is gone is undefined. */
 export interface ForeignChanges {
   added: RemoteServer[]
-  changed: { key: string; fields: Partial<RemoteServer> }[]
+  /** `isPairedAnew`: the tokens that this window has are no longer the stored ones. */
+  changed: { key: string; fields: Partial<RemoteServer>; isPairedAnew: boolean }[]
   removed: string[]
   fields: FieldChange[]
 }
@@ -170,15 +171,19 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const before = mine.get(key)
       const fields = before ? diffServerFields(before, server) : {}
       if (before && Object.keys(fields).length === 0) continue
-      if (before && fields.endpoint === undefined) {
-        changes.changed.push({ key, fields })
+      // Each pairing begins a cache of its own. A record without one only gets it later.
+      const hasNewCache =
+        before?.recentHistoryCacheId !== undefined && fields.recentHistoryCacheId !== undefined
+      if (before && fields.endpoint === undefined && !hasNewCache) {
+        changes.changed.push({ key, fields, isPairedAnew: false })
         continue
       }
-      // Paired anew over there: the token that this window knows is no longer the stored one.
       rememberVaultAccessToken(key, null)
       const accessToken = (await readVaultAccessToken(key)) ?? server.accessToken
-      if (before) changes.changed.push({ key, fields: { ...fields, ...(accessToken && { accessToken }) } })
-      else changes.added.push({ ...server, accessToken })
+      if (before) {
+        const withToken = { ...fields, ...(accessToken && { accessToken }) }
+        changes.changed.push({ key, fields: withToken, isPairedAnew: true })
+      } else changes.added.push({ ...server, accessToken })
     }
     return changes
   }
