@@ -5,6 +5,7 @@ import { parseHostSocketClientMessage } from '../../renderer/contracts/wire/fram
 import { SESSION_EXPIRED_REASON, SOCKET_PATH, SOCKET_QUERY } from '../../renderer/contracts/wire/names.ts'
 import type { HostModule, HostSocket, SocketMessage } from '../hostModule.ts'
 import { refuseForeignRequest } from '../http/requestGuards.ts'
+import { requestUrl } from '../http/requestUrl.ts'
 import type { Session } from '../http/session.ts'
 import type { Tickets } from '../http/tickets.ts'
 import type { EventHub } from './eventHub.ts'
@@ -35,11 +36,8 @@ export function serveEventSockets(options: Options): { close(): void } {
 
   server.on('upgrade', (request: IncomingMessage, stream: Duplex, head: Buffer) => {
     stream.on('error', () => stream.destroy())
-    const url = new URL(request.url ?? '/', 'http://host')
-    const session =
-      admitted(request) &&
-      url.pathname === SOCKET_PATH &&
-      tickets.redeem(url.searchParams.get(SOCKET_QUERY.ticket))
+    const query = admittedQuery(request)
+    const session = query && tickets.redeem(query.get(SOCKET_QUERY.ticket))
     if (!session) {
       stream.end('HTTP/1.1 401 Unauthorized\r\nconnection: close\r\ncontent-length: 0\r\n\r\n')
       return
@@ -55,7 +53,7 @@ export function serveEventSockets(options: Options): { close(): void } {
         perSession.delete(session.id)
         for (const module of options.modules) module.sessionDisconnected?.(session.id)
       })
-      connect(options, socket, session, url.searchParams)
+      connect(options, socket, session, query)
     })
   })
   return {
@@ -65,13 +63,14 @@ export function serveEventSockets(options: Options): { close(): void } {
   }
 }
 
-function admitted(request: IncomingMessage): boolean {
+function admittedQuery(request: IncomingMessage): URLSearchParams | undefined {
   try {
     refuseForeignRequest(request)
-    return true
+    const { pathname, searchParams } = requestUrl(request)
+    return pathname === SOCKET_PATH ? searchParams : undefined
   } catch {
     // A refused upgrade has no body to say why in.
-    return false
+    return undefined
   }
 }
 

@@ -3,7 +3,7 @@ import type {
   RuntimePayload,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SqlValue, Store } from '../store/openStore.ts'
-import { shortenStream } from './shortenStream.ts'
+import { shortenStream, STREAM_LIMIT } from './shortenStream.ts'
 
 /** An item with its place in its thread. */
 export type PlacedItem = { item: HostRuntimeItem; position: number; size: number }
@@ -79,6 +79,9 @@ export function createItemStore(store: Store): ItemStore {
     SELECT ?, position, id, type, state, parent_item_id, payload, streams FROM items
     WHERE thread_id = ? AND position <= ? AND state = 'completed'`)
 
+  /** How long the texts are that grow at present. What a restart forgets is at most a few parts too many. */
+  const growing = new Map<string, number>()
+
   const find = (threadId: string, itemId: string) => byId.get<Row>(threadId, itemId)
 
   function readStreams(row: Row): Record<string, string> {
@@ -88,6 +91,12 @@ export function createItemStore(store: Store): ItemStore {
     }
     for (const [name, text] of Object.entries(streams)) streams[name] = shortenStream(text)
     return streams
+  }
+
+  function dropText(row: Row, stream: string): void {
+    dropStream.run(row.key, stream)
+    const { [stream]: _dropped, ...others } = JSON.parse(row.streams) as Record<string, string>
+    write.run(row.state, row.payload, JSON.stringify(others), row.key)
   }
 
   function placed(row: Row): PlacedItem {
@@ -124,16 +133,23 @@ export function createItemStore(store: Store): ItemStore {
       if (row.type === 'reasoning' && !streams.reasoning_text?.trim()) return void drop.run(threadId, itemId)
       write.run('completed', merged(row, payload), JSON.stringify(streams), row.key)
       dropParts.run(row.key)
+      for (const stream of Object.keys(streams)) growing.delete(`${row.key} ${stream}`)
     },
     append(threadId, itemId, stream, text, replace) {
       const row = find(threadId, itemId)
       if (!row) return
-      if (replace) {
-        dropStream.run(row.key, stream)
-        const { [stream]: _replaced, ...others } = JSON.parse(row.streams) as Record<string, string>
-        write.run(row.state, row.payload, JSON.stringify(others), row.key)
-      }
+      if (replace) dropText(row, stream)
       addPart.run(row.key, stream, JSON.stringify(text))
+      const place = `${row.key} ${stream}`
+      let length = text.length + (replace ? 0 : (growing.get(place) ?? 0))
+      if (length > STREAM_LIMIT) {
+        const grown = find(threadId, itemId)!
+        const shortened = readStreams(grown)[stream] ?? ''
+        dropText(grown, stream)
+        addPart.run(row.key, stream, JSON.stringify(shortened))
+        length = shortened.length
+      }
+      growing.set(place, length)
     },
     remove: (threadId, itemIds) => itemIds.forEach((itemId) => drop.run(threadId, itemId)),
     removeAll: (threadId) => void dropAll.run(threadId),

@@ -7,6 +7,7 @@ import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
 import { readJsonBody } from './readJsonBody.ts'
 import { refuseForeignRequest } from './requestGuards.ts'
+import { requestUrl } from './requestUrl.ts'
 import { RawAnswer, type Route } from './route.ts'
 import { isReservedPath, type RouteTable } from './routeTable.ts'
 import { requireScope, type Session } from './session.ts'
@@ -24,9 +25,9 @@ type Options = {
 export function createRequestHandler(options: Options): RequestListener {
   const { routes, servePage, log } = options
   return (request, response) => {
-    const url = new URL(request.url ?? '/', 'http://host')
     const answer = async () => {
       refuseForeignRequest(request)
+      const url = requestUrl(request)
       if (!isReservedPath(url.pathname) && url.pathname !== '/ws') return servePage(request, response)
       const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
       await answerRoute(options, { route, params, url, request, response })
@@ -36,7 +37,7 @@ export function createRequestHandler(options: Options): RequestListener {
         // The path only: a query may hold a ticket.
         log(
           'http',
-          `${request.method} ${url.pathname} failed: ${error instanceof Error ? error.stack : error}`,
+          `${request.method} ${request.url?.split('?')[0]} failed: ${error instanceof Error ? error.stack : error}`,
         )
       }
       sendError(response, error)

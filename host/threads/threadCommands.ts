@@ -89,7 +89,8 @@ export function createThread(
     title: command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread',
     agentKind: command.agentKind,
     config: command.config,
-    status: 'launching',
+    // Its start comes by itself, and may never come.
+    status: 'inactive',
     attention: 'none',
     // Whatever became of its last agent, a thread can always be given a new one.
     canResumeWithConfig: true,
@@ -100,7 +101,6 @@ export function createThread(
     threadStatusSource: 'server',
     createdAt: now,
     updatedAt: now,
-    activeTurnStartedAt: now,
     ...(workspaceId && { workspaceId }),
     ...(agentInstanceId && { agentInstanceId }),
     ...(worktreePath && { worktreePath }),

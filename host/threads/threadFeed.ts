@@ -30,6 +30,7 @@ export type ThreadFeed = {
 }
 
 const GATHER_MS = 16
+const RETRY_MS = 1000
 
 export function createThreadFeed(host: HostContext, histories: Histories): ThreadFeed {
   const { store, catalog, events, log } = host
@@ -43,7 +44,9 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     // An agent may still report when its thread is gone.
     const batches: RuntimeEventBatch[] = [...gathered]
       .filter(([threadId]) => catalog.thread(threadId))
-      .map(([threadId, list]) => ({ threadId, events: joinDeltas(list) }))
+      .map(([threadId, list]) => ({ threadId, events: joinDeltas(list).map(withoutFlood) }))
+    // Should they have to wait, they do so in their short form.
+    gathered = new Map(batches.map((batch) => [batch.threadId, [...batch.events]]))
     store.transaction(() => {
       for (const batch of batches) histories.apply(batch.threadId, batch.events)
     })
@@ -52,16 +55,16 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     store.afterCommit(() => events.publish({ type: 'thread-runtime-events-multi', batches }))
   }
 
-  function flushLater(): void {
+  function flushLater(delayMs = GATHER_MS): void {
     timer ??= setTimeout(() => {
       try {
         flush()
       } catch (error) {
         // A full disk, for instance. Nothing was sent, so nothing is lost yet: try again.
         log('history', `Events could not be stored: ${error instanceof Error ? error.message : error}`)
-        timer = setTimeout(flushLater, 1000)
+        flushLater(RETRY_MS)
       }
-    }, GATHER_MS)
+    }, delayMs)
   }
 
   return {
@@ -148,4 +151,20 @@ function joinDeltas(events: readonly RuntimeEvent[]): RuntimeEvent[] {
     else joined[joined.length - 1] = { ...last, delta: last.delta + event.delta }
   }
   return joined
+}
+
+/** More than anyone can read of what a command prints in one moment. */
+const MAX_OUTPUT_AT_ONCE = 64_000
+
+/** A command that prints as fast as it can would keep host, disk and windows busy with text that nobody sees. */
+function withoutFlood(event: RuntimeEvent): RuntimeEvent {
+  const isFlood =
+    event.type === 'content.delta' &&
+    event.stream === 'command_output' &&
+    event.delta.length > MAX_OUTPUT_AT_ONCE &&
+    !event.replace
+  if (!isFlood) return event
+  const dropped = event.delta.length - MAX_OUTPUT_AT_ONCE
+  const rest = event.delta.slice(-MAX_OUTPUT_AT_ONCE)
+  return { ...event, delta: `\n[... ${dropped} characters left out ...]\n${rest}` }
 }

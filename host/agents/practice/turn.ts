@@ -133,7 +133,7 @@ export class Turn {
 
   /** Runs a command where the client shows its output as it comes. */
   async run(command: string): Promise<void> {
-    const { client, sessionId, cwd } = this.#options
+    const { client, sessionId, cwd, signal } = this.#options
     await this.call({ title: command, kind: 'execute', input: { command } }, async (toolCallId) => {
       if (!(await this.ask(toolCallId, command, 'execute', { command }))) throw new Error('You said no.')
       const terminal = await client.createTerminal({ sessionId, command, cwd })
@@ -142,7 +142,10 @@ export class Turn {
         toolCallId,
         content: [{ type: 'terminal', terminalId: terminal.id }],
       })
+      const stop = () => void terminal.kill().catch(() => undefined)
+      signal.addEventListener('abort', stop, { once: true })
       const { exitCode } = await terminal.waitForExit()
+      signal.removeEventListener('abort', stop)
       await terminal.release()
       return { result: undefined, output: { exitCode } }
     })

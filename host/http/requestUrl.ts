@@ -1,0 +1,9 @@
+import type { IncomingMessage } from 'node:http'
+import { HostError } from './hostError.ts'
+
+/** What a request asks for. Any page can make a browser send nonsense here, which must not end the host. */
+export function requestUrl({ url = '' }: IncomingMessage): URL {
+  const address = `http://host${url}`
+  if (url.startsWith('/') && URL.canParse(address)) return new URL(address)
+  throw new HostError(400, 'invalid_path', 'The address of this request cannot be read.')
+}

@@ -1,0 +1,67 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createEventHub } from '../events/eventHub.ts'
+import { createHistories } from '../history/histories.ts'
+import type { HostContext } from '../hostContext.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
+import { createThreadFeed } from './threadFeed.ts'
+
+const threadId = 't'
+
+function createFeed() {
+  vi.useFakeTimers()
+  const store = openStore(':memory:')
+  const catalog = createCatalog(store)
+  catalog.saveThread({ id: threadId } as never)
+  const events = createEventHub()
+  const host = { store, catalog, events, log: vi.fn() } as unknown as HostContext
+  const histories = createHistories(store)
+  return { store, events, histories, feed: createThreadFeed(host, histories) }
+}
+afterEach(() => void vi.useRealTimers())
+
+const start: RuntimeEvent = {
+  type: 'item.started',
+  threadId,
+  itemId: 'c',
+  itemType: 'command_execution',
+  payload: {},
+}
+const prints = (delta: string): RuntimeEvent => ({
+  type: 'content.delta',
+  threadId,
+  itemId: 'c',
+  stream: 'command_output',
+  delta,
+})
+
+it('tells nobody what the disk has no room for, and all of it once there is some', () => {
+  const { store, events, histories, feed } = createFeed()
+  const { pages } = store
+    .prepare('SELECT page_count AS pages FROM pragma_page_count')
+    .get<{ pages: number }>()!
+  store.prepare(`PRAGMA max_page_count = ${pages}`).get()
+  feed.record(threadId, [start, prints('x'.repeat(50_000))])
+  vi.advanceTimersByTime(3000)
+  expect(events.seq).toBe(0)
+  feed.record(threadId, [prints('end')])
+  store.prepare('PRAGMA max_page_count = 100000').get()
+  vi.advanceTimersByTime(3000)
+  expect(events.seq).toBe(1)
+  expect(histories.items.get(threadId, 'c')?.item.streams.command_output).toMatch(/^x{50000}end$/)
+})
+
+it('keeps the beginning and the end of a command that prints without end', () => {
+  const { histories, feed } = createFeed()
+  feed.record(threadId, [start, prints('first\n')])
+  feed.flush()
+  for (let index = 0; index < 100; index += 1) {
+    feed.record(threadId, [prints('y\n'.repeat(100_000))])
+    feed.flush()
+  }
+  const output = histories.items.get(threadId, 'c')?.item.streams.command_output ?? ''
+  expect(output.length).toBeLessThan(2_100_000)
+  expect(output).toMatch(/^first\n/)
+  expect(output).toMatch(/left out/)
+})
