@@ -46,6 +46,11 @@ describe('who may ask', () => {
     })
   })
 
+  it.each(['//', '/\\\\', 'http://[', '*'])('outlives a request for %s', async (path) => {
+    expect((await raw({ path })).status).toBeLessThan(500)
+    expect((await raw({ path: '/api/nothing' })).status).toBe(404)
+  })
+
   it('answers its own page through a tunnel', async () => {
     const headers = { host: 'localhost:9999', origin: 'http://localhost:9999' }
     expect((await raw({ method: 'POST', path: '/oauth/token', headers })).status).toBe(400)

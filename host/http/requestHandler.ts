@@ -108,17 +108,20 @@ async function sendRaw(response: ServerResponse, { status, headers, body }: RawA
 
 export function sendError(response: ServerResponse, error: unknown): void {
   if (response.headersSent || response.destroyed) return void response.destroy()
-  const { status, code, message } =
-    error instanceof HostError
-      ? error
-      : {
-          status: 500,
-          code: 'internal_error',
-          message: 'Something went wrong in the host. Its log says more.',
-        }
+  const { status, code, message } = error instanceof HostError ? error : explainFailure(error)
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'cache-control': 'no-store',
   })
   response.end(JSON.stringify({ error: { code, message } }))
+}
+
+/** The database has its own number for a full disk. */
+const DATABASE_FULL = 13
+
+function explainFailure(error: unknown): HostError {
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
+  return code === 'ENOSPC' || errcode === DATABASE_FULL
+    ? new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
+    : new HostError(500, 'internal_error', 'Something went wrong in the host. Its log says more.')
 }

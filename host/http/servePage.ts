@@ -14,6 +14,8 @@ export function createPageServer(folder: string): RequestListener {
     etag: true,
     setHeaders(response, path) {
       response.setHeader('x-content-type-options', 'nosniff')
+      // A page that shows this one in a frame could make people click on what they don't see.
+      response.setHeader('content-security-policy', "frame-ancestors 'self'")
       response.setHeader(
         'cache-control',
         path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',

@@ -56,7 +56,7 @@ export type ThreadSupervisor = {
 
 export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
-  const { catalog, settings, signals, appVersion } = host
+  const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
 
   /** The message is in the history before anyone hears that it was taken. */
@@ -148,6 +148,22 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     throw new HostError(409, NO_LIVE_SESSION_CODE, "The agent isn't running. Send a message to start it.")
   }
 
+  function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
+    const earlier = sessions.get(thread.id)
+    sessions.delete(thread.id)
+    ignoreFailure(earlier?.close())
+    const session = startSession(thread, launch, transcript)
+    if (!session) return
+    if (toMessageContent(launch).length > 0) session.send(launch)
+    session.open().then(
+      () => session.wake(),
+      // The thread shows why.
+      () => {
+        if (sessions.get(thread.id) === session) sessions.delete(thread.id)
+      },
+    )
+  }
+
   async function steerNow(threadId: string, input: ReturnType<typeof toWaitingInput>): Promise<void> {
     const session = live(threadId)
     followUps.steer(threadId, input)
@@ -174,6 +190,8 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
       if (running && !hasInput) return
+      // Fails here rather than once the command is noted as done.
+      locationOf(thread)
       const transcript = transcriptOf(histories, thread.id)
       recordMessage(thread.id, launch)
       feed.update(thread.id, {
@@ -182,26 +200,13 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
         config: launch.config,
         interruptedTurn: null,
       })
-      if (running) return running.send(launch)
-
-      const earlier = sessions.get(thread.id)
-      sessions.delete(thread.id)
-      ignoreFailure(earlier?.close())
-      const session = startSession(thread, launch, transcript)
-      if (!session) return
-      if (hasInput) session.send(launch)
-      session.open().then(
-        () => session.wake(),
-        // The thread shows why.
-        () => {
-          if (sessions.get(thread.id) === session) sessions.delete(thread.id)
-        },
-      )
+      // An agent that began with what could not be stored would do it twice when the client tries again.
+      store.afterCommit(() => (running ? running.send(launch) : begin(thread, launch, transcript)))
     },
     send(input) {
       const session = live(input.threadId)
       recordMessage(input.threadId, input)
-      session.send(input)
+      store.afterCommit(() => session.send(input))
     },
     steer: (input) => steerNow(input.threadId, toWaitingInput(input)),
     steerQueued(threadId, id) {
