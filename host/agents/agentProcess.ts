@@ -21,7 +21,7 @@ import type { AgentHandlers } from './agentHandlers.ts'
 export type AgentProcess = {
   agent: ClientContext
   about: InitializeResponse
-  /** Resolves when the process is gone, with its exit code. */
+  /** Resolves when the agent is gone, with its exit code, or with null when it only stopped speaking to us. */
   exited: Promise<number | null>
   /** Why a call failed. When the agent is gone, the call's own error doesn't say so. Shown to the user, never logged. */
   explain(error: unknown): Promise<unknown>
@@ -64,7 +64,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   // Writing to an agent that just ended fails; its exit tells the rest.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
-  const exited = new Promise<number | null>((resolve) => {
+  const ended = new Promise<number | null>((resolve) => {
     child.once('exit', (code) => resolve(code))
     child.once('error', (error) => {
       spawnError = error
@@ -72,20 +72,22 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     })
   })
   const connection = connect(child, options.handlers)
+  const silenced = connection.closed.then(() => wait(LAST_WORDS_MS, null))
+  const exited = Promise.race([ended, silenced])
   let stopped: Promise<void> | undefined
   const stop = () => (stopped ??= stopProcess(child, connection))
-  // It may leave servers and the like behind when it dies, and be of no use any more when it speaks nonsense.
-  for (const end of [exited, connection.closed]) end.then(stop, stop).catch(() => undefined)
+  // It may leave servers and the like behind when it dies.
+  exited.then(stop, stop).catch(() => undefined)
   signal?.addEventListener('abort', () => void stop(), { once: true })
 
   async function explain(error: unknown): Promise<unknown> {
-    const code = await Promise.race([exited, wait(LAST_WORDS_MS, 'running' as const)])
+    const code = await Promise.race([exited, wait(2 * LAST_WORDS_MS, 'running' as const)])
     if (code === 'running') return error
     if (!existsSync(cwd)) return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
-    const ended = `${definition.label} ended unexpectedly (exit code ${code}).`
-    return new AgentGoneError([ended, log.trim()].filter(Boolean).join('\n'))
+    const what = code === null ? 'stopped answering' : `ended unexpectedly (exit code ${code})`
+    return new AgentGoneError([`${definition.label} ${what}.`, log.trim()].filter(Boolean).join('\n'))
   }
 
   try {
@@ -97,6 +99,9 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       }),
       timeLimit(START_LIMIT_MS, `${definition.label} did not answer within a minute.`),
     ])
+    if (about.protocolVersion > PROTOCOL_VERSION) {
+      throw new AgentGoneError(`${definition.label} speaks a newer protocol than Quorvane. Update Quorvane.`)
+    }
     return { agent: connection.agent, about, exited, explain, stop }
   } catch (error) {
     const reason = await explain(error)

@@ -27,3 +27,12 @@ it.each<[string, ThreadConfig, string[]]>([
   const wanted = wantedChanges(readSessionChoices(answer), config)
   expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)
 })
+
+it('does without choices that make no sense', () => {
+  const answered = {
+    configOptions: [null, { id: 'x' }, { id: 'm', category: 'model', type: 'select', currentValue: 'm' }],
+    modes: { currentModeId: 1 },
+  }
+  const choices = readSessionChoices(answered as never)
+  expect(choices.flatMap(({ values }) => values)).toEqual([])
+})

@@ -1,4 +1,5 @@
 import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 
@@ -25,8 +26,9 @@ export type SessionAnswer = {
   } | null
 }
 
+/** Reads what it can: an agent whose choices make no sense can still work. */
 export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
-  const choices = (answer.configOptions ?? []).flatMap(readOption)
+  const choices = listOf(answer.configOptions).flatMap(readOption)
   const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
   if (answer.modes && !has('mode')) {
     choices.push({
@@ -34,7 +36,7 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
       via: 'mode',
       id: 'mode',
       current: answer.modes.currentModeId,
-      values: answer.modes.availableModes.map(({ id, name, description }) =>
+      values: listOf(answer.modes.availableModes).map(({ id, name, description }) =>
         described(id, name, description),
       ),
     })
@@ -45,12 +47,16 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
       via: 'model',
       id: 'model',
       current: answer.models.currentModelId,
-      values: answer.models.availableModels.map(({ modelId, name, description }) =>
+      values: listOf(answer.models.availableModels).map(({ modelId, name, description }) =>
         described(modelId, name, description),
       ),
     })
   }
   return choices
+}
+
+function listOf<T extends object>(value: readonly T[] | null | undefined): T[] {
+  return Array.isArray(value) ? (value as T[]).filter((entry) => isRecord(entry)) : []
 }
 
 function readOption(option: AcpOption): SessionChoice[] {
@@ -60,7 +66,7 @@ function readOption(option: AcpOption): SessionChoice[] {
     const values = [described('true', 'On'), described('false', 'Off')]
     return [{ role, via: 'option', id: option.id, current: String(option.currentValue), values }]
   }
-  const values = option.options
+  const values = listOf<(typeof option.options)[number]>(option.options)
     .flatMap((entry) => ('options' in entry ? entry.options : [entry]))
     .map(({ value, name, description }) => described(value, name, description))
   return [{ role, via: 'option', id: option.id, current: option.currentValue, values }]

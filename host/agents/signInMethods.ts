@@ -3,11 +3,11 @@ import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/a
 
 /** How a user signs in to an agent, and the command that does it in a terminal. */
 export function describeSignIn(
-  methods: readonly AcpAuthMethod[] = [],
+  methods: readonly AcpAuthMethod[] | null | undefined,
   command: string,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
-  const authMethods = methods.map((method) => toAuthMethod(method, name))
+  const authMethods = (methods ?? []).map((method) => toAuthMethod(method, name))
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
