@@ -69,9 +69,11 @@ function closeWithProcess(host: RunningHost): void {
     })
   }
   // One agent's trouble must not end the others' work.
-  process.on('unhandledRejection', (reason) => {
-    log('host', `A task failed unexpectedly: ${reason instanceof Error ? reason.stack : String(reason)}`)
-  })
+  for (const event of ['unhandledRejection', 'uncaughtException'] as const) {
+    process.on(event, (reason: unknown) => {
+      log('host', `A task failed unexpectedly: ${reason instanceof Error ? reason.stack : String(reason)}`)
+    })
+  }
 }
 
 /** Links work once and for some minutes, so a second browser needs a new one. */

@@ -30,7 +30,8 @@ export class Terminal {
   #exited = false
 
   constructor(command: TerminalCommand, listeners: { output(): void; exit(exitCode: number): void }) {
-    const { file, args, cwd, env, size } = command
+    const { file, args, cwd, env } = command
+    const size = possibleSize(command.size)
     this.#listeners = listeners
     this.#size = size
     this.#pty = spawn(file, args, { name: 'xterm-256color', cwd, env, cols: size.cols, rows: size.rows })
@@ -57,8 +58,8 @@ export class Terminal {
 
   resize(size: TerminalSize): void {
     if (this.#exited) return
-    this.#size = { cols: size.cols, rows: size.rows }
-    this.#pty.resize(size.cols, size.rows)
+    this.#size = possibleSize(size)
+    this.#pty.resize(this.#size.cols, this.#size.rows)
   }
 
   /** Ends the program as closing a terminal window does, and by force when it stays. */
@@ -96,6 +97,11 @@ export class Terminal {
     // Windows knows no signals and refuses them.
     this.#pty.kill(process.platform === 'win32' ? undefined : signal)
   }
+}
+
+/** Terminals keep their size in 16 bits. */
+function possibleSize({ cols, rows }: TerminalSize): TerminalSize {
+  return { cols: Math.min(cols, 0xffff), rows: Math.min(rows, 0xffff) }
 }
 
 /**

@@ -122,3 +122,10 @@ it('numbers a new process under an old id as a new one', async () => {
   terminals.resize('again', { cols: 40, rows: 10 })
   expect(terminals.find('again')!.size).toEqual({ cols: 40, rows: 10 })
 })
+
+it('outlives a size that no terminal has', async () => {
+  const terminal = run('wide', 'sleep 0.2; echo printed')
+  terminals.resize('wide', { cols: 1e9, rows: 1e9 })
+  await ended('wide')
+  expect(terminal.snapshot().data).toContain('printed')
+})
