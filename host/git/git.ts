@@ -60,6 +60,9 @@ export async function runGit(
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const { input, env, signal } = options
+  if (args.some((arg) => arg.includes('\0'))) {
+    return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
+  }
   return new Promise((resolve, reject) => {
     const child = spawn('git', [...ALWAYS, ...args], {
       cwd: folder,

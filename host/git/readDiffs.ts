@@ -98,12 +98,13 @@ export async function readContents(
   { filePath, staged }: File,
 ): Promise<FileContents> {
   const oldPath = staged ? await stagedRenameSource(folder, filePath) : undefined
+  const place = await resolveProjectEntry(location, filePath)
   const [oldContent, newContent] = await Promise.all(
     staged
       ? [readBlob(folder, `HEAD:./${oldPath ?? filePath}`), readBlob(folder, `:./${filePath}`)]
       : [
           readBlob(folder, `:./${filePath}`).then((text) => text ?? readBlob(folder, `:2:./${filePath}`)),
-          readWorkingFile(await resolveProjectEntry(location, filePath)),
+          readWorkingFile(place),
         ],
   )
   return { ...(oldContent !== undefined && { oldContent }), ...(newContent !== undefined && { newContent }) }

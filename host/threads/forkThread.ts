@@ -12,6 +12,10 @@ export function forkThread(
   { host: { catalog }, histories }: ThreadParts,
   { threadId, sourceThreadId, throughItemId, title }: ThreadCommandOf<'fork'>,
 ): void {
+  const known = catalog.thread(threadId)
+  // The client was told too late that it had been made.
+  if (known?.forkedFrom?.threadId === sourceThreadId) return
+  if (known) throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
   const source = catalog.thread(sourceThreadId)
   if (!source) {
     throw new HostError(404, 'fork_source_unavailable', 'The thread to fork is no longer available.')
