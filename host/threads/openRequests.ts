@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { relative } from 'node:path'
 import type {
   CreateElicitationRequest,
   CreateElicitationResponse,
   RequestPermissionRequest,
   RequestPermissionResponse,
+  ToolCallUpdate,
 } from '@agentclientprotocol/sdk'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
@@ -37,7 +39,10 @@ type RequestPayload = {
 
 const REQUEST_TYPE = 'permission'
 
-export function createOpenRequests(threadId: string, report: (events: RuntimeEvent[]) => void): OpenRequests {
+export function createOpenRequests(
+  { threadId, cwd }: { threadId: string; cwd: string },
+  report: (events: RuntimeEvent[]) => void,
+): OpenRequests {
   const waiting = new Map<string, Waiting>()
 
   function open<T>(
@@ -81,7 +86,7 @@ export function createOpenRequests(threadId: string, report: (events: RuntimeEve
       return open<RequestPermissionResponse>(
         'needs_approval',
         {
-          summary: toolCall.title ?? undefined,
+          summary: shortTitle(toolCall, cwd),
           details: { toolName: toolName(mergeToolCall({}, toolCall)), input: toolCall.rawInput ?? {} },
           options: options.map((option) => ({
             optionId: option.optionId,
@@ -126,4 +131,10 @@ export function createOpenRequests(threadId: string, report: (events: RuntimeEve
         streams: {},
       })),
   }
+}
+
+/** Some agents name a change by nothing but the full path of its file. */
+function shortTitle({ title, locations }: ToolCallUpdate, cwd: string): string | undefined {
+  const isPath = locations?.some(({ path }) => path === title)
+  return title && isPath ? relative(cwd, title) : (title ?? undefined)
 }

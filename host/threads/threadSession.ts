@@ -77,7 +77,7 @@ export class ThreadSession {
     this.#config = options.config
     const { threadId, feed } = options
     this.#mapper = createUpdateMapper(threadId)
-    this.#requests = createOpenRequests(threadId, (events) => {
+    this.#requests = createOpenRequests(options, (events) => {
       feed.record(threadId, events)
       this.#showWaiting()
     })
