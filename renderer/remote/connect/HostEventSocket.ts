@@ -8,11 +8,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
-import {
-  connectionResumePoint,
-  connectionSequence,
-  setConnectionResumePoint,
-} from '../../runtime/connections/connectionSequences.ts'
+import { connectionResumePoint, connectionSequence } from '../../runtime/connections/connectionSequences.ts'
 import {
   buildHostEventSocketUrl,
   setBoundedCatalogChanges,
@@ -77,6 +73,11 @@ export class HostEventSocket implements HostSocketEntry {
   /** Events are missing that no later socket will bring: watched threads are read anew. */
   #hasLostEvents: boolean
   #lostAfter: number | undefined
+  /**
+   * The next socket names no event to go on after. What is known of the host's numbering stays all the same: by it the
+   * socket finds out that the host restarted, and that all numbers kept here mean nothing any more.
+   */
+  #startsFromNewest = false
   #hasOpened = false
   #failures = 0
   #refusals = 0
@@ -130,8 +131,8 @@ export class HostEventSocket implements HostSocketEntry {
   /** Takes a new socket, which goes on after the last event that arrived in order. */
   noteLostEvents(): void {
     const sequence = connectionSequence(this.#key)
-    // Lost at the same place again: the host can't give what follows, so the next socket starts from the newest event.
-    if (this.#lostAfter === sequence) setConnectionResumePoint(this.#key, 0, undefined)
+    // Lost at the same place again: the host can't give what follows.
+    if (this.#lostAfter === sequence) this.#startsFromNewest = true
     this.#lostAfter = sequence
     this.#hasLostEvents = true
     if (this.socket) this.#replace(this.socket)
@@ -168,13 +169,13 @@ export class HostEventSocket implements HostSocketEntry {
     if (!this.#isCurrent()) return
     setBoundedCatalogChanges(this.#key, capabilities.boundedCatalogChanges)
     const { sequence, epoch } = connectionResumePoint(this.#key)
-    const isResuming = sequence > 0 || epoch !== undefined
+    const isResuming = !this.#startsFromNewest && (sequence > 0 || epoch !== undefined)
     const threadItemInterests = interestedThreadIds(this.#key)
     const url = buildHostEventSocketUrl(
       client.websocketUrl(ticket, isResuming ? sequence : null, { threadItemInterests }),
       {
         boundedCatalogChanges: usesBoundedCatalogChanges(this.#key),
-        ...(epoch !== undefined && { resume: { lastSeenEpoch: epoch } }),
+        ...(isResuming && epoch !== undefined && { resume: { lastSeenEpoch: epoch } }),
       },
     )
     const socket = await remoteServers.getState().socketFactory(url)
@@ -225,6 +226,7 @@ export class HostEventSocket implements HostSocketEntry {
   ): void {
     if (!this.#isCurrent(socket) || this.#hasOpened) return
     this.#hasOpened = true
+    this.#startsFromNewest = false
     this.#failures = 0
     this.#refusals = 0
     clearTimeout(this.connectTimeout)

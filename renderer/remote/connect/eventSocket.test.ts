@@ -4,12 +4,14 @@ import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import {
   connectionSequence,
+  adoptSnapshotSequence,
   setConnectionResumePoint,
 } from '../../runtime/connections/connectionSequences.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
 import { fillConnectPorts } from './ports.ts'
+import { noteThreadStateSequence, threadStateSequence } from './rowSequences.ts'
 
 const desk: RemoteServer = {
   desktopId: 'desk',
@@ -152,6 +154,24 @@ it('goes on after the last event that came in order', async () => {
   lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(10))
   expect(connectionSequence('desk')).toBe(10)
   expect(scheduleServerRefresh).toHaveBeenCalled()
+})
+
+it('notices a host that restarted after events were lost, though its rows were read before', async () => {
+  setConnectionResumePoint('desk', 4, 'one')
+  noteThreadStateSequence('desk', 'open', 300)
+  await connect()
+  for (let attempt = 0; attempt < 2; attempt++) {
+    lastSocket().open()
+    lastSocket().tell({ type: 'ready', seq: 301, epoch: 'one' }, event(301))
+    // The list that is read meanwhile comes from the restarted host already.
+    if (attempt === 1) adoptSnapshotSequence('desk', { sequence: 2, epoch: 'two' })
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 3, epoch: 'two' }, event(4))
+  expect(connectionSequence('desk')).toBe(4)
+  // Otherwise no list of the host would ever count as newer.
+  expect(threadStateSequence('desk', 'open')).toBeUndefined()
 })
 
 it('goes past an event that it fails to take in, and reads everything anew', async () => {
