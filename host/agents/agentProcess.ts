@@ -76,8 +76,12 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   const exited = Promise.race([ended, silenced])
   let stopped: Promise<void> | undefined
   const stop = () => (stopped ??= stopProcess(child, connection))
-  // It may leave servers and the like behind when it dies.
-  exited.then(stop, stop).catch(() => undefined)
+  // It may leave servers and the like behind when it dies. What it said last is still on its way then.
+  ended
+    .then(() => Promise.race([connection.closed, wait(LAST_WORDS_MS)]))
+    .then(stop, stop)
+    .catch(() => undefined)
+  silenced.then(stop, stop).catch(() => undefined)
   signal?.addEventListener('abort', () => void stop(), { once: true })
 
   async function explain(error: unknown): Promise<unknown> {
