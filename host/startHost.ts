@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
 import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { createEventHub } from './events/eventHub.ts'
@@ -47,7 +47,7 @@ export type RunningHost = {
 /** Opens the data, joins the modules and listens. Fails with one clear sentence when it cannot. */
 export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { dataDir, port, clientDir, appVersion, log } = options
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  makeFolder(dataDir)
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const events = createEventHub()
   const host: HostContext = {
@@ -105,4 +105,11 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       store.close()
     },
   }
+}
+
+/** Step by step: Node's own recursive form never returns where a file system refuses new folders as "not found". */
+function makeFolder(path: string): void {
+  if (existsSync(path)) return
+  makeFolder(dirname(path))
+  mkdirSync(path, { mode: 0o700 })
 }
