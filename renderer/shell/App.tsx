@@ -1,4 +1,4 @@
-import { ArrowUp, Plus, Square } from 'lucide-react'
+import { ArrowUp, ChevronLeft, Plus, Square } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
 import type { Project } from '../contracts/records/projects/project.ts'
@@ -32,6 +32,7 @@ import { launchClientSubmission } from '../threads/actions/launch/launchClientSu
 import { isErrorAlreadyShown } from '../threads/actions/outcomes/shownErrors.ts'
 import { retainThreadHistory } from '../threads/history/retainThreadHistory.ts'
 import { assistantItemText } from '../threads/projection/assistantText.ts'
+import { planDockStateOf } from '../threads/projection/planSteps.ts'
 import { entryItemIds } from '../threads/projection/timelineEntries.ts'
 import { selectTimelineEntries } from '../threads/projection/selectTimelineEntries.ts'
 import { toolCallTitle } from '../threads/projection/tools/toolCallTitle.ts'
@@ -72,8 +73,10 @@ function showError(error: unknown) {
 
 function Sidebar() {
   const projects = useAppStore(useShallow((state) => state.projects.filter(({ disabled }) => !disabled)))
+  const isHome = useAppStore(({ view }) => view.kind === 'home')
   return (
-    <nav className="flex w-64 shrink-0 flex-col bg-sidebar">
+    // A phone shows either the lists or what was chosen there.
+    <nav className={`flex w-64 shrink-0 flex-col bg-sidebar max-md:w-full ${isHome ? '' : 'max-md:hidden'}`}>
       <div className="flex-1 overflow-y-auto p-2">
         {projects.map((project) => (
           <ProjectThreads key={project.id} project={project} />
@@ -213,20 +216,41 @@ function NewThread({ project }: { project: Project }) {
     }).catch(() => undefined)
   }
   return (
-    <main className="flex min-w-0 flex-1 flex-col justify-center p-6">
-      <Composer onSend={start} isDisabled={!agent}>
-        {agent ? (
-          <Select
-            aria-label={text('iEQQyu') /* Agent */}
-            options={agents.map(({ kind, label }) => ({ id: kind, label }))}
-            value={agent.kind}
-            onChange={setChosenKind}
-          />
-        ) : (
-          <span className="text-muted">{text('fI-SxI') /* No agent is installed on this host. */}</span>
-        )}
-      </Composer>
+    <main className="flex min-w-0 flex-1 flex-col">
+      <Header title={project.name} />
+      <div className="flex flex-1 flex-col justify-center px-6 max-md:px-4">
+        <Composer onSend={start} isDisabled={!agent}>
+          {agent ? (
+            <Select
+              aria-label={text('iEQQyu') /* Agent */}
+              options={agents.map(({ kind, label }) => ({ id: kind, label }))}
+              value={agent.kind}
+              onChange={setChosenKind}
+            />
+          ) : (
+            <span className="text-muted">{text('fI-SxI') /* No agent is installed on this host. */}</span>
+          )}
+        </Composer>
+      </div>
     </main>
+  )
+}
+
+function Header({ title }: { title: string }) {
+  const text = useText()
+  return (
+    <header className="flex h-toolbar shrink-0 items-center gap-1 border-b border-border px-4 max-md:px-1">
+      <Button
+        isIconOnly
+        variant="ghost"
+        className="md:hidden"
+        aria-label={text('FYnFd0') /* Back */}
+        onPress={() => useAppStore.getState().openHome()}
+      >
+        <ChevronLeft size={16} strokeWidth={1.5} />
+      </Button>
+      <h1 className="truncate font-medium">{title}</h1>
+    </header>
   )
 }
 
@@ -254,11 +278,9 @@ function Conversation({ thread }: { thread: Thread }) {
 
   return (
     <main className="flex min-w-0 flex-1 flex-col">
-      <h1 className="flex h-toolbar shrink-0 items-center border-b border-border px-4 font-medium">
-        <span className="truncate">{thread.title}</span>
-      </h1>
+      <Header title={thread.title} />
       {/* Counted from the end, so that the newest row stays in sight while it grows. */}
-      <div className="flex flex-1 flex-col-reverse overflow-y-auto px-6">
+      <div className="flex flex-1 flex-col-reverse overflow-y-auto px-6 max-md:px-4">
         <div className="mx-auto flex w-full max-w-conversation flex-col gap-4 py-6 text-base" role="log">
           {history === 'failed' && <p className="text-danger">{text('zs8BbR') /* The history … */}</p>}
           {entries.flatMap(entryItemIds).map((itemId) => (
@@ -270,7 +292,7 @@ function Conversation({ thread }: { thread: Thread }) {
           ))}
         </div>
       </div>
-      <div className="px-6 pb-6">
+      <div className="px-6 pb-6 max-md:px-4 max-md:pb-4">
         <Composer onSend={send}>
           {isTurnActiveStatus(thread.status) && (
             <Button variant="secondary" onPress={() => void interruptThread(thread.id).catch(showError)}>
@@ -291,7 +313,7 @@ function Row({ threadId, itemId }: { threadId: string; itemId: string }) {
   if (item.type === 'user_message') {
     return (
       <div className="max-w-[80%] self-end">
-        <p className="rounded-panel bg-surface px-3 py-2 whitespace-pre-wrap">{userText(item)}</p>
+        <p className="rounded-panel bg-content-fill px-3 py-2 whitespace-pre-wrap">{userText(item)}</p>
         {item.payload.clientInputDelivery === 'failed' && (
           <p className="text-right text-xs text-danger">{text('2C-6zf') /* Not sent */}</p>
         )}
@@ -303,7 +325,21 @@ function Row({ threadId, itemId }: { threadId: string; itemId: string }) {
   if (item.type === 'reasoning') {
     return <p className="text-sm whitespace-pre-wrap text-muted">{item.streams.reasoning_text}</p>
   }
+  if (item.type === 'plan') return <Plan item={item} />
   return <Step item={item} />
+}
+
+function Plan({ item }: { item: RuntimeItem }) {
+  const marks = { completed: '✓', in_progress: '→', pending: '·' }
+  return (
+    <ol className="text-sm text-muted">
+      {planDockStateOf(item)?.steps.map(({ text, status }) => (
+        <li key={text}>
+          {marks[status]} {text}
+        </li>
+      ))}
+    </ol>
+  )
 }
 
 function Step({ item }: { item: RuntimeItem }) {
@@ -315,7 +351,7 @@ function Step({ item }: { item: RuntimeItem }) {
     <div className="text-sm text-muted">
       <p className="truncate font-mono">{String(title)}</p>
       {output && (
-        <pre className="mt-1 max-h-48 overflow-auto rounded-md bg-surface p-2 text-xs">{output}</pre>
+        <pre className="mt-1 max-h-48 overflow-auto rounded-md bg-content-fill p-2 text-xs">{output}</pre>
       )}
     </div>
   )
@@ -372,7 +408,7 @@ function Composer(props: {
     send()
   }
   return (
-    <div className="mx-auto w-full max-w-conversation rounded-panel bg-surface p-3">
+    <div className="mx-auto w-full max-w-conversation rounded-panel bg-composer p-3">
       <textarea
         className="block w-full resize-none bg-transparent text-base outline-none placeholder:text-muted"
         rows={3}
