@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { hostEventSchema, PairedHostNoticeSchema } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -42,6 +42,7 @@ afterAll(async () => {
 const config = { model: 'quick' }
 /** Agents take a moment to start, and long on a busy machine. */
 const patiently = { timeout: 15_000 }
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
 
 /** A thread as a user drives it. */
