@@ -1,6 +1,8 @@
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 const LONG_TEXT = 16_000
+/** The row's title is made of what the call was asked for. */
+const SHORT_ARGUMENTS = 2000
 
 const DETAILED: ReadonlySet<string> = new Set([
   'command_execution',
@@ -14,12 +16,12 @@ const DETAILED: ReadonlySet<string> = new Set([
 export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
   if (!DETAILED.has(item.type) || item.state !== 'completed') return item
   const { command_output, file_change_output, ...streams } = item.streams
-  const { result, args, ...payload } = item.payload
+  const { result, args, changes, ...payload } = item.payload
   const length =
-    (command_output?.length ?? 0) + (file_change_output?.length ?? 0) + sizeOf(result) + sizeOf(args)
-  return length <= LONG_TEXT ? item : { ...item, payload, streams, detailsDeferred: true }
+    (command_output?.length ?? 0) + (file_change_output?.length ?? 0) + sizeOf([result, args, changes])
+  if (length <= LONG_TEXT) return item
+  const asked = args !== undefined && sizeOf(args) <= SHORT_ARGUMENTS ? { args } : {}
+  return { ...item, payload: { ...payload, ...asked }, streams, detailsDeferred: true }
 }
 
-function sizeOf(value: unknown): number {
-  return value === undefined ? 0 : JSON.stringify(value).length
-}
+const sizeOf = (value: unknown) => JSON.stringify(value).length

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { deferDetails } from './deferDetails.ts'
+
+const long = 'x'.repeat(20_000)
+const call = (payload: HostRuntimeItem['payload']): HostRuntimeItem => ({
+  id: 'i',
+  type: 'tool_call',
+  state: 'completed',
+  payload,
+  streams: {},
+})
+
+it('leaves out what is long, and keeps what a closed row shows', () => {
+  const args = { pattern: 'sum' }
+  const search = call({ name: 'Grep', args, result: long })
+  expect(deferDetails(search)).toEqual({ ...call({ name: 'Grep', args }), detailsDeferred: true })
+  const edit = call({ path: 'a', linesAdded: 9, changes: [{ path: 'a', diff: long }] })
+  expect(deferDetails(edit)).toEqual({ ...call({ path: 'a', linesAdded: 9 }), detailsDeferred: true })
+  expect(deferDetails(call({ args, result: 'short' }))).toEqual(call({ args, result: 'short' }))
+})
