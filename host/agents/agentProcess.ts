@@ -61,6 +61,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   endWithHost(child)
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-KEPT_LOG_LENGTH)))
+  const logged = new Promise((resolve) => child.stderr.once('close', resolve))
   // Writing to an agent that just ended fails; its exit tells the rest.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
@@ -87,6 +88,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   async function explain(error: unknown): Promise<unknown> {
     const code = await Promise.race([exited, wait(2 * LAST_WORDS_MS, 'running' as const)])
     if (code === 'running') return error
+    await Promise.race([logged, wait(LAST_WORDS_MS)])
     if (!existsSync(cwd)) return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
