@@ -13,6 +13,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { takeFollowUpQueueGuard, type FollowUpQueueGuard } from '../../state/threads/followUpQueue.ts'
 import { writeCompletedTurns } from '../../threads/history/completedTurnTimes.ts'
 import { installThreadSnapshot } from '../../threads/history/snapshots/installThreadSnapshot.ts'
+import { failLostMessages } from '../../threads/history/unconfirmedMessages.ts'
 import { FIRST_PAGE } from '../../threads/limits.ts'
 import type { HistoryResumeAnswer } from '../../threads/ports.ts'
 import { isBulkRuntimeEvent } from '../../threads/events/appliedSequences.ts'
@@ -113,6 +114,7 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
     if (missing?.length)
       applyRuntimeEvents(threadId, [...adapter.projectRuntimeEvents<RuntimeEvent>(missing)])
   }
+  failLostMessages(threadId)
   discardThrough(snapshotSeq)
 
   const lastSeenEventSeq = Math.max(captured.appliedSeq, changes.lastSeenEventSeq)

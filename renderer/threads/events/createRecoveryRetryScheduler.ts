@@ -1,8 +1,6 @@
 export type RecoveryRetryScheduler = {
   /** False when the thread has used up its retries; the next failure starts over. */
   schedule: (threadId: string) => boolean
-  /** Stops the armed retry and keeps count. */
-  cancel: (threadId: string) => void
   reset: (threadId: string) => void
   clear: () => void
 }
@@ -30,7 +28,6 @@ export function createRecoveryRetryScheduler(
       retries.set(threadId, { used: used + 1, timer: setTimeout(() => fire(threadId), delay) })
       return true
     },
-    cancel: (threadId) => clearTimeout(retries.get(threadId)?.timer),
     reset,
     clear: () => {
       for (const { timer } of retries.values()) clearTimeout(timer)

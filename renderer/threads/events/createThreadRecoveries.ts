@@ -18,7 +18,7 @@ export type ThreadRecoveries = {
   /** The thread's recovery goes on, but must not count: something came in that it can't have seen. */
   invalidate: (threadId: string) => void
   invalidateAll: () => void
-  /** Reads the thread's history again, unless that is under way. */
+  /** Reads the thread's history again. One that is under way is repeated only if it fails. */
   recover: (threadId: string) => void
   recoverFromOverflow: (threadIds: readonly string[]) => void
   recoverFromReset: (threadId: string) => void
@@ -41,13 +41,24 @@ export function createThreadRecoveries(options: {
   const { queue, strategy, setHydrationStatus, reschedule } = options
   const recovering = new Set<string>()
   const invalidated = new Set<string>()
-  const retries = createRecoveryRetryScheduler(options.retryDelaysMs, recover)
+  /** They had a new reason to recover meanwhile: the connection is back, for instance. */
+  const askedAgain = new Set<string>()
+  const retries = createRecoveryRetryScheduler(options.retryDelaysMs, startRecovery)
   /** Results of an older epoch come from before the pipeline was cleared. */
   let epoch = 0
 
   function recover(threadId: string) {
+    if (recovering.has(threadId)) {
+      askedAgain.add(threadId)
+      return
+    }
+    // Failures of before say nothing about this one.
+    retries.reset(threadId)
+    startRecovery(threadId)
+  }
+
+  function startRecovery(threadId: string) {
     if (recovering.has(threadId)) return
-    retries.cancel(threadId)
     setHydrationStatus(threadId, 'pending')
     queue.block(threadId)
     recoverFromOverflow([threadId])
@@ -96,10 +107,13 @@ export function createThreadRecoveries(options: {
   function finish(threadId: string, hasSucceeded: boolean) {
     recovering.delete(threadId)
     invalidated.delete(threadId)
+    const isAskedAgain = askedAgain.delete(threadId)
     if (hasSucceeded) {
       retries.reset(threadId)
       setHydrationStatus(threadId, null)
       options.onRecovered(threadId)
+    } else if (isAskedAgain) {
+      recover(threadId)
     } else {
       // The read that failed has said so; as long as there is another try, that would only alarm people.
       setHydrationStatus(threadId, retries.schedule(threadId) ? 'pending' : 'failed')
@@ -132,6 +146,7 @@ export function createThreadRecoveries(options: {
       epoch++
       recovering.clear()
       invalidated.clear()
+      askedAgain.clear()
       retries.clear()
     },
   }

@@ -127,6 +127,21 @@ describe('a thread whose agent goes on writing', () => {
     expectInStep()
   })
 
+  it('is read anew at once when the connection came back during a read that then fails', async () => {
+    const working = host.ports()
+    fillThreadPorts({
+      loadThreadHistoryFromHost: () =>
+        new Promise((resolve) => setTimeout(() => resolve({ kind: 'stale' }), 100)),
+    })
+    host.record(word('lost'))
+    getRuntimeEventPipeline().recoverRuntimeHistory('t1')
+    await settle(50)
+    fillThreadPorts(working)
+    getRuntimeEventPipeline().recoverRuntimeHistory('t1')
+    await settle()
+    expectInStep()
+  })
+
   it('keeps a message of the user that the host does not have yet', async () => {
     const { applyRuntimeEvent } = useAppStore.getState()
     applyRuntimeEvent('t1', {

@@ -96,10 +96,8 @@ export async function deliverThreadInput(
       release()
       warnUncertainThreadCommand()
       markErrorAlreadyShown(outcome.error)
-      // Whoever sees the thread's history sees whether the message arrived.
-      if ((await reconcileUncertainThreadCommand(thread)) && isHistoryHydrated(thread.id)) {
-        getRuntimeEventPipeline().recoverRuntimeHistory(thread.id)
-      }
+      await reconcileUncertainThreadCommand(thread)
+      findOutWhatArrived(thread)
       throw outcome.error
 
     case 'session ended':
@@ -172,12 +170,19 @@ async function deliverByLaunch(
     )
     if (message) markDelivered(message, 'accepted')
   } catch (error) {
-    if (message && isOutcomeUncertainError(error)) markDelivered(message, 'uncertain')
-    else if (message) markFailed(message, { showsError: true })
+    if (message && isOutcomeUncertainError(error)) {
+      markDelivered(message, 'uncertain')
+      findOutWhatArrived(thread)
+    } else if (message) markFailed(message, { showsError: true })
     throw error
   } finally {
     if (connection) finishThreadConnecting(thread.id, connection)
   }
+}
+
+/** The thread's history tells. Who opens the thread later reads it anyway. */
+function findOutWhatArrived({ id }: Thread): void {
+  if (isHistoryHydrated(id)) getRuntimeEventPipeline().recoverRuntimeHistory(id)
 }
 
 function showInput(request: DeliverThreadInputRequest): ShownMessage | undefined {

@@ -18,7 +18,6 @@ import { resetRuntimeHistoryPaging } from '../paging.ts'
 import { replaceThreadItems } from './replaceThreadItems.ts'
 import { hasNewerLiveTail, matchesLiveTail, type HeldItems } from './snapshotItems.ts'
 import { openRequestOf } from './snapshotRequests.ts'
-import { failLostMessages } from '../unconfirmedMessages.ts'
 
 export type InstallOptions = {
   /** Whether the host itself says so; false for a view put together here. Without any options it counts as true. */
@@ -101,7 +100,6 @@ export function installThreadSnapshot(
 
   if (isReplacing) replaceThreadItems(snapshot, items, held, isActive, options)
   else if (fromServer && !preserveRuntimeHistory) joinItems(snapshot, items, isStale, options)
-  else if (fromServer && !isBehind) failLostMessages(threadId)
   installSnapshotState(snapshot, requests, { ...options, fromServer, isBehind, isStale })
   return {
     installedAuthoritativeHistory: isReplacing,
