@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs'
+import optimizeLocales from '@react-aria/optimize-locales-plugin'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { messageCatalogs } from './bin/messageCatalogs.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
+import { SUPPORTED_LOCALES } from './renderer/contracts/settings/locales.ts'
 
 const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as {
   version: string
@@ -22,7 +24,15 @@ const toHost = {
 export default defineConfig({
   root: 'renderer',
   publicDir: 'public',
-  plugins: [messageCatalogs(), pageScripts(), pagePreloads(), react(), tailwindcss()],
+  plugins: [
+    messageCatalogs(),
+    pageScripts(),
+    pagePreloads(),
+    // The kit brings its own texts in 34 languages, all of them in the first load.
+    optimizeLocales.vite({ locales: [...SUPPORTED_LOCALES] }),
+    react(),
+    tailwindcss(),
+  ],
   define: { __APP_VERSION__: JSON.stringify(version) },
   // Found at the start: the server would reload the page for each package it meets later. Component tests run from the
   // folder above, which holds more than what runs in a browser.
