@@ -1,5 +1,6 @@
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
 import { pendingGuiLaunches } from '../../state/threads/launchTracking.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 
@@ -7,7 +8,11 @@ import type { RuntimeItem } from '../runtime/types.ts'
 export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}
-  const onTheirWay = new Set([...pendingGuiLaunches(threadId)].map((launch) => launch.userMessageItemId))
+  const onTheirWay = new Set<unknown>(
+    [...pendingGuiLaunches(threadId)].map((launch) => launch.userMessageItemId),
+  )
+  // The answer to a first start was lost: the next message sends that start again, with this one.
+  onTheirWay.add(pendingHostThreadCreation(threadId)?.replay?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])
     .map((id) => items[id]!)
     .filter(({ id, type, payload: { clientInputDelivery: delivery } }) => {

@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import {
+  clearPendingHostThreadCreation,
+  recordHostThreadCreation,
+} from '../../../state/threads/hostThreadCreation.ts'
 import { completed, said, shownItems, started, TestThreadHost, transcript } from '../../testThreadHost.ts'
 import { closeTestWindow, openTestWindow, settle } from '../../testWindow.ts'
 import { installThreadSnapshot } from './installThreadSnapshot.ts'
@@ -67,6 +71,26 @@ describe('a snapshot that is up to date', () => {
     installThreadSnapshot(host.snapshot(), fromServer(host.seq))
     expect(useAppStore.getState().threads).toBe(before)
     expect(shownItems()[0]).toBe(item)
+  })
+
+  it('keeps the first message while nobody knows whether its start arrived', () => {
+    host.thread = { ...host.thread, status: 'inactive' }
+    recordHostThreadCreation('t1', { commandId: 'c1', replay: { userMessageItemId: 'u1' } })
+    const payload = { content: [] }
+    const message = {
+      type: 'item.started',
+      threadId: 't1',
+      itemId: 'u1',
+      itemType: 'user_message',
+      payload,
+    } as const
+    useAppStore.getState().applyRuntimeEvent('t1', message)
+    installThreadSnapshot(host.snapshot(), fromServer(host.seq))
+    expect(ids()).toEqual(['u1'])
+
+    clearPendingHostThreadCreation('t1')
+    installThreadSnapshot(host.snapshot(), fromServer(host.seq))
+    expect(ids()).toEqual([])
   })
 
   it('does not call a thread finished that the user sees', () => {
