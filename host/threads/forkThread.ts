@@ -1,7 +1,7 @@
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
-import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { HostError } from '../http/hostError.ts'
+import { newThread } from './newThread.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /**
@@ -36,31 +36,11 @@ export function forkThread(
       "The message to fork from is no longer in this thread's history.",
     )
   }
-  const { projectId, agentKind, agentInstanceId, config, worktreePath, worktreeBranch, workspaceId } = source
-  const now = new Date().toISOString()
-  const fork: Thread = {
-    id: threadId,
-    projectId,
-    title,
+  const { projectId, agentKind, config } = source
+  catalog.saveThread({
+    ...newThread({ id: threadId, projectId, title, agentKind, config }, source),
     isTitleChosen: true,
-    agentKind,
-    config,
-    status: 'inactive',
-    attention: 'none',
-    canResumeWithConfig: true,
-    archived: false,
-    done: false,
-    starred: false,
-    presentationMode: 'gui',
-    threadStatusSource: 'server',
-    createdAt: now,
-    updatedAt: now,
     forkedFrom: { threadId: sourceThreadId, title: source.title, throughItemId: last.item.id },
-    ...(agentInstanceId && { agentInstanceId }),
-    ...(worktreePath && { worktreePath }),
-    ...(worktreeBranch && { worktreeBranch }),
-    ...(workspaceId && { workspaceId }),
-  }
-  catalog.saveThread(fork)
+  })
   histories.copy(sourceThreadId, threadId, last.position)
 }

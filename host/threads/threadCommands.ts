@@ -6,6 +6,7 @@ import type {
 import { moveBeside } from '../catalog/reorder.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { newThread } from './newThread.ts'
 
 /** The commands that change nothing but a thread's row, or remove it. */
 export type RowCommand = Exclude<
@@ -80,31 +81,10 @@ export function createThread(
   if (!catalog.project(command.projectId)) {
     throw new HostError(404, 'project_not_found', 'This project no longer exists.')
   }
-  const now = new Date().toISOString()
-  const { workspaceId, agentInstanceId, worktreePath, worktreeBranch, groupId, groupName } = command
-  const { parentThreadId, prNumber } = command
+  const { threadId: id, projectId, agentKind, config, groupId, groupName, parentThreadId, prNumber } = command
+  const title = command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread'
   const thread: Thread = {
-    id: command.threadId,
-    projectId: command.projectId,
-    title: command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread',
-    agentKind: command.agentKind,
-    config: command.config,
-    // Its start comes by itself, and may never come.
-    status: 'inactive',
-    attention: 'none',
-    // Whatever became of its last agent, a thread can always be given a new one.
-    canResumeWithConfig: true,
-    archived: false,
-    done: false,
-    starred: false,
-    presentationMode: 'gui',
-    threadStatusSource: 'server',
-    createdAt: now,
-    updatedAt: now,
-    ...(workspaceId && { workspaceId }),
-    ...(agentInstanceId && { agentInstanceId }),
-    ...(worktreePath && { worktreePath }),
-    ...(worktreeBranch && { worktreeBranch }),
+    ...newThread({ id, projectId, title, agentKind, config }, command),
     ...(groupId && { groupId }),
     ...(groupName && { groupName }),
     ...(parentThreadId && { parentThreadId }),
