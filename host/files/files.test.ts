@@ -1,26 +1,10 @@
 import { chmodSync, mkdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import {
-  removeTestFolders,
-  testFolder,
-  testRepository,
-  typedCalls,
-  type TestFolder,
-} from '../git/testRepository.ts'
-import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { describe, expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import { createTestClient } from '../testing/testClient.ts'
 
-let host: TestHost
-let call: ReturnType<typeof typedCalls>
-beforeAll(async () => {
-  host = await startTestHost()
-  call = typedCalls(host.client)
-})
-afterAll(async () => {
-  await host.stop()
-  removeTestFolders()
-})
+const { host, call } = hostForFolders()
 
 const names = async (folder: TestFolder, directoryPath = '') => {
   const { entries } = await call('listProjectTree', { projectLocation: folder.location, directoryPath })
@@ -117,8 +101,8 @@ describe('trees', () => {
   it('lets only those who manage projects leave it', async () => {
     const folder = testFolder()
     folder.write({ a: 'text' })
-    const token = new URL(host.pairingLink()).hash.slice(1)
-    const viewer = await createTestClient(host.address, new URLSearchParams(token).get('token')!, [
+    const token = new URL(host().pairingLink()).hash.slice(1)
+    const viewer = await createTestClient(host().address, new URLSearchParams(token).get('token')!, [
       'session:read',
     ])
     const payload = { projectLocation: folder.location, absolutePath: join(folder.path, 'a') }
@@ -128,7 +112,7 @@ describe('trees', () => {
     const file = { projectLocation: folder.location, path: 'a' }
     await expect(viewer.call('readProjectFile', file)).rejects.toMatchObject(refused)
     await expect(viewer.call('getGitStatus', file)).rejects.toMatchObject(refused)
-    await host.client.post('/api/projects/command', { kind: 'add-existing', path: folder.path })
+    await host().client.post('/api/projects/command', { kind: 'add-existing', path: folder.path })
     expect(await viewer.call('readProjectFile', file)).toMatchObject({ content: 'text' })
     expect(await call('readAbsoluteFile', payload)).toMatchObject({ status: 'ready', content: 'text' })
     expect(await call('browseHostDirectory', { path: folder.path })).toMatchObject({
@@ -232,25 +216,25 @@ describe('search', () => {
 
 describe('bytes', () => {
   const fetchFrom = (path: string, headers: Record<string, string> = {}) =>
-    fetch(host.address + path, { headers })
+    fetch(host().address + path, { headers })
 
   it('stores an attachment under its own name in the host folder', async () => {
-    const authorization = `Bearer ${host.client.accessToken}`
+    const authorization = `Bearer ${host().client.accessToken}`
     const query = new URLSearchParams({ threadId: '../../t', name: '../../a "b".png' })
-    const answer = await fetch(`${host.address}/api/files/attachment?${query}`, {
+    const answer = await fetch(`${host().address}/api/files/attachment?${query}`, {
       method: 'POST',
       headers: { authorization, 'content-type': 'application/octet-stream' },
       body: Buffer.from([1, 2, 3]),
     })
     const { path } = (await answer.json()) as { path: string }
-    expect(path.startsWith(join(host.dataDir, '.quorvane/attachments/'))).toBe(true)
+    expect(path.startsWith(join(host().dataDir, '.quorvane/attachments/'))).toBe(true)
     expect(basename(path)).toBe('a _b_.png')
     expect([...readFileSync(path)]).toEqual([1, 2, 3])
 
     const image = `/api/files/image?${new URLSearchParams({ path })}`
     expect((await fetchFrom(image)).status).toBe(401)
     expect((await fetchFrom(image, { authorization })).headers.get('content-type')).toBe('image/png')
-    const { ticket } = await host.client.post<{ ticket: string }>('/api/files/image-ticket', { path })
+    const { ticket } = await host().client.post<{ ticket: string }>('/api/files/image-ticket', { path })
     expect(await (await fetchFrom(`${image}&ticket=${ticket}`)).arrayBuffer()).toHaveProperty('byteLength', 3)
     const other = `/api/files/image?${new URLSearchParams({ path: '/etc/passwd', ticket })}`
     expect((await fetchFrom(other)).status).toBe(401)
@@ -260,7 +244,7 @@ describe('bytes', () => {
     const folder = testFolder()
     folder.write({ 'film.mp4': '0123456789', 'drawing.svg': '<svg/>', 'notes.txt': 'x' })
     const ticketFor = (path: string) =>
-      host.client.post<{ ticket: string; contentType: string }>('/api/files/media-ticket', {
+      host().client.post<{ ticket: string; contentType: string }>('/api/files/media-ticket', {
         access: 'project',
         projectLocation: folder.location,
         path,
@@ -276,8 +260,8 @@ describe('bytes', () => {
     ])
     expect(await (await fetchFrom(url, { range: 'bytes=-2' })).text()).toBe('89')
     expect((await fetchFrom(url, { range: 'bytes=10-' })).status).toBe(416)
-    expect(await host.client.post('/api/files/media-renew', { ticket })).toMatchObject({ ticket })
-    await host.client.post('/api/files/media-release', { ticket })
+    expect(await host().client.post('/api/files/media-renew', { ticket })).toMatchObject({ ticket })
+    await host().client.post('/api/files/media-release', { ticket })
     expect((await fetchFrom(url)).status).toBe(404)
 
     const drawing = await fetchFrom(`/api/files/media?ticket=${(await ticketFor('drawing.svg')).ticket}`)
@@ -290,7 +274,8 @@ it('follows a project to its new folder, with its worktrees', async () => {
   const [folder, other] = [testRepository({ a: '1' }), testFolder()]
   const add = async (path: string) => {
     const command = { kind: 'add-existing', path }
-    return (await host.client.post<{ project: { id: string } }>('/api/projects/command', command)).project.id
+    return (await host().client.post<{ project: { id: string } }>('/api/projects/command', command)).project
+      .id
   }
   const projectId = await add(folder.path)
   await add(other.path)
@@ -311,15 +296,15 @@ it('follows a project to its new folder, with its worktrees', async () => {
 it("guards a project's notes against writers who saw an older state", async () => {
   const folder = testFolder()
   const command = { kind: 'add-existing', path: folder.path }
-  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', command)
+  const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', command)
   const path = `/api/projects/${project.id}/notes`
-  expect(await host.client.get(path)).toEqual({ notes: null, guardedWrites: 1 })
+  expect(await host().client.get(path)).toEqual({ notes: null, guardedWrites: 1 })
   type Answer = { result: { status: string; notes: { revision: string; doc: unknown } } }
   const save = (baseRevision: string | null, doc: string) =>
-    host.client.post<Answer>(path, { baseRevision, replacement: { doc, todos: [] } })
+    host().client.post<Answer>(path, { baseRevision, replacement: { doc, todos: [] } })
   const { result } = await save(null, 'one')
   expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
   expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
   expect((await save(result.notes.revision, 'three')).result.status).toBe('saved')
-  await expect(host.client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
+  await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
 })

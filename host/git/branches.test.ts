@@ -2,27 +2,11 @@ import { readdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import {
-  removeTestFolders,
-  testFolder,
-  testRepository,
-  typedCalls,
-  type TestFolder,
-} from './testRepository.ts'
+import { describe, expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 import { noteOnBranch } from './worktreeOwner.ts'
 
-let host: TestHost
-let call: ReturnType<typeof typedCalls>
-beforeAll(async () => {
-  host = await startTestHost()
-  call = typedCalls(host.client)
-})
-afterAll(async () => {
-  await host.stop()
-  removeTestFolders()
-})
+const { call } = hostForFolders()
 
 function commit(folder: TestFolder, files: Record<string, string>) {
   folder.write(files)

@@ -1,26 +1,10 @@
 import { symlinkSync, unlinkSync, writeFileSync, chmodSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
-import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import {
-  removeTestFolders,
-  testFolder,
-  testRepository,
-  typedCalls,
-  type TestFolder,
-} from './testRepository.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
-let host: TestHost
-let call: ReturnType<typeof typedCalls>
-beforeAll(async () => {
-  host = await startTestHost()
-  call = typedCalls(host.client)
-})
-afterAll(async () => {
-  await host.stop()
-  removeTestFolders()
-})
+const { call } = hostForFolders()
 
 /** One word for each change: its letters, path and line counts. */
 async function status(folder: TestFolder) {

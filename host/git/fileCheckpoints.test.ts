@@ -1,17 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import { removeTestFolders, testFolder, testRepository, typedCalls } from './testRepository.ts'
+import { expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-let host: TestHost
-let call: ReturnType<typeof typedCalls>
-beforeAll(async () => {
-  host = await startTestHost()
-  call = typedCalls(host.client)
-})
-afterAll(async () => {
-  await host.stop()
-  removeTestFolders()
-})
+const { call } = hostForFolders()
 
 it('gives files back as they were at a message, and touches nothing else', async () => {
   const folder = testRepository({

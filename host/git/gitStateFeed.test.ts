@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import {
   applyGitStateDelta,
   EMPTY_GIT_STATE_SNAPSHOT,
@@ -6,21 +6,13 @@ import {
   GitStateSnapshotSchema,
   type GitStateSnapshot,
 } from '../../renderer/contracts/wire/gitStateDelta.ts'
-import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import type { TestSocket } from '../testing/testClient.ts'
-import { removeTestFolders, testFolder, testRepository, typedCalls } from './testRepository.ts'
+import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-let host: TestHost
-let call: ReturnType<typeof typedCalls>
+const { host, call } = hostForFolders()
 let socket: TestSocket
 beforeAll(async () => {
-  host = await startTestHost()
-  call = typedCalls(host.client)
-  socket = await host.client.connect()
-})
-afterAll(async () => {
-  await host.stop()
-  removeTestFolders()
+  socket = await host().client.connect()
 })
 
 /** The state as a client has it that follows every notice. */
@@ -35,7 +27,7 @@ const seen = (test: (state: GitStateSnapshot) => unknown) => socket.next(() => B
 
 it('tells what changes in watched projects and their worktrees, until nobody watches', async () => {
   const folder = testRepository({ a: '1\n', '.gitignore': 'ignored' })
-  const { project } = await host.client.post<{ project: { id: string } }>('/api/projects/command', {
+  const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',
     path: folder.path,
   })
@@ -66,7 +58,7 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
     Object.values(state.targets).find(({ ref }) => ref.worktreePath === path)
   await seen((state) => inWorktree(state)?.status?.unstaged.length === 1)
 
-  const { gitState } = await host.client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
+  const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
   const snapshot = GitStateSnapshotSchema.parse(gitState)
   expect(snapshot).toEqual(seenState())
 

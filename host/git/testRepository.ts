@@ -10,14 +10,14 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { expect } from 'vitest'
+import { afterAll, beforeAll, expect } from 'vitest'
 import {
   procedureDescriptor,
   type ProcedurePayload,
   type ProcedureResult,
 } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
-import type { TestClient } from '../testing/testClient.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 /** A real folder for tests, mostly with a repository in it. */
 export type TestFolder = {
@@ -61,17 +61,26 @@ export function testRepository(files: Record<string, string> = {}): TestFolder {
   return folder
 }
 
-export function removeTestFolders(): void {
-  for (const path of made.splice(0)) rmSync(path, { recursive: true, force: true })
+/** One host for all tests of a file. It goes after the last of them, and so do the folders they made. */
+export function hostForFolders() {
+  let host: TestHost
+  beforeAll(async () => {
+    host = await startTestHost()
+  })
+  afterAll(async () => {
+    await host.stop()
+    for (const path of made.splice(0)) rmSync(path, { recursive: true, force: true })
+  })
+  return { host: () => host, call: typedCalls(() => host) }
 }
 
 /** Calls procedures of a host with types, and checks that results fit the contract. */
-export function typedCalls(client: TestClient) {
+function typedCalls(host: () => TestHost) {
   return async function call<Name extends RoutedProcedureName>(
     name: Name,
     payload: ProcedurePayload<Name>,
   ): Promise<ProcedureResult<Name>> {
-    const result = await client.call<unknown>(name, payload)
+    const result = await host().client.call<unknown>(name, payload)
     const { resultSchema } = procedureDescriptor(name)!
     if (result !== undefined) expect(resultSchema?.safeParse(result).error).toBeUndefined()
     return result as ProcedureResult<Name>
