@@ -17,6 +17,7 @@ import {
   getRuntimeEventPipeline,
   runtimeEventPipelineHooks,
 } from '../renderer/threads/events/getRuntimeEventPipeline.ts'
+import { workEvent } from './workEvent.ts'
 
 const EVENTS_PER_SECOND = 200_000
 const PASS_LIMIT_MS = 8
@@ -119,22 +120,9 @@ function openThreads(count: number, shown: number): string[] {
 function makeMessage(ids: readonly string[], index: number): object {
   const batches = ids.map((threadId) => ({
     threadId,
-    events: Array.from({ length: 25 }, (_, offset) => makeEvent(threadId, index * 25 + offset)),
+    events: Array.from({ length: 25 }, (_, offset) => workEvent(threadId, index * 25 + offset)),
   }))
   return asReceived({ type: 'thread-runtime-events-multi', batches })
-}
-
-function makeEvent(threadId: string, position: number): RuntimeEvent {
-  const itemId = `${Math.floor(position / 100)}`
-  const isTool = Math.floor(position / 100) % 2 === 1
-  if (position % 100 === 0) {
-    const payload = isTool ? { name: 'Bash', args: { command: 'npm test' } } : {}
-    const itemType = isTool ? 'tool_call' : 'assistant_message'
-    return { type: 'item.started', threadId, itemId, itemType, payload }
-  }
-  if (position % 100 === 99) return { type: 'item.completed', threadId, itemId }
-  const stream = isTool ? 'command_output' : 'assistant_text'
-  return { type: 'content.delta', threadId, itemId, stream, delta: 'word ' }
 }
 
 function send(threadId: string, events: RuntimeEvent[]): void {

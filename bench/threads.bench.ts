@@ -7,6 +7,7 @@ import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
 import { selectFinalAnswerProjection } from '../renderer/threads/projection/finalAnswers.ts'
 import { selectThreadPlanDock } from '../renderer/threads/projection/planDock.ts'
 import { selectTimelineEntries } from '../renderer/threads/projection/selectTimelineEntries.ts'
+import { workEvent } from './workEvent.ts'
 
 const DELTAS_PER_SECOND = 200_000
 const DELTA_LIMIT_US = 50
@@ -43,19 +44,7 @@ function makePass(ids: readonly string[], pass: number): RuntimeEventBatch[] {
   const perThread = Math.ceil(EVENTS_PER_PASS / ids.length)
   return ids.map((threadId) => ({
     threadId,
-    events: Array.from({ length: perThread }, (_, index): RuntimeEvent => {
-      const position = pass * perThread + index
-      const itemId = `${Math.floor(position / 100)}`
-      const isTool = Math.floor(position / 100) % 2 === 1
-      if (position % 100 === 0) {
-        const payload = isTool ? { name: 'Bash', args: { command: 'npm test' } } : {}
-        const itemType = isTool ? 'tool_call' : 'assistant_message'
-        return { type: 'item.started', threadId, itemId, itemType, payload }
-      }
-      if (position % 100 === 99) return { type: 'item.completed', threadId, itemId }
-      const stream = isTool ? 'command_output' : 'assistant_text'
-      return { type: 'content.delta', threadId, itemId, stream, delta: 'word ' }
-    }),
+    events: Array.from({ length: perThread }, (_, index) => workEvent(threadId, pass * perThread + index)),
   }))
 }
 
