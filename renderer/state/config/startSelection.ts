@@ -2,6 +2,7 @@ import { findModelFamily } from '../../agents/modelFamilies.ts'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type { ModelPreference } from '../../contracts/records/agents/modelPicks.ts'
 import type {
   DraftSelection,
   PresentationMode,
@@ -13,7 +14,6 @@ import { isFastAvailable } from './threadConfigFields.ts'
 /* What a new thread starts with: the last choice in the project, else the agent's defaults from the settings. */
 
 type StartConfig = Partial<DraftSelection>
-export type ModelPreference = { effort?: string | undefined; fast?: boolean | undefined }
 /** Agent kind to its default configuration. */
 type ProviderConfigs = Partial<Record<string, StartConfig>>
 /** Agent kind to model to what was last chosen for it. */

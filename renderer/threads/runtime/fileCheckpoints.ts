@@ -1,5 +1,6 @@
 import { setKey } from '../../state/app/recordKeys.ts'
-import type { FileCheckpoint, ThreadRuntimeState } from './types.ts'
+import type { FileCheckpoint } from '../../contracts/records/threads/fileCheckpoint.ts'
+import type { ThreadRuntimeState } from './types.ts'
 
 type CheckpointState = Pick<ThreadRuntimeState, 'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread'>
 

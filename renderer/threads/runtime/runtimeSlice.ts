@@ -1,3 +1,4 @@
+import type { FileCheckpoint } from '../../contracts/records/threads/fileCheckpoint.ts'
 import type {
   ContextUsage,
   RuntimeEvent,
@@ -20,13 +21,7 @@ import { reduceRuntimeEventBatches } from './reduce.ts'
 import { removeItems, type ItemsState } from './removeItems.ts'
 import { settleStaleSubAgents, type SettleOptions } from './settleStaleSubAgents.ts'
 import { mergeCompletedTurns } from './turns.ts'
-import type {
-  CompletedTurn,
-  FileCheckpoint,
-  RuntimeHydrationStatus,
-  RuntimeItem,
-  ThreadRuntimeState,
-} from './types.ts'
+import type { CompletedTurn, RuntimeHydrationStatus, RuntimeItem, ThreadRuntimeState } from './types.ts'
 
 /** The only way other code changes what a thread's timeline holds. */
 export type RuntimeSlice = ThreadRuntimeState & {

@@ -1,3 +1,4 @@
+import type { FileCheckpoint } from '../../contracts/records/threads/fileCheckpoint.ts'
 import type {
   BackgroundTask,
   ContextUsage,
@@ -48,8 +49,6 @@ export type RuntimeRequest = {
 
 /** Times in milliseconds since the epoch. The turn's duration is shown after the anchor item. */
 export type CompletedTurn = { startedAt: number; endedAt: number; anchorItemId: string | null }
-
-export type FileCheckpoint = { checkpointItemId: string; commit: string; [more: string]: unknown }
 
 /** `pending` while a thread's history is being read; absent once it is there or was never asked for. */
 export type RuntimeHydrationStatus = 'pending' | 'failed'
