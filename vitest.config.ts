@@ -1,5 +1,19 @@
+import { availableParallelism } from 'node:os'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+
+/** Time limits are there for hangs only: a slow or busy machine must never reach them. Tests set none of their own. */
+const limits = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 30_000 } } }
+
+const inNode = {
+  ...limits,
+  environment: 'node',
+  pool: 'threads',
+  setupFiles: ['./bin/testSetup.ts', './bin/testWaits.ts'],
+}
+
+/** Tests that start hosts, agents, shells or git, each of which wants a core of its own. */
+const startingPrograms = ['{host,desktop}/**/*.test.ts', 'renderer/**/*.host.test.ts']
 
 export default defineConfig({
   test: {
@@ -8,11 +22,21 @@ export default defineConfig({
         extends: './vite.config.ts',
         root: '.',
         test: {
+          ...inNode,
           name: 'logic',
-          include: ['{renderer,host,main,bin}/**/*.test.ts'],
-          environment: 'node',
-          pool: 'threads',
-          setupFiles: ['./bin/testSetup.ts'],
+          include: ['{renderer,main,bin}/**/*.test.ts'],
+          exclude: startingPrograms,
+        },
+      },
+      {
+        extends: './vite.config.ts',
+        root: '.',
+        test: {
+          ...inNode,
+          name: 'programs',
+          include: startingPrograms,
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 3)),
+          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -21,7 +45,9 @@ export default defineConfig({
         // Met later than the rest, it would reload the page in the middle of the first run.
         optimizeDeps: { include: ['vitest-browser-react'] },
         test: {
+          ...limits,
           name: 'ui',
+          setupFiles: ['./bin/testWaits.ts'],
           include: ['renderer/**/*.test.tsx'],
           fileParallelism: false,
           browser: {
@@ -36,12 +62,11 @@ export default defineConfig({
       {
         root: '.',
         test: {
+          ...limits,
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           fileParallelism: false,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
         },
       },
     ],

@@ -37,7 +37,8 @@ async function tests(project) {
   mkdirSync(join(report, '..'), { recursive: true })
   rmSync(report, { force: true })
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const code = await runTool('vitest', ['run', '--project', project, ...reporters, ...rest], env)
+  const projects = project === 'logic' ? ['--project=logic', '--project=programs'] : [`--project=${project}`]
+  const code = await runTool('vitest', ['run', ...projects, ...reporters, ...rest], env)
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     totals.passed += result.numPassedTests

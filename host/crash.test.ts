@@ -21,58 +21,54 @@ afterAll(() => rm(dataDir, { recursive: true, force: true }))
 const ROUNDS = 4
 const FLOOD = 'script [{"flood": 1000000, "text": "more "}]'
 
-it(
-  'loses nothing that it acknowledged or showed when it is killed at any moment',
-  { timeout: 60_000 },
-  async () => {
-    const threadId = randomUUID()
-    const epochs = new Set<string>()
-    let client: TestClient | undefined
-    let shown = 0
+it('loses nothing that it acknowledged or showed when it is killed at any moment', async () => {
+  const threadId = randomUUID()
+  const epochs = new Set<string>()
+  let client: TestClient | undefined
+  let shown = 0
 
-    for (let round = 0; round <= ROUNDS; round += 1) {
-      const host = await startHostProcess(dataDir)
-      // Paired once: the tokens are as good after a crash as before.
-      client ??= await createTestClient(host.address, host.credential)
-      client.address = host.address
-      if (round > 0) {
-        const history = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
-        expect(history.thread).toMatchObject({
-          status: 'inactive',
-          interruptedTurn: { reason: 'host_stopped' },
-        })
-        expect(history.completedTurns).toHaveLength(round)
-        expect(history.runtimeItems.every(({ state }) => state === 'completed')).toBe(true)
-        const conversation = await readConversation(client, threadId)
-        expect(conversation.filter((line) => line === `user: ${FLOOD}`)).toHaveLength(round)
-        expect(conversation.at(-1)!.length).toBeGreaterThanOrEqual(Math.min(shown, 1_000_000))
-      }
-
-      const socket = await client.connect()
-      const ready = await socket.next((frame) => frame.type === 'ready')
-      if (ready.type === 'ready') epochs.add(ready.epoch ?? '')
-      const turn = { config: { model: 'quick' }, agentKind: PRACTICE_AGENT_KIND, prompt: FLOOD }
-      const command = {
-        kind: 'start',
-        projectId: HOME_PROJECT_ID,
-        userMessageItemId: `message-${round}`,
-        ...turn,
-      }
-      await client.post(`/api/threads/${threadId}/command`, command, { commandId: `round-${round}` })
-      await socket.next((frame) => JSON.stringify(frame).includes('"more '))
-      await wait(Math.random() * 300)
-      shown = shownText(socket.frames)
-      await host.kill()
+  for (let round = 0; round <= ROUNDS; round += 1) {
+    const host = await startHostProcess(dataDir)
+    // Paired once: the tokens are as good after a crash as before.
+    client ??= await createTestClient(host.address, host.credential)
+    client.address = host.address
+    if (round > 0) {
+      const history = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+      expect(history.thread).toMatchObject({
+        status: 'inactive',
+        interruptedTurn: { reason: 'host_stopped' },
+      })
+      expect(history.completedTurns).toHaveLength(round)
+      expect(history.runtimeItems.every(({ state }) => state === 'completed')).toBe(true)
+      const conversation = await readConversation(client, threadId)
+      expect(conversation.filter((line) => line === `user: ${FLOOD}`)).toHaveLength(round)
+      expect(conversation.at(-1)!.length).toBeGreaterThanOrEqual(Math.min(shown, 1_000_000))
     }
-    expect(epochs.size).toBe(ROUNDS + 1)
-  },
-)
+
+    const socket = await client.connect()
+    const ready = await socket.next((frame) => frame.type === 'ready')
+    if (ready.type === 'ready') epochs.add(ready.epoch ?? '')
+    const turn = { config: { model: 'quick' }, agentKind: PRACTICE_AGENT_KIND, prompt: FLOOD }
+    const command = {
+      kind: 'start',
+      projectId: HOME_PROJECT_ID,
+      userMessageItemId: `message-${round}`,
+      ...turn,
+    }
+    await client.post(`/api/threads/${threadId}/command`, command, { commandId: `round-${round}` })
+    await socket.next((frame) => JSON.stringify(frame).includes('"more '))
+    await wait(Math.random() * 300)
+    shown = shownText(socket.frames)
+    await host.kill()
+  }
+  expect(epochs.size).toBe(ROUNDS + 1)
+})
 
 function shownText(frames: readonly unknown[]): number {
   return (JSON.stringify(frames).match(/more /g) ?? []).length * 'more '.length
 }
 
-it('acts once on a command that comes again, before and after a restart', { timeout: 30_000 }, async () => {
+it('acts once on a command that comes again, before and after a restart', async () => {
   const threadId = randomUUID()
   const first = await startHostProcess(dataDir)
   const client = await createTestClient(first.address, first.credential)

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentProcess } from './agentProcess.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-agent-'))
@@ -16,16 +16,18 @@ function start(program: string, signal?: AbortSignal) {
 it('ends an agent that hangs while it starts, with what it started', async () => {
   const file = join(folder, 'pid')
   const stopping = new AbortController()
+  onTestFinished(() => stopping.abort())
   const started = start(
     `const child = require('child_process').spawn('sleep', ['60'])
      require('fs').writeFileSync(${JSON.stringify(file)}, String(child.pid))
      setInterval(() => {}, 1000)`,
     stopping.signal,
   )
-  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), 10_000)
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).not.toBe(''))
+  const pid = Number(readFileSync(file, 'utf8'))
   stopping.abort()
   await expect(started).rejects.toThrow()
-  expect(() => process.kill(pid, 0)).toThrow()
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
 })
 
 it('tells the last words of an agent that speaks no protocol', async () => {

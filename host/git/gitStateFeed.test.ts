@@ -73,4 +73,4 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
   folder.write({ a: '3\n' })
   await new Promise((resolve) => setTimeout(resolve, 700))
   expect(frames.length).toBe(count)
-}, 30_000)
+})

@@ -28,7 +28,7 @@ function run(id: string, script: string) {
   return terminal
 }
 
-const ended = (id: string) => vi.waitFor(() => expect(exits.has(id)).toBe(true), { timeout: 20_000 })
+const ended = (id: string) => vi.waitFor(() => expect(exits.has(id)).toBe(true))
 
 /** A window that follows a terminal by the rules of the client: what doesn't join up makes it watch anew. */
 function viewer(id: string) {

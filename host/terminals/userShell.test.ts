@@ -31,7 +31,5 @@ it.each([
     { output: () => undefined, exit: () => undefined },
   )
   opened.push(terminal)
-  await vi.waitFor(() => expect(terminal.output.read(0)).toContain('mine> \x1b]133;B\x07'), {
-    timeout: 5_000,
-  })
+  await vi.waitFor(() => expect(terminal.output.read(0)).toContain('mine> \x1b]133;B\x07'))
 })

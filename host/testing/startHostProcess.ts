@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
+import { endsWithTests } from './leftovers.ts'
 
 export type HostProcess = {
   address: string
@@ -22,6 +23,10 @@ export async function startHostProcess(dataDir: string): Promise<HostProcess> {
     { stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, PATH: '' } },
   )
   const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  const kill = endsWithTests(async () => {
+    child.kill('SIGKILL')
+    await exited
+  })
   for await (const line of createInterface({ input: child.stdout })) {
     const link = /http:\S+#\S+/.exec(line)?.[0]
     if (!link) continue
@@ -31,10 +36,7 @@ export async function startHostProcess(dataDir: string): Promise<HostProcess> {
       address: origin,
       pid: child.pid!,
       credential: new URLSearchParams(hash.slice(1)).get(PAIRING_LINK_KEYS.token) ?? '',
-      async kill() {
-        child.kill('SIGKILL')
-        await exited
-      },
+      kill,
     }
   }
   throw new Error('The host ended before it listened.')

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 import { startHost } from '../startHost.ts'
+import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
 
 export type TestHost = {
@@ -34,7 +35,14 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
       agentPath: '',
       log: (area, message) => log.push(`[${area}] ${message}`),
     })
-  let host = await start()
+  let starting = start()
+  const stop = endsWithTests(async () => {
+    // A start that failed has said so to its caller, and left nothing to close.
+    const started = await starting.catch(() => undefined)
+    await started?.close()
+    if (!options.dataDir) await rm(dataDir, { recursive: true, force: true })
+  })
+  let host = await starting
   const pairingToken = () =>
     new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get(PAIRING_LINK_KEYS.token) ?? ''
   const testHost: TestHost = {
@@ -45,14 +53,12 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
     log,
     async restart() {
       await host.close()
-      host = await start()
+      starting = start()
+      host = await starting
       testHost.address = host.address
       testHost.client.address = host.address
     },
-    async stop() {
-      await host.close()
-      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true })
-    },
+    stop,
   }
   return testHost
 }

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { hostEventSchema, PairedHostNoticeSchema } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -40,9 +40,6 @@ afterAll(async () => {
 })
 
 const config = { model: 'quick' }
-/** Agents take a moment to start, and long on a busy machine. */
-const patiently = { timeout: 15_000 }
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
 
 /** A thread as a user drives it. */
@@ -65,7 +62,7 @@ async function startThread(prompt: string) {
     post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
     send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
     async until(status: Thread['status']) {
-      await expect.poll(async () => (await history()).thread.status, patiently).toBe(status)
+      await expect.poll(async () => (await history()).thread.status).toBe(status)
     },
     async answer(optionId: string) {
       const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
@@ -156,7 +153,7 @@ describe('a turn', () => {
 
   it('shows what the agent does by itself as work of its own', async () => {
     const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))
-    await expect.poll(async () => (await thread.history()).completedTurns.length, patiently).toBe(2)
+    await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
     expect((await thread.lines()).slice(1)).toEqual(['agent: Sent a helper', 'agent: It found nothing'])
     const { runtimeItems, thread: row } = await thread.history()
     expect(runtimeItems.at(-1)?.state).toBe('completed')
@@ -193,7 +190,7 @@ describe('input while the agent works', () => {
     const edit = { threadId, id: first, expectedStagedAt: 1, prompt: 'x' }
     await expect(host.client.call('editQueuedThreadFollowUp', edit)).rejects.toMatchObject({ status: 409 })
     await thread.answer('allow')
-    await expect.poll(async () => (await thread.lines()).at(-1), patiently).toBe('agent: first')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: first')
     expect((await thread.lines()).filter((line) => line.startsWith('agent: '))).toEqual([
       'agent: third',
       'agent: first',
@@ -210,7 +207,7 @@ describe('input while the agent works', () => {
     await thread.until('finished')
     expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toMatchObject({ paused: true })
     await host.client.call('resumeThreadFollowUps', { threadId })
-    await expect.poll(async () => (await thread.lines()).at(-1), patiently).toBe('agent: later')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
   })
 
   it('keeps the queue back when the agent fails', async () => {
@@ -228,7 +225,7 @@ describe('input while the agent works', () => {
     await thread.until('needs_approval')
     await thread.post('steer/set', { prompt: script({ say: 'steered' }), config })
     await thread.answer('allow')
-    await expect.poll(async () => (await thread.lines()).at(-1), patiently).toBe('agent: steered')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: steered')
   })
 })
 
@@ -248,7 +245,7 @@ describe('a session', () => {
       prompt: script({ say: 'back' }),
       sessionRef,
     })
-    await expect.poll(async () => (await thread.lines()).at(-1), patiently).toBe('agent: back')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: back')
     expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
   })
 
@@ -265,7 +262,7 @@ describe('a session', () => {
     const input = { prompt: 'edit README.md', config: { model: 'quick', approvalPolicy: 'bypass' } }
     await thread.post('send', { ...input, userMessageItemId: 'user-2' })
     await expect
-      .poll(async () => (await thread.lines()).at(-1), patiently)
+      .poll(async () => (await thread.lines()).at(-1))
       .toBe('agent: Done. The git panel shows the change.')
     const answer = await thread.post('checkpoint-revert', { checkpointItemId: 'user-2', operationKey: 'k' })
     expect(answer).toEqual({ outcome: 'completed' })
@@ -281,7 +278,7 @@ describe('a session', () => {
     await thread.until('finished')
     const kept = (await thread.history()).runtimeItems.at(-1)!.id
     await thread.send(script({ say: 'Left behind' }))
-    await expect.poll(async () => (await thread.history()).completedTurns.length, patiently).toBe(2)
+    await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
     const fork = randomUUID()
     const command = { kind: 'fork', sourceThreadId: thread.threadId, throughItemId: kept, title: 'Copy' }
     await host.client.post(`/api/threads/${fork}/command`, command)
@@ -293,14 +290,12 @@ describe('a session', () => {
       config,
       prompt: script({ echo: true }),
     })
-    await expect
-      .poll(async () => (await readConversation(host.client, fork)).at(-1), patiently)
-      .toContain('Agent: Kept')
+    await expect.poll(async () => (await readConversation(host.client, fork)).at(-1)).toContain('Agent: Kept')
   })
 
   it('shows as interrupted when the host was stopped while the agent worked', async () => {
     const thread = await startThread(script({ say: 'Busy' }, { wait: 60_000 }))
-    await expect.poll(async () => (await thread.lines()).at(-1), patiently).toBe('agent: Busy')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Busy')
     await socket.close()
     await host.restart()
     const { thread: row, completedTurns } = await thread.history()

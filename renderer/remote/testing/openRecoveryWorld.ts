@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { endsWithTests } from '../../../host/testing/leftovers.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
@@ -43,9 +44,11 @@ export interface PairedClient {
 export async function openRecoveryWorld(): Promise<RecoveryWorld> {
   const host = await startTestHost()
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
+  const removeFolder = endsWithTests(() => rm(folder, { recursive: true, force: true }))
   const addProject = { kind: 'add-existing', path: folder }
   const { project } = await host.client.post<{ project: Project }>('/api/projects/command', addProject)
   const proxy = await startFaultyProxy(host.address)
+  const closeProxy = endsWithTests(() => proxy.close())
   const page = await startBrowserClient()
   const { useRemoteServersStore } = await import('../servers/store.ts')
   const { rehydrate, pairServer } = useRemoteServersStore.getState()
@@ -70,9 +73,9 @@ export async function openRecoveryWorld(): Promise<RecoveryWorld> {
       return runtimeItems.map(tellItem)
     },
     async close() {
-      await proxy.close()
+      await closeProxy()
       await host.stop()
-      await rm(folder, { recursive: true, force: true })
+      await removeFolder()
     },
   }
 }

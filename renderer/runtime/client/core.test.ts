@@ -152,10 +152,9 @@ test('a caller that has given up already sends nothing', async () => {
 test('the time limit covers the wait for admission', async () => {
   const requestScheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const { client, requests } = await clientOf(never, { requestScheduler, requestTimeoutMs: 100 })
-  const [, waiting] = await Promise.all([
-    failureOf(client.requestJson('/api/first', { timeoutMs: 200 })),
-    failureOf(client.requestJson('/api/second', { method: 'POST', mutation: true })),
-  ])
+  void failureOf(client.requestJson('/api/first', { timeoutMs: 60_000 }))
+  await expect.poll(() => requests).toHaveLength(1)
+  const waiting = await failureOf(client.requestJson('/api/second', { method: 'POST', mutation: true }))
   expect(waiting).toMatchObject({ code: 'timeout', requestPhase: 'presend', requestMayHaveCommitted: false })
   expect(requests).toHaveLength(1)
 })

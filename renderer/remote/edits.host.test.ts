@@ -93,6 +93,6 @@ it('reports an edit whose answer was lost as uncertain, and shows what became of
   })
   client.renameThreadCommand(threadId, 'Lost')
   expect(shown()!.title).toBe('Lost')
-  await expect.poll(() => shown()!.title, { timeout: 5000 }).toBe('Arrived')
+  await expect.poll(() => shown()!.title).toBe('Arrived')
   expect(client.toast.danger).not.toHaveBeenCalled()
 })

@@ -5,7 +5,7 @@ import { openRecoveryWorld, type RecoveryWorld } from '../../remote/testing/open
 let world: RecoveryWorld
 beforeAll(async () => {
   world = await openRecoveryWorld()
-}, 30_000)
+})
 afterAll(() => world.close())
 
 /** The practice agent says what it is told to. */
@@ -16,7 +16,7 @@ async function takeSeat() {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { launchProjectSubmission } = await import('./launch/launchProjectSubmission.ts')
   const { sendPromptToThread } = await import('./input/sendPromptToThread.ts')
-  await expect.poll(() => useAppStore.getState().projects.length, { timeout: 5000 }).toBeGreaterThan(0)
+  await expect.poll(() => useAppStore.getState().projects.length).toBeGreaterThan(0)
   const project = useAppStore.getState().projects.find(({ remoteId }) => remoteId === world.projectId)!
   return {
     useAppStore,
@@ -37,7 +37,7 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const { retainThreadHistory } = await import('../history/retainThreadHistory.ts')
   const { itemsOf } = await import('./testActions.ts')
   const thread = () => useAppStore.getState().threads[0]!
-  const atRest = () => expect.poll(() => thread().status, { timeout: 10_000 }).toMatch(/idle|finished/)
+  const atRest = () => expect.poll(() => thread().status).toMatch(/idle|finished/)
   const isKnownToArrive = (work: Promise<unknown>) =>
     work.then(
       () => true,
@@ -78,8 +78,8 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const lastMessage = () => itemsOf(thread().id).findLast(({ type }) => type === 'user_message')
   expect(lastMessage()?.payload.clientInputDelivery).toBe('uncertain')
   world.proxy.isDown = false
-  await expect.poll(() => lastMessage()?.payload.clientInputDelivery, { timeout: 20_000 }).toBe('failed')
-}, 60_000)
+  await expect.poll(() => lastMessage()?.payload.clientInputDelivery).toBe('failed')
+})
 
 it('starts the agent with the next message when the user stopped it before it ran', async () => {
   const { useAppStore, sendPromptToThread, launch } = await takeSeat()
@@ -90,6 +90,6 @@ it('starts the agent with the next message when the user stopped it before it ra
   await expect.poll(() => thread().status).toBe('inactive')
   await sendPromptToThread(thread().id, say('said'))
   await expect
-    .poll(() => world.hostItems(thread().remoteId!), { timeout: 10_000 })
+    .poll(() => world.hostItems(thread().remoteId!))
     .toContainEqual(expect.stringContaining('"assistant_text":"said"'))
-}, 30_000)
+})

@@ -20,7 +20,7 @@ const config = { model: 'quick' }
 let world: RecoveryWorld
 beforeAll(async () => {
   world = await openRecoveryWorld()
-}, 60_000)
+})
 afterAll(() => world.close())
 
 it('shows what the host has after every trouble, and sends each message once', async () => {
@@ -118,14 +118,12 @@ it('shows what the host has after every trouble, and sends each message once', a
   async function expectSameAsHost(): Promise<void> {
     const isBusy = async () =>
       (await world.hostRows()).some((row) => row.includes('working') || row.includes('launching'))
-    await expect.poll(isBusy, { timeout: 60_000 }).toBe(false)
-    await expect.poll(() => client.rows(), { timeout: 30_000 }).toEqual(await world.hostRows())
+    await expect.poll(isBusy).toBe(false)
+    await expect.poll(() => client.rows()).toEqual(await world.hostRows())
     for (const threadId of threadIds.filter((id) => client.isShown(id))) {
-      await expect
-        .poll(() => client.items(threadId), { timeout: 30_000 })
-        .toEqual(await world.hostItems(threadId))
+      await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
     }
   }
-}, 300_000)
+}, 600_000)
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
