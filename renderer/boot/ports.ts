@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { DraftContent } from '../state/drafts/draftContent.ts'
 
 /** One attempt to send something, kept until its host has accepted it. */
@@ -25,4 +26,6 @@ export interface ClientSubmissions {
 }
 
 /** Filled by the folder that keeps sends. Until then drafts are recovered, and there are no sends to settle. */
-export const ports: { submissions: ClientSubmissions | null } = { submissions: null }
+export const ports: { submissions: ClientSubmissions | null } = {
+  submissions: notBuiltPort('stored sends', null),
+}

@@ -21,3 +21,8 @@ export function notBuiltView<Props = object>(feature: string): (props: Props) =>
   View.displayName = `NotBuilt(${feature})`
   return View
 }
+
+/** The default of a port whose owner is not built: the caller does without the feature. */
+export function notBuiltPort<Default>(_feature: string, meanwhile: Default): Default {
+  return meanwhile
+}

@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
@@ -40,7 +41,7 @@ export interface ThreadHost {
 }
 
 export const ports: FramePorts = {
-  readSideChats: () => ({ entries: {}, entry: null, detachedIds: new Set() }),
+  readSideChats: notBuiltPort('side chats', () => ({ entries: {}, entry: null, detachedIds: new Set() })),
   hostOfThread: () => undefined,
 }
 

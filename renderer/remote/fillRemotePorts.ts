@@ -25,7 +25,7 @@ import { preserveActiveTurnStart } from './rows/mergeIncomingThreadRow.ts'
 import { isProjectHostOffline } from './servers/availability.ts'
 import { hostAgentStatusLists, useHostAgentDetecting, useHostAgentStatuses } from './servers/hostAgents.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
-import { useExperimentsStore } from './small/useExperimentsStore.ts'
+import { useExperimentsStore } from '../automation/useExperimentsStore.ts'
 
 /** Hands lower folders what they need to know of hosts and their rows. */
 export function fillRemotePorts(): void {

@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from './client/remoteHostClient.ts'
@@ -60,7 +61,7 @@ export const ports: RuntimePorts = {
   captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
   routeHost: null,
   answersItself: () => false,
-  transportPolicy: null,
+  transportPolicy: notBuiltPort('chat sidebar', null),
   hostAdapterOfRecord: () => undefined,
   isCatalogSyncRetired: () => true,
   browserFiles: null,

@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../contracts/notBuilt.ts'
 import { createStore, type StoreApi } from 'zustand'
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
@@ -84,17 +85,23 @@ const closedTerminalPanel: TerminalPanel = {
 const noAgentStatuses: AgentStatus[] = []
 
 export const ports: StatePorts = {
-  clientDrafts: null,
-  captureAnalyticsEvent: () => undefined,
-  terminalPanel: createStore(() => closedTerminalPanel),
-  sideChatPanel: createStore((): SideChatPanel => ({ entry: null })),
-  useThreadMediaCount: () => 0,
+  clientDrafts: notBuiltPort('stored drafts', null),
+  captureAnalyticsEvent: notBuiltPort('analytics', () => undefined),
+  terminalPanel: notBuiltPort(
+    'terminals',
+    createStore(() => closedTerminalPanel),
+  ),
+  sideChatPanel: notBuiltPort(
+    'side chats',
+    createStore((): SideChatPanel => ({ entry: null })),
+  ),
+  useThreadMediaCount: notBuiltPort('media of a thread', () => 0),
   isWorkspaceBoundClient: () => false,
   useBoundWorkspaceId: () => undefined,
   useActiveWorkspaceId: () => undefined,
   useHostAgentStatuses: () => noAgentStatuses,
   useHostAgentDetecting: () => false,
-  messageLinks: null,
+  messageLinks: notBuiltPort('markdown', null),
 }
 
 export function fillStatePorts(filled: Partial<StatePorts>): void {

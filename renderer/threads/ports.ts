@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { HostEvent } from '../contracts/records/hosts/hostEvent.ts'
 import type { HostRuntimeItem } from '../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
@@ -43,9 +44,9 @@ export const ports: ThreadPorts = {
   overlayOptimisticPatch: (_kind, incoming) => incoming,
   preserveActiveTurnStart: (_held, incoming) => incoming,
   requestCatalogOrderRefresh: () => undefined,
-  applyAgentStatusEvent: () => undefined,
-  showRemoteUserNotification: () => undefined,
-  createConversationSearchMatchReaders: null,
+  applyAgentStatusEvent: notBuiltPort('agent discovery', () => undefined),
+  showRemoteUserNotification: notBuiltPort('notifications', () => undefined),
+  createConversationSearchMatchReaders: notBuiltPort('find', null),
 }
 
 export function fillThreadPorts(filled: Partial<ThreadPorts>): void {

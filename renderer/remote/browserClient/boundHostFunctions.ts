@@ -82,7 +82,7 @@ async function commandBrowser(command: BrowserCommand): Promise<BrowserMirrorSta
   const client = await whenHostBound()
   const [state, { useBrowserMirrorStore }] = await Promise.all([
     client.browserCommand(command),
-    import('../browserTabs/useBrowserMirrorStore.ts'),
+    import('../../browser/tabs/useBrowserMirrorStore.ts'),
   ])
   // Another host's browser may be shown by now.
   if (boundHost()?.client === client) useBrowserMirrorStore.getState().setState(state)

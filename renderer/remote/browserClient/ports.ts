@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
 /** What the client in a browser hands on to folders above. Start-up fills it. */
@@ -6,7 +7,9 @@ export interface BrowserClientPorts {
   noteAgentStatuses: (statuses: { windows: readonly AgentStatus[]; wsl: readonly AgentStatus[] }) => void
 }
 
-export const ports: BrowserClientPorts = { noteAgentStatuses: () => undefined }
+export const ports: BrowserClientPorts = {
+  noteAgentStatuses: notBuiltPort('agent discovery', () => undefined),
+}
 
 export function fillBrowserClientPorts(filled: Partial<BrowserClientPorts>): void {
   Object.assign(ports, filled)

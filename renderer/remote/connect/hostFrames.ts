@@ -1,7 +1,7 @@
 import type { HostSocketFrame, HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { connectionResumePoint, connectionSequence } from '../../runtime/connections/connectionSequences.ts'
 import { deliverAgentVisionFrame } from '../../runtime/sockets/agentVision.ts'
-import { takeBrowserMirrorFrame } from '../browserTabs/useBrowserMirrorStore.ts'
+import { takeBrowserMirrorFrame } from '../../browser/tabs/useBrowserMirrorStore.ts'
 import { takeHostEvent } from './hostEvents.ts'
 import { ports } from './ports.ts'
 import { resyncConnection } from './resyncConnection.ts'

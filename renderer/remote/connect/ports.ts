@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type * as z from 'zod'
 import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
 import type { RemoteForgeActivityNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
@@ -48,10 +49,10 @@ export interface CatalogSync {
 }
 
 export const ports: ConnectPorts = {
-  terminalFeed: null,
+  terminalFeed: notBuiltPort('terminals', null),
   catalogSync: null,
-  noteForgeActivity: () => undefined,
-  environmentEndpoint: () => undefined,
+  noteForgeActivity: notBuiltPort('pull requests', () => undefined),
+  environmentEndpoint: notBuiltPort('managed environments', () => undefined),
 }
 
 export function fillConnectPorts(filled: Partial<ConnectPorts>): void {

@@ -6,7 +6,7 @@ import { clearCatalogPatch } from '../catalog/patches.ts'
 import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
-import { useVisualUiViewStateStore } from '../small/useVisualUiViewStateStore.ts'
+import { useVisualUiViewStateStore } from '../../timeline/visuals/useVisualUiViewStateStore.ts'
 
 export interface VisualThread {
   /** The thread's id in this window. */

@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 
 /** What rows of hosts need of folders above. Start-up fills it. */
@@ -8,7 +9,7 @@ export interface RowsPorts {
     | null
 }
 
-export const ports: RowsPorts = { refreshProjectGitStatus: null }
+export const ports: RowsPorts = { refreshProjectGitStatus: notBuiltPort('git status', null) }
 
 export function fillRowsPorts(filled: Partial<RowsPorts>): void {
   Object.assign(ports, filled)

@@ -1,3 +1,4 @@
+import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { ExperimentCommand } from '../../contracts/records/automation/experimentCommand.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
@@ -36,14 +37,14 @@ const nothing = async () => undefined
 export const ports: HydrationPorts = {
   isManagedRootHost: () => false,
   ensureDefaultWorkspaces: nothing,
-  loadPlugins: nothing,
+  loadPlugins: notBuiltPort('plugins', nothing),
   setAutoResumeInactiveThreads: () => undefined,
   ensureThreadHistoryHydrated: nothing,
   markThreadDoneCommand: nothing,
-  queuePrMergeBaseSync: nothing,
-  hydrateManagedExperimentState: async () => false,
+  queuePrMergeBaseSync: notBuiltPort('git actions', nothing),
+  hydrateManagedExperimentState: notBuiltPort('experiments', async () => false),
   listExperiments: () => [],
-  commitManagedExperimentChange: nothing,
+  commitManagedExperimentChange: notBuiltPort('experiments', nothing),
 }
 
 export function fillHydrationPorts(filled: Partial<HydrationPorts>): void {

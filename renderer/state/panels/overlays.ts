@@ -1,4 +1,4 @@
-import { usePaletteStore } from '../../frame/util/usePaletteStore.ts'
+import { usePaletteStore } from '../../shell/palette/usePaletteStore.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
 import type { PanelState } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'

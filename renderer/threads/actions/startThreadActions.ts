@@ -5,7 +5,7 @@ import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
 import { markThreadDoneCommand } from './catalog/threadCommands.ts'
 import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
 import { routeShellEvent } from './terminals/shellEvents.ts'
-import { useTerminalOutputStore } from './terminals/useTerminalOutputStore.ts'
+import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
 
 /** Joins thread actions to the start of the window and to its host's events. Call it before the first render. */
 export function startThreadActions(): void {

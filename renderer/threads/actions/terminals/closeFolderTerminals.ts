@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { ShellTabs } from '../../terminals.ts'
 import { ports } from '../../ports.ts'
-import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
+import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
 /** Ends the shells in a worktree, and closes the terminal panel when it shows them. */
 export function closeWorktreeTerminals(worktreePath: string): void {

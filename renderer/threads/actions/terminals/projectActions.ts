@@ -11,7 +11,7 @@ import type { ShellTab, ShellTabs, Terminals } from '../../terminals.ts'
 import { ports } from '../../ports.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isSameFolder } from '../panels/closeFolderPanels.ts'
-import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
+import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
 /** The run that each action's tab shows. An older one that ends later changes nothing. */
 const currentRuns = new Map<string, symbol>()

@@ -7,7 +7,7 @@ import type { ShellTab, ShellTabs } from '../../terminals.ts'
 import { ports } from '../../ports.ts'
 import { type Folder, isSameFolder } from '../panels/closeFolderPanels.ts'
 import { closeRightPanel } from '../panels/rightPanel.ts'
-import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
+import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
 /** Shows a terminal in a project's folder or one of its worktrees. Asked again, it may hide it. */
 export function openProjectTerminal(

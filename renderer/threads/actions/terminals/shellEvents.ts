@@ -1,7 +1,7 @@
 import type { HostEvent } from '../../../contracts/records/hosts/hostEvent.ts'
 import { ports } from '../../ports.ts'
 import { closeProjectTerminalTab } from './projectTerminal.ts'
-import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
+import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsStore.ts'
 
 /** For every host event of a plain terminal, which is no thread. */
 export function routeShellEvent(event: HostEvent): void {

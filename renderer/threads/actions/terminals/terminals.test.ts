@@ -12,9 +12,9 @@ import { startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { runProjectAction } from './projectActions.ts'
 import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
 import { handleShellExited } from './shellEvents.ts'
-import { TerminalOutputBuffer } from './TerminalOutputBuffer.ts'
-import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
-import { useTerminalOutputStore } from './useTerminalOutputStore.ts'
+import { TerminalOutputBuffer } from '../../../terminal/shell/TerminalOutputBuffer.ts'
+import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsStore.ts'
+import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
 const initialPanels = usePanelStore.getState()
 const initialSettings = useSharedSettingsStore.getState()

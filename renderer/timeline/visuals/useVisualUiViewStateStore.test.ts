@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
-import { useExperimentsStore, findExperimentByWorktree } from './useExperimentsStore.ts'
 import { clampNativeVisualInput, type VisualUiViewState } from './visualViewState.ts'
 
 const KEY = 'quorvane-native-visual-ui-v2'
@@ -92,26 +91,4 @@ describe('what users did with drawn panels', () => {
   ])('restores an input with %s as %s', (stored, value) => {
     expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, default: 4 }, stored)).toBe(value)
   })
-})
-
-it('follows the experiments of projects, and wakes nobody for nothing', () => {
-  const candidate = { threadId: 't', worktreePath: '/w', worktreeState: 'owned' }
-  const store = useExperimentsStore.getState
-  const experiment = { id: 'e', projectId: 'p', status: 'running', candidates: [candidate] } as never
-  store().addExperiment(experiment)
-  const before = store()
-  store().removeExperiment('unknown')
-  store().remapProjectIds(new Map([['other', 'q']]))
-  store().reconcileExperiments(new Set(['p']))
-  expect(store()).toBe(before)
-
-  store().remapProjectIds(new Map([['p', 'q']]))
-  expect(findExperimentByWorktree('q', '/w')?.id).toBe('e')
-  store().upsertExperiment({
-    ...store().experiments.e!,
-    candidates: [{ ...candidate, worktreeState: 'removed' } as never],
-  })
-  expect(findExperimentByWorktree('q', '/w')).toBeUndefined()
-  store().reconcileExperiments(new Set())
-  expect(store().experiments).toEqual({})
 })

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import type { Experiment } from '../../contracts/records/automation/experiment.ts'
-import { quiet } from '../../state/app/quiet.ts'
-import { dropKey, dropKeys, setKey } from '../../state/app/recordKeys.ts'
+import type { Experiment } from '../contracts/records/automation/experiment.ts'
+import { quiet } from '../state/app/quiet.ts'
+import { dropKey, dropKeys, setKey } from '../state/app/recordKeys.ts'
 
 type Experiments = Readonly<Record<string, Experiment>>
 

@@ -1,5 +1,5 @@
-import { TerminalColumnHistory } from '../../../contracts/wire/columnHistory.ts'
-import type { ColumnChange } from '../../../contracts/wire/terminalWatch.ts'
+import { TerminalColumnHistory } from '../../contracts/wire/columnHistory.ts'
+import type { ColumnChange } from '../../contracts/wire/terminalWatch.ts'
 
 /** Where the output stands in the shell's whole output, and how wide the terminal was. */
 export type OutputPosition = { fromCursor: number; columns: number | null }

@@ -1,11 +1,11 @@
 import { create } from 'zustand'
-import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
-import type { TerminalSize } from '../../../contracts/wire/terminalWatch.ts'
-import { callHost } from '../../../runtime/bridge.ts'
-import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
-import { quiet } from '../../../state/app/quiet.ts'
-import { ports } from '../../ports.ts'
-import { dedupeInFlight } from '../../runtime/dedupeInFlight.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { quiet } from '../../state/app/quiet.ts'
+import { ports } from '../../threads/ports.ts'
+import { dedupeInFlight } from '../../threads/runtime/dedupeInFlight.ts'
 
 /** A terminal that belongs to no project and starts in the user's home folder. */
 export type HomeShellTab = { id: string; title: string; createdAt: string }

@@ -1,12 +1,12 @@
-import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
-import type { Thread } from '../contracts/records/threads/thread.ts'
-import { callHost, readBridge } from '../runtime/bridge.ts'
-import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
-import { isSideChatThread } from '../state/app/sideChats.ts'
-import { useAppStore } from '../state/app/store.ts'
-import { usePanelStore } from '../state/panels/usePanelStore.ts'
-import { ports, type SideChatEntry } from './ports.ts'
-import { t } from './text/t.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { ports, type SideChatEntry } from '../../frame/ports.ts'
+import { t } from '../../frame/text/t.ts'
 
 interface SideChatOptions {
   /** The record of the send that opens the side chat: a retried send finds the same one. */
