@@ -1,5 +1,17 @@
 import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
 
+/** The subscriptions of a desktop window that the host feeds. */
+export const WINDOW_NOTICES = [
+  'onSharedSettingsChanged',
+  'onGitStateChanged',
+  'onPrWatchStatus',
+  'onPrWatchMerged',
+  'onUserNotification',
+  'onRemoteAccessPairingChanged',
+  'onRemoteThreadCommand',
+] as const
+export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unknown }
+
 export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
@@ -7,16 +19,22 @@ export type HostSignals = {
   /** The thread's row is gone: whoever keeps something for it lets go. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
+  /** For this machine's desktop windows, where there are any. It is not numbered and not kept. */
+  tellWindows(notice: WindowNotice): void
+  onWindowNotice(listener: (notice: WindowNotice) => void): () => void
 }
 
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const threads = createSignal<string>()
+  const windows = createSignal<WindowNotice>()
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
     threadRemoved: threads.send,
     onThreadRemoved: threads.listen,
+    tellWindows: windows.send,
+    onWindowNotice: windows.listen,
   }
 }
 

@@ -11,6 +11,7 @@ import { createHostSignals } from './hostSignals.ts'
 import { createCommandReceipts } from './http/commandReceipts.ts'
 import { createDiscoveryRoute } from './http/discoveryRoute.ts'
 import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
+import { createOwnProcedures, type OwnProcedures } from './http/ownProcedures.ts'
 import { createProcedureRoute } from './http/procedureRoute.ts'
 import { createRequestHandler } from './http/requestHandler.ts'
 import { createRouteTable } from './http/routeTable.ts'
@@ -41,6 +42,9 @@ export type RunningHost = {
   address: string
   /** A link that pairs one browser; it works once and for some minutes. */
   pairingLink(): string
+  /** For the desktop shell, which runs in this process: every row, also those without a route. */
+  procedures: OwnProcedures
+  context: Pick<HostContext, 'settings' | 'events' | 'signals'>
   close(): Promise<void>
 }
 
@@ -64,11 +68,12 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const modules = moduleList.map((create) => create(host))
   const sessions = createSessions(store)
   const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
+  const procedures = joinProcedures(modules)
   const routes = createRouteTable([
     ...createSessionRoutes(sessions, tickets),
     createDiscoveryRoute(host, modules),
     ...createCatalogRoutes(host, modules),
-    createProcedureRoute(joinProcedures(modules)),
+    createProcedureRoute(procedures),
     ...modules.flatMap((module) => module.routes ?? []),
   ])
   const server = createServer(
@@ -96,6 +101,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   return {
     address,
     pairingLink: () => `${address}/#${PAIRING_LINK_KEYS.token}=${sessions.issuePairingToken()}`,
+    procedures: createOwnProcedures(procedures),
+    context: host,
     async close() {
       sockets.close()
       const closed = new Promise((resolve) => server.close(resolve))

@@ -3,15 +3,15 @@ import type {
   ProcedurePayload,
   ProcedureResult,
 } from '../../renderer/contracts/procedures/catalogue.ts'
-import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
 import type { Session } from './session.ts'
 
 /**
- * One named procedure of the catalogue, as `/api/git/call` runs it. The catalogue tells its permission, checks
- * its payload and types both ends, so a row is only a name and what to do.
+ * One named procedure of the catalogue, as `/api/git/call` or the desktop shell runs it. The catalogue tells its
+ * permission, checks its payload and types both ends, so a row is only a name and what to do. A row without a
+ * route is for this machine's desktop windows alone.
  */
 export type Procedure = {
-  name: RoutedProcedureName
+  name: CallableName
   handle(payload: unknown, call: ProcedureCall): unknown
 }
 
@@ -21,7 +21,7 @@ export type ProcedureCall = {
   signal: AbortSignal
 }
 
-export function procedure<Name extends RoutedProcedureName & CallableName>(
+export function procedure<Name extends CallableName>(
   name: Name,
   handle: (
     payload: ProcedurePayload<Name>,

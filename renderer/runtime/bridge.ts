@@ -7,7 +7,7 @@ import {
 import { getClientRuntime, type ClientRuntime } from './clientRuntime.ts'
 import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import type { HostObject } from './hostObjects.ts'
-import type { NativeHost } from './nativeHost.ts'
+import type { NativeHost } from '../contracts/shell/nativeHost.ts'
 import { ports } from './ports.ts'
 import { isRoutableProcedure } from './routing/entries.ts'
 import { routeProcedureCall } from './routing/route.ts'

@@ -1,3 +1,4 @@
+import { CLIENT_RUNTIME_VERSION } from '../contracts/shell/shellHost.ts'
 import {
   DEFAULT_HOST_CAPABILITIES,
   HostCapabilitiesSchema,
@@ -7,9 +8,6 @@ import { HostCallUnavailableError } from './hostCallUnavailable.ts'
 import { hasHostBridge, type HostObject } from './hostObjects.ts'
 import { InvokeHostTransport, installHostTransport } from './hostTransport.ts'
 import { isCompactLayout } from './values/viewport.ts'
-
-/** Raised together with the desktop shell when what they expect of each other changes. */
-export const CLIENT_RUNTIME_VERSION = 1
 
 export type ClientTransportKind = 'desktop-backend-host' | 'remote-http-websocket'
 

@@ -1,12 +1,18 @@
-import type { Thread } from '../contracts/records/threads/thread.ts'
 import type {
   UsageApiKeyRequest,
   UsageLoginConfirmation,
   UsageProviderRequest,
-} from '../contracts/records/usage/usageSnapshot.ts'
+} from '../records/usage/usageSnapshot.ts'
+import type {
+  SideChatBinding,
+  SideChatDraft,
+  SideChatEntry,
+  SideChatRequest,
+  WindowPanelStateMessage,
+} from './sideChat.ts'
+import type { QuickComposerLaunch, ThreadOpenRequest, ThreadWindowInfo, WindowKind } from './windows.ts'
 
-type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
-type SideChat = Record<string, unknown> & { source?: Thread; title?: string }
+export type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 /** Any host's events; `space` says which numbers `sequence` may be compared with. */
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
 
@@ -20,7 +26,7 @@ export interface NativeHost {
   appVersion: string
   /** The release channel of the build. */
   channel: string
-  windowKind: 'main' | 'quickComposer' | 'sideChat' | 'thread'
+  windowKind: WindowKind
   isDev: boolean
   homeDir: string
   sentryEnabled: boolean
@@ -46,25 +52,32 @@ export interface NativeHost {
   installUpdate: () => Promise<void>
   onUpdateStatus: Subscription<[status: unknown]>
 
-  getThreadWindowInfo: () => Promise<{ threadId: string; remoteServerId?: string; title: string } | null>
+  /** Brings the thread's window to the front where it has one already. */
+  openThreadWindow: (thread: ThreadWindowInfo) => Promise<void>
+  /** Whether the thread has a window. */
+  focusThreadWindow: (threadId: string) => Promise<boolean>
+  closeThreadWindow: (threadId: string) => Promise<void>
+  getThreadWindowInfo: () => Promise<ThreadWindowInfo | null>
   getThreadWindowIds: () => Promise<string[] | null>
   onThreadWindowsChanged: Subscription<[change: { threadIds: string[] }]>
-  onThreadOpenRequested: Subscription<[request: unknown]>
+  onThreadOpenRequested: Subscription<[request: ThreadOpenRequest]>
 
-  openSideChatPanel: (sideChat: SideChat) => Promise<unknown>
-  openSideChatWindow: (sideChat: SideChat) => Promise<unknown>
-  attachSideChatWindow: (draft: Record<string, unknown>) => Promise<unknown>
+  openSideChatPanel: (sideChat: SideChatRequest) => Promise<unknown>
+  openSideChatWindow: (sideChat: SideChatRequest) => Promise<unknown>
+  attachSideChatWindow: (draft: SideChatDraft) => Promise<unknown>
   closeSideChatPanel: (sourceThreadId?: string) => Promise<unknown>
-  bindSideChatThread: (start: Record<string, unknown>) => Promise<unknown>
+  bindSideChatThread: (binding: SideChatBinding) => Promise<unknown>
   getSideChatThreadIds: () => Promise<string[]>
-  getSideChatWindowInfo: () => Promise<SideChat | null>
+  getSideChatWindowInfo: () => Promise<SideChatEntry | null>
+  /** A new listener is told the present state. */
+  onWindowPanelState: Subscription<[message: WindowPanelStateMessage]>
 
   notifyQuickComposerMainReady: () => Promise<void>
-  submitQuickComposer: (launch: { projectId: string; input: unknown }) => Promise<void>
+  submitQuickComposer: (launch: QuickComposerLaunch) => Promise<void>
   dismissQuickComposer: () => Promise<void>
   pickQuickComposerFiles: () => Promise<string[] | null>
   onQuickComposerShown: Subscription<[]>
-  onQuickComposerSubmit: Subscription<[launch: { projectId: string; input: unknown }]>
+  onQuickComposerSubmit: Subscription<[launch: QuickComposerLaunch]>
   onQuickComposerDismissRequested: Subscription<[]>
 
   getDroppedFilePaths: (files: readonly File[]) => string[]
