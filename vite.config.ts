@@ -3,9 +3,10 @@ import optimizeLocales from '@react-aria/optimize-locales-plugin'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
-import { messageCatalogs } from './bin/messageCatalogs.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
+import { compileTexts } from './bin/texts/compileTexts.ts'
+import { messageCatalogs } from './bin/texts/messageCatalogs.ts'
 import { SUPPORTED_LOCALES } from './renderer/contracts/settings/locales.ts'
 
 const { version } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8')) as {
@@ -25,6 +26,7 @@ export default defineConfig({
   root: 'renderer',
   publicDir: 'public',
   plugins: [
+    compileTexts(),
     messageCatalogs(),
     pageScripts(),
     pagePreloads(),

@@ -21,7 +21,8 @@ async function check() {
     const code = await runTool(tool, args)
     if (code !== 0) return problem(`${name}: ${fix}`)
   }
-  if ((await run(process.execPath, ['bin/checkMessages.mjs'])) !== 0) return problem('Messages: see above')
+  if ((await run(process.execPath, ['bin/messages.mjs', 'check'])) !== 0)
+    return problem('Messages: see above')
   return true
 }
 

@@ -1,13 +1,13 @@
 import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import { normalizeProviderKind, type ProviderKind } from '../contracts/records/agents/providerKind.ts'
+import { type Message, msg } from '../frame/text/t.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 import { createModelVariantSuffix } from './modelVariantSuffix.ts'
 
 /** What the client knows of an agent before any host has told it anything. */
 export type ProviderManifest = Readonly<{
   kind: ProviderKind
-  /** Catalog id of the name. */
-  label: string
+  label: Message
   /** Lower comes first in lists of agents. */
   order: number
   /** The rank for tasks such as writing a title; `order` when absent. */
@@ -25,38 +25,43 @@ export type ProviderManifest = Readonly<{
 const grokFastVariant = createModelVariantSuffix('-build-fast')
 
 const manifests: readonly ProviderManifest[] = [
-  { kind: 'antigravity', label: 'Gw2oI0', order: 50 },
+  { kind: 'antigravity', label: msg('Antigravity'), order: 50 },
   {
     kind: 'claude',
-    label: '8w5rjE',
+    label: msg('Claude'),
     order: 10,
     utilityOrder: 20,
     defaultFastEnabled: false,
     normalizeModelConfig: foldUltracode,
   },
-  { kind: 'codex', label: '_hi665', order: 20, utilityOrder: 10 },
-  { kind: 'commandcode', label: 'ldQF7W', order: 60, normalizeModelConfig: matchModelIgnoringCase },
-  { kind: 'copilot', label: 'v-zhbw', order: 90 },
-  { kind: 'cursor', label: 'mO0Peh', order: 80 },
-  { kind: 'deepseek', label: 'x9-n64', order: 49 },
-  { kind: 'devin', label: 'QdZ9f1', order: 48, defaultFastEnabled: false },
-  { kind: 'factory', label: 'qW__Ky', order: 100 },
-  { kind: 'fx', label: 'UrCID1', order: 110 },
-  { kind: 'gemini', label: 'BhH4O9', order: 30 },
+  { kind: 'codex', label: msg('Codex'), order: 20, utilityOrder: 10 },
+  {
+    kind: 'commandcode',
+    label: msg('Command Code'),
+    order: 60,
+    normalizeModelConfig: matchModelIgnoringCase,
+  },
+  { kind: 'copilot', label: msg('GitHub Copilot'), order: 90 },
+  { kind: 'cursor', label: msg('Cursor'), order: 80 },
+  { kind: 'deepseek', label: msg('DeepSeek'), order: 49 },
+  { kind: 'devin', label: msg('Devin'), order: 48, defaultFastEnabled: false },
+  { kind: 'factory', label: msg('Factory'), order: 100 },
+  { kind: 'fx', label: msg('FX'), order: 110 },
+  { kind: 'gemini', label: msg('Gemini'), order: 30 },
   {
     kind: 'grok',
-    label: 'cugV7n',
+    label: msg('Grok'),
     order: 40,
     defaultFastEnabled: false,
     normalizeModelConfig: grokFastVariant.normalizeConfig,
     projectComposerCapabilities: grokFastVariant.foldCapabilities,
   },
-  { kind: 'kimi', label: 'z5-tHR', order: 45 },
-  { kind: 'muse', label: 'QaVUV5', order: 47 },
-  { kind: 'opencode', label: '60x4cj', order: 70 },
-  { kind: 'pi', label: 'n17j62', order: 75 },
-  { kind: 'qoder', label: 'FQVvBf', order: 37 },
-  { kind: 'qwen', label: '4FOcEj', order: 35 },
+  { kind: 'kimi', label: msg('Kimi'), order: 45 },
+  { kind: 'muse', label: msg('Muse'), order: 47 },
+  { kind: 'opencode', label: msg('OpenCode'), order: 70 },
+  { kind: 'pi', label: msg('Pi'), order: 75 },
+  { kind: 'qoder', label: msg('Qoder'), order: 37 },
+  { kind: 'qwen', label: msg('Qwen'), order: 35 },
 ]
 
 const byKind: ReadonlyMap<string, ProviderManifest> = new Map(manifests.map((each) => [each.kind, each]))

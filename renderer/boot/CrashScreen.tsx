@@ -9,10 +9,10 @@ import { callHost } from '../runtime/bridge.ts'
 import { type CrashKind, type CrashReport, formatCrashReport } from './crashReport.ts'
 
 const TITLES: Record<CrashKind, () => string> = {
-  bootstrap: () => t('148-b6'), // Quorvane couldn't start
-  render: () => t('j3HYBX'), // Quorvane couldn't show this page
-  'unhandled-rejection': () => t('ZagODS'), // An operation failed unexpectedly
-  uncaught: () => t('RtopcC'), // Quorvane ran into an unexpected error
+  bootstrap: () => t("Quorvane couldn't start"),
+  render: () => t("Quorvane couldn't show this page"),
+  'unhandled-rejection': () => t('An operation failed unexpectedly'),
+  uncaught: () => t('Quorvane ran into an unexpected error'),
 }
 
 /** Replaces the whole interface after a failure that it can't recover from. Needs no provider and no store. */
@@ -34,12 +34,16 @@ export function CrashScreen({ report }: { report: CrashReport }) {
       className="fixed inset-0 flex flex-col gap-4 bg-background px-6 pt-[max(3.5rem,calc(env(safe-area-inset-top)+1rem))] pb-6 text-foreground"
     >
       <header role="alert" className="mx-auto flex w-full max-w-conversation flex-col gap-1">
-        <p className="text-xs text-danger">{t('BsP0eL') /* Quorvane crashed */}</p>
+        <p className="text-xs text-danger">{t('Quorvane crashed')}</p>
         <h1 className="text-lg font-semibold">{TITLES[report.kind]()}</h1>
-        <p className="text-muted">{t('fLY0qA') /* Your work is safe on the host. … */}</p>
+        <p className="text-muted">
+          {t(
+            'Your work is safe on the host. Reload to continue. If it happens again, copy the report and send it to us.',
+          )}
+        </p>
         <div className="flex gap-2 pt-3">
           <Button size="sm" variant="secondary" onPress={reload}>
-            <RotateCw /> {t('HpK_8d') /* Reload */}
+            <RotateCw /> {t('Reload')}
           </Button>
           <Button size="sm" variant="secondary" onPress={copy}>
             {copied ? <Check /> : <Copy />} {copyLabel(copied)}
@@ -54,6 +58,6 @@ export function CrashScreen({ report }: { report: CrashReport }) {
 }
 
 function copyLabel(copied: boolean | undefined): string {
-  if (copied === undefined) return t('iba58x') // Copy report
-  return copied ? t('6V3Ea3') /* Copied */ : t('9sj0G8') /* Copy failed */
+  if (copied === undefined) return t('Copy report')
+  return copied ? t('Copied') : t('Copy failed')
 }

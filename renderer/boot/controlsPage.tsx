@@ -38,7 +38,6 @@ import { RelativeTime } from '../frame/controls/RelativeTime.tsx'
 import { ResponsiveMenuSurface } from '../frame/controls/ResponsiveMenuSurface.tsx'
 import { Select } from '../frame/controls/select/Select.tsx'
 import { Tooltip } from '../frame/controls/Tooltip.tsx'
-import { TextProvider } from '../frame/text/TextProvider.tsx'
 import { toast } from '../frame/toast/toast.ts'
 import { ToastRegion } from '../frame/toast/ToastRegion.tsx'
 import '../theme/theme.css'
@@ -452,7 +451,7 @@ function ThreadRows() {
 
 function Controls() {
   return (
-    <TextProvider>
+    <>
       <ToastRegion />
       <main className="h-full overflow-y-auto bg-content">
         <div className="mx-auto max-w-conversation px-6 py-6 max-sm:px-4">
@@ -465,7 +464,7 @@ function Controls() {
           <ThreadRows />
         </div>
       </main>
-    </TextProvider>
+    </>
   )
 }
 

@@ -12,7 +12,7 @@ import { type ClientSubmission, type ClientSubmissions, ports } from './ports.ts
 export function watchUnsavedDrafts(): void {
   window.addEventListener(DRAFT_SAVE_FAILED_EVENT, () => {
     toast.danger(clientDraftPersistenceError().message, {
-      description: t('Is53V8'), // The text stays here until you reload or close this window. Send it, or copy it.
+      description: t('The text stays here until you reload or close this window. Send it, or copy it.'),
     })
   })
 }

@@ -64,7 +64,7 @@ function markOffline(
   runtime: RemoteServersState['runtime'],
   servers: readonly RemoteServer[],
 ): RemoteServersState['runtime'] {
-  const message = t('2wnTjb') // The host that this environment belongs to is not available.
+  const message = t("The host that this environment belongs to isn't available.")
   const changed = servers.flatMap((server) => {
     const connectionKey = remoteServerConnectionKey(server)
     const entry = runtime[connectionKey]

@@ -60,18 +60,23 @@ function endpointOrigin(link: PairingLink): string {
 }
 
 function askBeforePairing(address: string, link: PairingLink) {
-  toast.warning(t('SO0yVO', { host: endpointOf(link) }), {
-    // Pair with …?
-    timeout: 0,
-    actionProps: { children: t('AxdOHo'), onPress: () => void pairWithFeedback(address) }, // Pair
-  })
+  toast.warning(
+    t('Pair with {host}? Only do this if you trust that host: it gets the prompts and files you send.', {
+      host: endpointOf(link),
+    }),
+    {
+      // Pair with …?
+      timeout: 0,
+      actionProps: { children: t('Pair'), onPress: () => void pairWithFeedback(address) },
+    },
+  )
 }
 
 async function pairWithFeedback(address: string): Promise<void> {
-  const progress = toast.info(t('Or47dQ'), { isLoading: true, timeout: 0 }) // Pairing with the host…
+  const progress = toast.info(t('Pairing with the host…'), { isLoading: true, timeout: 0 })
   try {
     await runKeyedAction(PAIRING_LINK_ACTION, () => pairFromPairingLink(address), { queue: true })
-    toast.success(t('QHcLEN')) // Connected
+    toast.success(t('Connected'))
   } catch (error) {
     const isRefused = error instanceof RemoteRequestError && error.status === 401
     // A link that the host refused once is refused for ever, also after a reload.
@@ -79,7 +84,7 @@ async function pairWithFeedback(address: string): Promise<void> {
     if (isRefused && (await isConnectedWith(address))) return
     toast.danger(translateErrorMessage(error), {
       ...(!isRefused && {
-        actionProps: { children: t('6gRgw8'), onPress: () => void pairWithFeedback(address) }, // Retry
+        actionProps: { children: t('Retry'), onPress: () => void pairWithFeedback(address) },
       }),
     })
   } finally {

@@ -3,7 +3,6 @@ import { ports as settingsPorts } from '../contracts/settings/ports.ts'
 import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
-import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
@@ -18,7 +17,6 @@ import { startThreadActions } from '../threads/actions/startThreadActions.ts'
  */
 export function startFolders(): void {
   fillRuntimePorts({
-    translate: t,
     translateErrorMessage,
     showDangerToast: (text) => toast.danger(text),
     captureException: captureRendererException,

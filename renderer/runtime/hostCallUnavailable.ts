@@ -1,4 +1,4 @@
-import { text } from './ports.ts'
+import { t } from '../frame/text/t.ts'
 
 /** The host of this window does not have that function. The message is for the user. */
 export class HostCallUnavailableError extends Error {
@@ -7,7 +7,7 @@ export class HostCallUnavailableError extends Error {
   readonly member: string
 
   constructor(member: string) {
-    super(text('9RrHh7'))
+    super(t("This isn't available in this window."))
     this.member = member
   }
 }

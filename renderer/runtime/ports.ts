@@ -10,8 +10,6 @@ import type { RemoteRouteHost } from './routing/routeHost.ts'
  */
 
 export interface RuntimePorts {
-  /** Looks up a text by catalog id or message key. */
-  translate: (id: string, values?: Record<string, unknown>) => string
   /** Any failure as one line for the user. */
   translateErrorMessage: (error: unknown) => string
   showDangerToast: (text: string) => void
@@ -55,7 +53,6 @@ export interface RemoteTransportPolicy {
 }
 
 export const ports: RuntimePorts = {
-  translate: (id) => ENGLISH[id] ?? id,
   translateErrorMessage: (error) => (error instanceof Error ? error.message : String(error)),
   showDangerToast: (text) => console.error(text),
   captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
@@ -69,15 +66,4 @@ export const ports: RuntimePorts = {
 
 export function fillRuntimePorts(filled: Partial<RuntimePorts>): void {
   Object.assign(ports, filled)
-}
-
-export function text(id: string, values?: Record<string, unknown>): string {
-  return ports.translate(id, values)
-}
-
-/** For the time before the catalogs are loaded. */
-const ENGLISH: Record<string, string | undefined> = {
-  'remote.server.unreachable': "The host can't be reached. Check that it is running and connected.",
-  'supervisor.followUpQueue.unsupported': 'This thread does not support queued follow-ups.',
-  '9RrHh7': "This isn't available in this window.",
 }

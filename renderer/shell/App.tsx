@@ -9,7 +9,7 @@ import { PixelLoader } from '../frame/controls/PixelLoader.tsx'
 import { Select } from '../frame/controls/select/Select.tsx'
 import { AppProvider } from '../frame/provider/AppProvider.tsx'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
-import { useText } from '../frame/text/t.ts'
+import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { BrowserRemoteConnectionGate } from '../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { selectBrowserBridgeClientServer } from '../remote/browserClient/selectBoundServer.ts'
@@ -59,10 +59,11 @@ export function App() {
 }
 
 function NoHost() {
-  const text = useText()
   return (
     <main className="grid h-full place-items-center p-6 text-muted">
-      {text('6GBTDP') /* This browser is not paired with a host. … */}
+      {t(
+        'This browser is not paired with a host. Press Enter where Quorvane runs, and open the link that it shows.',
+      )}
     </main>
   )
 }
@@ -102,7 +103,6 @@ function HostTrouble() {
 }
 
 function ProjectThreads({ project }: { project: Project }) {
-  const text = useText()
   const threads = useProjectThreads(project.id)
   const { openDraft, openThread } = useAppStore.getState()
   const focusedPaneId = useFocusedPaneId()
@@ -114,7 +114,7 @@ function ProjectThreads({ project }: { project: Project }) {
           isIconOnly
           size="sm"
           variant="ghost"
-          aria-label={text('tfgydO', { project: project.name }) /* New thread in {project} */}
+          aria-label={t('New thread in {project}', { project: project.name })}
           onPress={() => openDraft(project.id)}
         >
           <Plus size={16} strokeWidth={1.5} />
@@ -137,16 +137,14 @@ function ProjectThreads({ project }: { project: Project }) {
 }
 
 function ThreadMark({ thread: { status } }: { thread: Thread }) {
-  const text = useText()
   if (status === 'needs_approval' || status === 'needs_reply') {
-    return <span className="text-xs text-warning">{text('W0_XrF') /* Needs you */}</span>
+    return <span className="text-xs text-warning">{t('Needs you')}</span>
   }
-  if (status === 'error') return <span className="text-xs text-danger">{text('SlfejT') /* Error */}</span>
+  if (status === 'error') return <span className="text-xs text-danger">{t('Error')}</span>
   return isTurnActiveStatus(status) ? <PixelLoader size="sm" /> : null
 }
 
 function AddFolder() {
-  const text = useText()
   const [path, setPath] = useState('')
   const server = useRemoteServersStore(selectBrowserBridgeClientServer)
   async function handleSubmit(event: FormEvent) {
@@ -164,20 +162,19 @@ function AddFolder() {
     <form className="flex gap-2 border-t border-border p-2" onSubmit={(event) => void handleSubmit(event)}>
       <input
         className="h-control min-w-0 flex-1 rounded-md bg-field px-2 placeholder:text-muted"
-        aria-label={text('j0Z0mM') /* Folder on the host */}
-        placeholder={text('j0Z0mM') /* Folder on the host */}
+        aria-label={t('Folder on the host')}
+        placeholder={t('Folder on the host')}
         value={path}
         onChange={(event) => setPath(event.target.value)}
       />
       <Button type="submit" variant="secondary" isDisabled={!path.trim()}>
-        {text('m16xKo') /* Add */}
+        {t('Add')}
       </Button>
     </form>
   )
 }
 
 function Main() {
-  const text = useText()
   const view = useAppStore((state) => state.view)
   const projects = useAppStore((state) => state.projects)
   const focusedPaneId = useFocusedPaneId()
@@ -187,17 +184,14 @@ function Main() {
   if (draftProject) return <NewThread key={draftProject.id} project={draftProject} />
   return (
     <main className="grid flex-1 place-items-center p-6 text-muted">
-      {
-        projects.some(({ disabled }) => !disabled)
-          ? text('gF7gRG') /* Choose a thread, or start one with + beside a project. */
-          : text('rTt3ne') /* Add a folder to start a thread on it. */
-      }
+      {projects.some(({ disabled }) => !disabled)
+        ? t('Choose a thread, or start one with + beside a project.')
+        : t('Add a folder to start a thread on it.')}
     </main>
   )
 }
 
 function NewThread({ project }: { project: Project }) {
-  const text = useText()
   const agents = useHostAgentStatuses(project.remoteServerId, project.location, { installedOnly: true })
   const [chosenKind, setChosenKind] = useState<string>()
   const agentKind = chosenKind ?? pickAgentKind(agents, project.lastDraftConfig)
@@ -222,13 +216,13 @@ function NewThread({ project }: { project: Project }) {
         <Composer onSend={start} isDisabled={!agent}>
           {agent ? (
             <Select
-              aria-label={text('iEQQyu') /* Agent */}
+              aria-label={t('Agent')}
               options={agents.map(({ kind, label }) => ({ id: kind, label }))}
               value={agent.kind}
               onChange={setChosenKind}
             />
           ) : (
-            <span className="text-muted">{text('fI-SxI') /* No agent is installed on this host. */}</span>
+            <span className="text-muted">{t('No agent is installed on this host.')}</span>
           )}
         </Composer>
       </div>
@@ -237,14 +231,13 @@ function NewThread({ project }: { project: Project }) {
 }
 
 function Header({ title }: { title: string }) {
-  const text = useText()
   return (
     <header className="flex h-toolbar shrink-0 items-center gap-1 border-b border-border px-4 max-md:px-1">
       <Button
         isIconOnly
         variant="ghost"
         className="md:hidden"
-        aria-label={text('FYnFd0') /* Back */}
+        aria-label={t('Back')}
         onPress={() => useAppStore.getState().openHome()}
       >
         <ChevronLeft size={16} strokeWidth={1.5} />
@@ -255,7 +248,6 @@ function Header({ title }: { title: string }) {
 }
 
 function Conversation({ thread }: { thread: Thread }) {
-  const text = useText()
   const entries = useAppStore((state) => selectTimelineEntries(state, thread.id))
   const requests = useAppStore((state) => state.runtimeRequestsByThread[thread.id])
   const history = useAppStore((state) => state.runtimeHydrationStatus[thread.id])
@@ -282,7 +274,7 @@ function Conversation({ thread }: { thread: Thread }) {
       {/* Counted from the end, so that the newest row stays in sight while it grows. */}
       <div className="flex flex-1 flex-col-reverse overflow-y-auto px-6 max-md:px-4">
         <div className="mx-auto flex w-full max-w-conversation flex-col gap-4 py-6 text-base" role="log">
-          {history === 'failed' && <p className="text-danger">{text('zs8BbR') /* The history … */}</p>}
+          {history === 'failed' && <p className="text-danger">{t("The history couldn't be read.")}</p>}
           {entries.flatMap(entryItemIds).map((itemId) => (
             <Row key={itemId} threadId={thread.id} itemId={itemId} />
           ))}
@@ -297,7 +289,7 @@ function Conversation({ thread }: { thread: Thread }) {
           {isTurnActiveStatus(thread.status) && (
             <Button variant="secondary" onPress={() => void interruptThread(thread.id).catch(showError)}>
               <Square size={12} fill="currentColor" />
-              {text('ygCKqB') /* Stop */}
+              {t('Stop')}
             </Button>
           )}
         </Composer>
@@ -307,7 +299,6 @@ function Conversation({ thread }: { thread: Thread }) {
 }
 
 function Row({ threadId, itemId }: { threadId: string; itemId: string }) {
-  const text = useText()
   const item = useAppStore((state) => state.runtimeItemsByIdByThread[threadId]?.[itemId])
   if (!item) return null
   if (item.type === 'user_message') {
@@ -315,7 +306,7 @@ function Row({ threadId, itemId }: { threadId: string; itemId: string }) {
       <div className="max-w-[80%] self-end">
         <p className="rounded-panel bg-content-fill px-3 py-2 whitespace-pre-wrap">{userText(item)}</p>
         {item.payload.clientInputDelivery === 'failed' && (
-          <p className="text-right text-xs text-danger">{text('2C-6zf') /* Not sent */}</p>
+          <p className="text-right text-xs text-danger">{t('Not sent')}</p>
         )}
       </div>
     )
@@ -394,7 +385,6 @@ function Composer(props: {
   children?: ReactNode
 }) {
   const { onSend, isDisabled = false, children } = props
-  const text = useText()
   const [prompt, setPrompt] = useState('')
   const canSend = prompt.trim() !== '' && !isDisabled
   function send() {
@@ -413,15 +403,15 @@ function Composer(props: {
         className="block w-full resize-none bg-transparent text-base outline-none placeholder:text-muted"
         rows={3}
         autoFocus
-        aria-label={text('GzK4_W') /* Ask the agent to do something */}
-        placeholder={text('GzK4_W') /* Ask the agent to do something */}
+        aria-label={t('Ask the agent to do something')}
+        placeholder={t('Ask the agent to do something')}
         value={prompt}
         onChange={(event) => setPrompt(event.target.value)}
         onKeyDown={handleKeyDown}
       />
       <div className="mt-2 flex items-center justify-end gap-2">
         {children}
-        <Button isIconOnly aria-label={text('JlFcis') /* Send */} isDisabled={!canSend} onPress={send}>
+        <Button isIconOnly aria-label={t('Send')} isDisabled={!canSend} onPress={send}>
           <ArrowUp size={16} />
         </Button>
       </div>

@@ -1,6 +1,6 @@
 import { AlertDialog } from '@heroui/react/alert-dialog'
 import type { ComponentProps, ReactNode } from 'react'
-import { useText } from '../text/t.ts'
+import { t } from '../text/t.ts'
 import { Button, type ButtonProps } from './Button.tsx'
 
 export interface ConfirmDialogProps {
@@ -29,7 +29,6 @@ export function ConfirmDialog({
   onConfirm,
   onClose,
 }: ConfirmDialogProps) {
-  const text = useText()
   // Enter answers the question, but never loses anything by itself.
   const isHarmless = confirmVariant !== 'danger'
   return (
@@ -47,7 +46,7 @@ export function ConfirmDialog({
           <AlertDialog.Body>{body}</AlertDialog.Body>
           <AlertDialog.Footer>
             <Button slot="close" variant="ghost" className="text-muted" autoFocus={!isHarmless}>
-              {cancelLabel ?? text('dEgA5A') /* Cancel */}
+              {cancelLabel ?? t('Cancel')}
             </Button>
             <Button
               variant={confirmVariant}

@@ -1,7 +1,7 @@
 import Check from 'lucide-react/icons/check'
 import Copy from 'lucide-react/icons/copy'
 import { useEffect, useState } from 'react'
-import { useText } from '../text/t.ts'
+import { t } from '../text/t.ts'
 import { toast } from '../toast/toast.ts'
 import { copyText } from '../util/copyText.ts'
 import { Button } from './Button.tsx'
@@ -17,7 +17,6 @@ export interface CopyValueButtonProps {
 }
 
 export function CopyValueButton({ value, label, failureMessage }: CopyValueButtonProps) {
-  const text = useText()
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
     if (!isCopied) return
@@ -31,7 +30,7 @@ export function CopyValueButton({ value, label, failureMessage }: CopyValueButto
       () => toast.danger(failureMessage),
     )
   }
-  const name = isCopied ? text('6V3Ea3') /* Copied */ : text('qNUKgA', { label }) /* Copy … */
+  const name = isCopied ? t('Copied') : t('Copy {label}', { label })
   return (
     <Tooltip content={name}>
       <Button isIconOnly size="sm" variant="ghost" aria-label={name} onPress={copy}>

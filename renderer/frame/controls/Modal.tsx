@@ -1,6 +1,6 @@
 import { Modal as KitModal } from '@heroui/react/modal'
 import type { ComponentProps, ReactNode } from 'react'
-import { useText } from '../text/t.ts'
+import { t } from '../text/t.ts'
 
 export interface ModalProps {
   isOpen: boolean
@@ -29,7 +29,6 @@ export function Modal({
   className,
   children,
 }: ModalProps) {
-  const text = useText()
   return (
     <KitModal.Backdrop
       isOpen={isOpen}
@@ -46,7 +45,7 @@ export function Modal({
           )}
           <KitModal.Body>{children}</KitModal.Body>
           {footer !== undefined && <KitModal.Footer>{footer}</KitModal.Footer>}
-          <KitModal.CloseTrigger aria-label={text('yz7wBu') /* Close */} />
+          <KitModal.CloseTrigger aria-label={t('Close')} />
         </KitModal.Dialog>
       </KitModal.Container>
     </KitModal.Backdrop>

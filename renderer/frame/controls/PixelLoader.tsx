@@ -1,5 +1,5 @@
 import { type CSSProperties, useId, useInsertionEffect, useState } from 'react'
-import { useText } from '../text/t.ts'
+import { t } from '../text/t.ts'
 import { ensurePixelLoaderStyles } from './pixelLoaderStyles.ts'
 import { cycleDuration, PIXEL_CELLS, PIXEL_PATTERN_NAMES, type PixelPattern } from './pixelPatterns.ts'
 
@@ -29,7 +29,6 @@ export function PixelLoader({
   className = '',
   style,
 }: PixelLoaderProps) {
-  const text = useText()
   const glowId = useId()
   const [shownPattern] = useState(pattern)
   // A random start keeps loaders on one screen out of step.
@@ -44,7 +43,7 @@ export function PixelLoader({
   return (
     <svg
       role="img"
-      aria-label={text('yQE2r9') /* Loading */}
+      aria-label={t('Loading')}
       viewBox="0 0 100 100"
       data-pattern={shownPattern}
       className={`quorvane-pixel-loader ${SIZES[size]}${isAnimated ? ' quorvane-pixel-loader--animated' : ''} ${className}`}

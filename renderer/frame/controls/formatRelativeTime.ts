@@ -16,7 +16,7 @@ export function formatRelativeTime(iso: string, now = Date.now()): string {
   const time = Date.parse(iso)
   if (Number.isNaN(time)) return ''
   const distance = Math.abs(now - time)
-  if (distance < MINUTE) return t('YwzE9K') // now
+  if (distance < MINUTE) return t('now')
   if (distance >= LONGEST_AGE) return formatDate(time, now)
   const [unit, size] = UNITS.find(([, length]) => distance >= length)!
   const count = Math.floor(distance / size)

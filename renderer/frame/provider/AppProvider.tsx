@@ -5,7 +5,7 @@ import { markTheme, resolveThemeAppearance, writeBootThemeCache } from '../../th
 import { captureRendererException } from '../telemetry/crashReporting.ts'
 import { dynamicActivate } from '../text/i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
-import { TextProvider, useActiveLocale } from '../text/TextProvider.tsx'
+import { useActiveLocale } from '../text/useActiveLocale.ts'
 import { TextMenu } from '../textMenu/TextMenu.tsx'
 import { ToastRegion } from '../toast/ToastRegion.tsx'
 import { ResolvedThemeContext } from './resolvedTheme.ts'
@@ -28,25 +28,30 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
   useLocaleSetting(settings.locale)
   return (
-    <TextProvider>
-      <KitLocale>
-        <ResolvedThemeContext value={appearance}>
-          <ToastRegion />
-          {children}
-          <TextMenu />
-        </ResolvedThemeContext>
-      </KitLocale>
-    </TextProvider>
+    <Language>
+      <ResolvedThemeContext value={appearance}>
+        <ToastRegion />
+        {children}
+        <TextMenu />
+      </ResolvedThemeContext>
+    </Language>
   )
 }
 
-/** The kit's dates, numbers and calendars follow the language of the texts, and so do screen readers. */
-function KitLocale({ children }: { children: ReactNode }) {
+/**
+ * A new language mounts the content anew, so that no text needs a hook and no memo keeps an old one. The kit's
+ * dates, numbers and calendars follow it, and so do screen readers.
+ */
+function Language({ children }: { children: ReactNode }) {
   const locale = useActiveLocale()
   useEffect(() => {
     document.documentElement.lang = locale
   }, [locale])
-  return <I18nProvider locale={locale}>{children}</I18nProvider>
+  return (
+    <I18nProvider key={locale} locale={locale}>
+      {children}
+    </I18nProvider>
+  )
 }
 
 function useLocaleSetting(locale: string) {

@@ -4,16 +4,16 @@ import { MESSAGE_CATALOG_IDS, type MessageKey } from './messageCatalogIds.ts'
 type CatalogFiles = Record<string, Messages>
 
 /*
- * `import.meta.env` is missing where no bundler runs (benchmarks): ids then stand in for texts, which nobody
- * reads there, and everything that only needs to import this module goes on working.
+ * Only the message keys have their English here; every other text travels with the code that shows it.
+ * `import.meta.env` is missing where no bundler runs (benchmarks): ids then stand in for these texts.
  */
 const englishFiles: CatalogFiles = import.meta.env
-  ? import.meta.glob<Messages>('../../../locales/en/*.json', { eager: true, import: 'default' })
+  ? import.meta.glob<Messages>('../../../locales/en/keys.json', { eager: true, import: 'default' })
   : {}
 
 const isKeyFile = (path: string) => path.endsWith('keys.json')
 
-/** Joins the folder files of a locale. Messages of keys are looked up by id like all others. */
+/** Joins the files of a locale. Messages of keys are looked up by id like all others. */
 function joinFiles(files: CatalogFiles): Messages {
   const messages: Messages = {}
   for (const [path, texts] of Object.entries(files)) {

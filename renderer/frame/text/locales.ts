@@ -30,7 +30,7 @@ export const LOCALE_OPTIONS: readonly LanguageOption[] = [
   {
     id: 'system',
     get label() {
-      return t('D-NlUC') // System
+      return t('System')
     },
   },
   ...ownNames,
@@ -41,7 +41,7 @@ export const GENERATED_TEXT_LANGUAGE_OPTIONS: readonly LanguageOption[] = [
   {
     id: 'match-app',
     get label() {
-      return t('EfO64x') // Same as the app
+      return t('Same as the app')
     },
   },
   ...ownNames,

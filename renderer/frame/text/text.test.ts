@@ -38,7 +38,7 @@ it('finds every message key by key, by id and by its English text', () => {
   const expired = translateMessageKey('remote.session.expired')
   expect(expired).toBe(ENGLISH_MESSAGE_TABLE['remote.session.expired'])
   expect(t('remote.session.expired')).toBe(expired)
-  expect(t(MESSAGE_CATALOG_IDS['remote.session.expired'].id)).toBe(expired)
+  expect(i18n._(MESSAGE_CATALOG_IDS['remote.session.expired'].id)).toBe(expired)
   expect(lookupKnownMessage(expired, (key) => key)).toBe('remote.session.expired')
   expect(translateKnownMessage(`${expired} `)).toBe(`${expired} `)
 })

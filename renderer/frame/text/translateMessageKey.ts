@@ -1,11 +1,9 @@
 import { i18n } from './i18n.ts'
 import { MESSAGE_CATALOG_IDS, type MessageKey } from './messageCatalogIds.ts'
 
-type Parameters = Record<string, string | number>
-
 export const isKnownMessageKey = (key: string): key is MessageKey => Object.hasOwn(MESSAGE_CATALOG_IDS, key)
 
 /** The text of a message key in the active language. */
-export function translateMessageKey(key: string, params?: Parameters): string {
+export function translateMessageKey(key: string, params?: Record<string, unknown>): string {
   return isKnownMessageKey(key) ? i18n._(MESSAGE_CATALOG_IDS[key].id, params) : key
 }

@@ -2,7 +2,7 @@ import { Toast, toastQueue } from '@heroui/react/toast'
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { handleActivationKey } from '../controls/handleActivationKey.ts'
 import { PixelLoader } from '../controls/PixelLoader.tsx'
-import { useText } from '../text/t.ts'
+import { t } from '../text/t.ts'
 import { foldLongDangerToast } from './foldLongDangerToast.ts'
 import { SwipeableToast } from './SwipeableToast.tsx'
 import type { ToastContent } from './toast.ts'
@@ -11,7 +11,6 @@ import { ToastActionButton } from './ToastActionButton.tsx'
 type QueuedToast = ComponentProps<typeof Toast>['toast']
 
 export function ToastView({ toast }: { toast: QueuedToast }) {
-  const text = useText()
   // What `ToastRegion` put into the kit's queue.
   const content = toast.content as unknown as ToastContent
   const { variant, isLoading, onPress, actionProps } = content
@@ -52,7 +51,7 @@ export function ToastView({ toast }: { toast: QueuedToast }) {
         </Toast.Content>
       </div>
       {actionProps && <ToastActionButton {...actionProps} onPress={runAction} />}
-      <Toast.CloseButton aria-label={text('yz7wBu') /* Close */} className="xv-toast__close" />
+      <Toast.CloseButton aria-label={t('Close')} className="xv-toast__close" />
     </SwipeableToast>
   )
 }

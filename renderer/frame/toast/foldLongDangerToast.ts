@@ -32,7 +32,7 @@ export function foldLongDangerToast(
 
 function titleOf(lines: string[]): string {
   const first = lines.find((line) => line.trim())?.trim()
-  if (first === undefined) return t('SlfejT') // Something went wrong
+  if (first === undefined) return t('Error')
   const label = /^([^:\r\n]{1,80}):\s/.exec(first)?.[1]
   if (label !== undefined) return label.trim()
   return first.length <= TITLE_CUT ? first : `${first.slice(0, TITLE_CUT - 1).trimEnd()}…`

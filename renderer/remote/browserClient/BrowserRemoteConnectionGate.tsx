@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
-import { useText } from '../../frame/text/t.ts'
+import { t } from '../../frame/text/t.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { usePendingActionsStore } from '../keyedActions.ts'
@@ -30,7 +30,6 @@ export function BrowserRemoteConnectionGate(props: GateProps) {
 }
 
 function Gate({ children, checkingConnection = false, allowOffline = false, fallback, onPair }: GateProps) {
-  const text = useText()
   const target = remoteServers((state) => targetKey(state, allowOffline))
   const isConnecting = remoteServers(({ runtime }) =>
     Object.values(runtime).some(({ status }) => status === 'connecting'),
@@ -54,9 +53,9 @@ function Gate({ children, checkingConnection = false, allowOffline = false, fall
   const pair = onPair ?? (() => usePanelStore.getState().openSettingsSection('remoteServers'))
   return (
     <div className={centered}>
-      <p>{text('p42Ymg') /* No paired host is available. */}</p>
+      <p>{t('No paired host is available.')}</p>
       <Button size="sm" variant="secondary" onPress={pair}>
-        {text('Udybdg') /* Pair with link */}
+        {t('Pair with link')}
       </Button>
     </div>
   )

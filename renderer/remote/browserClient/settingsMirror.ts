@@ -136,7 +136,7 @@ async function send(client: SettingsClient, diff: Settings): Promise<void> {
     import('../../frame/toast/toast.ts'),
     import('../../frame/text/t.ts'),
   ])
-  toast.danger(t('R8Rx_U')) // The settings could not be saved on the host.
+  toast.danger(t("The settings couldn't be saved on the host."))
 }
 
 function applyLocally(settings: Settings, isWanted: (key: SharedSettingsKey) => boolean = () => true): void {

@@ -74,5 +74,5 @@ export function managedRootOwnerOf(row: {
 }
 
 export function managedHostUnavailableError(): Error {
-  return new Error(t('6yyW-b')) // The host on this computer is not available.
+  return new Error(t("The host on this computer isn't available."))
 }

@@ -34,7 +34,7 @@ const renewals = new Map<string, TokenRenewalTimer>()
 export function clientForServer(server: RemoteServer): RemoteHostClient {
   if (server.transport?.kind === 'environment') {
     const session = environmentSessions.sessionFor(server)
-    if (!session) throw new Error(t('ZCWgzk')) // The parent host is not available.
+    if (!session) throw new Error(t("The parent host isn't available."))
     return session.client
   }
   const key = remoteServerConnectionKey(server)
@@ -59,7 +59,7 @@ export function clientForServer(server: RemoteServer): RemoteHostClient {
 
 export function requireClient(connectionKey: string): RemoteHostClient {
   const server = findRemoteServer(remoteServers.getState(), connectionKey)
-  if (!server) throw new Error(t('kcB_qR')) // This client is not paired with that host.
+  if (!server) throw new Error(t("This client isn't paired with that host."))
   return clientForServer(server)
 }
 

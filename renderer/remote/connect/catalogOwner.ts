@@ -81,7 +81,12 @@ const deps: CatalogSyncDeps = {
   },
 
   withClient,
-  reportProtocolError: (key, error) => reportRemoteServerError(key, error, t('ERNtwf')), // The host sent data that …
+  reportProtocolError: (key, error) =>
+    reportRemoteServerError(
+      key,
+      error,
+      t("The host sent data that this client can't read. Update both to the same version."),
+    ),
   appliedThreadSeq: threadStateSequence,
   connectionSeq: connectionSequence,
   bumpConnectionSeq: (key, sequence) => void adoptSnapshotSequence(key, { sequence }),

@@ -17,7 +17,7 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
   if (transport?.kind === 'environment') {
     const endpoint = ports.environmentEndpoint(server)
     if (endpoint) updateServerRecord(key, (record) => ({ ...record, endpoint }))
-    else setRemoteServerStatus(key, 'offline', t('ZCWgzk')) // The parent host is not available.
+    else setRemoteServerStatus(key, 'offline', t("The parent host isn't available."))
     return endpoint !== undefined
   }
   if (transport?.kind !== 'ssh') return true
@@ -28,7 +28,7 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
     return true
   } catch (error) {
     if (!isCurrent()) return false
-    const message = translateErrorMessage(error) || t('_n6XWs') // The connection failed.
+    const message = translateErrorMessage(error) || t('The connection failed.')
     toast.danger(message)
     setRemoteServerStatus(key, 'offline', message)
     return false

@@ -135,8 +135,11 @@ async function readHost(
     if (isRead && agents) await applyAgentStatuses(key, agents, isCurrent)
   } catch (error) {
     if (!isCurrent()) return
-    const failure = classifyHostFailure(error, t('EAcqqW')) // The host's data could not be read.
-    const message = failure.kind === 'protocol' ? t('ERNtwf') : failure.message // The host sent data that …
+    const failure = classifyHostFailure(error, t("The host's data couldn't be read."))
+    const message =
+      failure.kind === 'protocol'
+        ? t("The host sent data that this client can't read. Update both to the same version.")
+        : failure.message // The host sent data that …
     applyHostFailure(key, { ...failure, message })
     owed.add(key)
     // Otherwise the next socket sees to it.
@@ -166,7 +169,8 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
   }
   const snapshot = await client.snapshot({ threadListPageLimit: PAGE_LIMIT })
   if (!isUsable()) return false
-  applySnapshot(key, snapshot, options)
+  const { needsAnotherRead } = applySnapshot(key, snapshot, options)
+  if (needsAnotherRead) scheduleServerRefresh(key, { includeAgentStatuses: false })
   return true
 }
 

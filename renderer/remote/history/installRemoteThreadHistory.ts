@@ -56,7 +56,7 @@ export async function installRemoteThreadHistory(
   const adapter = hostAdapterFor(thread)
   const { authority, historyResumeAuthority } = adapter ?? {}
   if (!adapter || authority === undefined || historyResumeAuthority === undefined) {
-    return { kind: 'offline', error: new Error(t('nX9bpn')) } // The host was replaced while its history was read.
+    return { kind: 'offline', error: new Error(t("The thread's host isn't connected.")) }
   }
   const { signal, isCurrent = () => true } = options
   const fence = adapter.session.resumeFence

@@ -8,9 +8,8 @@ import { startRemoteServerEventStream } from '../connect/eventSocket.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
-
-/** Raised by every open and close: only the newest open may show anything. */
-let openToken = 0
+import { beginOpeningRemoteThread } from './closeRemoteThread.ts'
+import { loadAgentSlashCommands } from '../browserClient/slashCommands.ts'
 
 /** Opens a thread of a host by the host's own id, also when no list has it yet. False when that was not possible. */
 export async function openRemoteThread(
@@ -18,8 +17,7 @@ export async function openRemoteThread(
   hostThreadId: string,
   { focus = true, quiet = false, signal }: { focus?: boolean; quiet?: boolean; signal?: AbortSignal } = {},
 ): Promise<boolean> {
-  const token = ++openToken
-  const isNewest = () => openToken === token
+  const isNewest = beginOpeningRemoteThread()
   const threadId = remoteThreadId(key, hostThreadId)
   const outcome = await installRemoteThreadHistory(
     { id: threadId, remoteServerId: key, remoteId: hostThreadId },
@@ -29,22 +27,17 @@ export async function openRemoteThread(
   if (outcome.kind !== 'installed' || !server) {
     const isWorthTelling = outcome.kind === 'failed' || outcome.kind === 'offline'
     if (isNewest() && isWorthTelling && !quiet) {
-      toast.danger(translateErrorMessage(outcome.error) || t('JSpyCi')) // The thread could not be opened.
+      toast.danger(translateErrorMessage(outcome.error) || t("The thread couldn't be opened."))
     }
     return false
   }
   const { thread } = outcome.hostSnapshot
   // The composer works without them.
-  ignoreFailure(remoteServers.getState().loadAgentSlashCommands(key, thread.agentKind))
+  ignoreFailure(loadAgentSlashCommands(key, thread.agentKind))
   await startRemoteServerEventStream(server)
   if (!isNewest()) return !focus
   const openThread = { desktopId: key, threadId: hostThreadId, thread: projectRemoteThread(key, thread) }
   remoteServers.setState({ openThread })
   if (focus) useAppStore.getState().openThread(threadId)
   return true
-}
-
-export function closeRemoteThread(): void {
-  openToken++
-  remoteServers.setState({ openThread: null })
 }

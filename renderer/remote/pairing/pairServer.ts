@@ -17,7 +17,10 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
   const machine = await callHost('sshConnect', { connection, issuePairingCredential: true })
   try {
     const { endpoint, pairingCredential } = machine
-    if (!pairingCredential) throw new Error(t('cb2FkH')) // The machine gave no credential for pairing. …
+    if (!pairingCredential)
+      throw new Error(
+        t('The machine gave no credential for pairing. Update Quorvane there, then connect again.'),
+      )
     return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
   } catch (error) {
     // The tunnel goes with the desktop at the latest.

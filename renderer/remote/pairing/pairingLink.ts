@@ -54,7 +54,8 @@ export function normalizePairingEndpoint(address: string): string {
   const text = address.trim()
   const url =
     parseHttpUrl(text) ?? (text.includes('://') ? undefined : parseHttpUrl(`${schemeFor(text)}://${text}`))
-  if (!url?.hostname) throw new Error(t('RccFul')) // This is not the address of a host. …
+  if (!url?.hostname)
+    throw new Error(t("This isn't the address of a host. It looks like http://192.168.1.20:4100."))
   return url.origin
 }
 

@@ -13,7 +13,7 @@ import { currentWorkspaceId, setActiveWorkspaceId } from './activeWorkspace.ts'
 import { recordProjectWorkspaces } from './projectWorkspaces.ts'
 
 /**
- * Sees to it that there are workspaces and that one of them is active. Rejects while the settings can't be read: the
+ * Sees to it that there are workspaces and that one of them is active. Waits until the settings have been read: the
  * defaults must never take the place of what the user has.
  */
 export async function ensureDefaultWorkspaces(): Promise<void> {
@@ -35,7 +35,7 @@ export async function ensureDefaultWorkspaces(): Promise<void> {
 function createDefaultWorkspaces(): [Workspace, ...Workspace[]] {
   const createdAt = new Date().toISOString()
   const workspace = (name: string, icon: string) => ({ id: crypto.randomUUID(), name, icon, createdAt })
-  return [workspace(t('qRILxq'), 'briefcase'), workspace(t('7MuXko'), 'heart')] // Work, Personal
+  return [workspace(t('Work'), 'briefcase'), workspace(t('Personal'), 'heart')] // Work, Personal
 }
 
 /** Not those whose workspace was chosen: having none may be the choice. */

@@ -32,7 +32,7 @@ export class TokenVaultError extends Error {
   override name = 'TokenVaultError'
 
   constructor() {
-    super(t('7_WwP4')) // The tokens saved in this browser can't be used. …
+    super(t("The tokens saved in this browser can't be used. Reload the page, or pair with the host again."))
   }
 }
 

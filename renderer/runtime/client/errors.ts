@@ -1,5 +1,5 @@
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
-import { text } from '../ports.ts'
+import { t } from '../../frame/text/t.ts'
 
 export type RequestPhase = 'presend' | 'dispatched'
 
@@ -34,12 +34,19 @@ export class RemoteRequestError extends Error {
 const neverSent = { requestPhase: 'presend', requestMayHaveCommitted: false } as const
 
 export function certificateMismatchError(): RemoteRequestError {
-  return new RemoteRequestError(text('OQwYzW'), 502, 'certificate_fingerprint_mismatch', neverSent)
+  return new RemoteRequestError(
+    t(
+      "The server's certificate isn't the one this device was paired with, so nothing was sent. Pair it again if its certificate was replaced.",
+    ),
+    502,
+    'certificate_fingerprint_mismatch',
+    neverSent,
+  )
 }
 
 /** For a host that nothing was sent to, because it can't be reached or can't prove who it is. */
 export function hostUnreachableError(cause?: unknown): RemoteRequestError {
-  return new RemoteRequestError(text('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
+  return new RemoteRequestError(t('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
 }
 
 export function cancelledError(cause?: unknown): RemoteRequestError {

@@ -1,5 +1,5 @@
 import type * as z from 'zod'
-import { text } from '../ports.ts'
+import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
 /** Checks what a host answered. After a change, an unreadable answer still means that it was carried out. */
@@ -11,9 +11,16 @@ export function readAnswer<Schema extends z.ZodType>(
 ): z.output<Schema> {
   const read = record.safeParse(answer)
   if (read.success) return read.data
-  throw new RemoteRequestError(text('zSdNyt', { label }), 502, 'invalid_response', {
-    cause: read.error,
-    requestPhase: 'dispatched',
-    requestMayHaveCommitted: mutation,
-  })
+  throw new RemoteRequestError(
+    t("The host's answer couldn't be read ({label}). Update this app and the host to the same version.", {
+      label,
+    }),
+    502,
+    'invalid_response',
+    {
+      cause: read.error,
+      requestPhase: 'dispatched',
+      requestMayHaveCommitted: mutation,
+    },
+  )
 }

@@ -15,7 +15,7 @@ import {
   type RoutedProcedureName,
 } from '../../contracts/procedures/routes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
-import { text } from '../ports.ts'
+import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
@@ -91,6 +91,6 @@ function isUnknownProcedure(error: unknown): boolean {
 }
 
 function noFollowUpQueue(cause: unknown): RemoteRequestError {
-  const message = text('supervisor.followUpQueue.unsupported')
+  const message = t('supervisor.followUpQueue.unsupported')
   return new RemoteRequestError(message, 501, 'follow_up_queue_unsupported', { cause })
 }

@@ -54,7 +54,7 @@ export function buildThread(options: NewThread, id: string, now: string): Thread
   return {
     id,
     projectId: options.projectId,
-    title: options.title?.trim() || makeThreadTitle(options.prompt ?? '') || t('T2e8-c'), // New thread
+    title: options.title?.trim() || makeThreadTitle(options.prompt ?? '') || t('New thread'),
     agentKind: options.agentKind,
     config: options.config,
     status: 'launching',

@@ -98,7 +98,7 @@ async function startSideChat(
   await callHost('openSideChatPanel', {
     ...(clientSubmissionId && { id: clientSubmissionId }),
     source: structuredClone(source),
-    title: t('Rv5Z66', { 0: source.title }), // Side chat: …
+    title: t('Side chat: {title}', { title: source.title }),
     context: null,
     prompt,
     autoStart,
@@ -116,7 +116,7 @@ async function requireConversationSnapshots(client: RemoteHostClient) {
     capabilities?: { conversationSnapshots?: { versions?: readonly unknown[] } }
   }
   if (!capabilities?.conversationSnapshots?.versions?.includes(1)) {
-    throw new Error(t('g5R5l9')) // The host of this thread does not support side chats.
+    throw new Error(t("The host of this thread doesn't support side chats."))
   }
   snapshotHosts.add(client)
 }

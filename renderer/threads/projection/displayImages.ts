@@ -133,6 +133,6 @@ function imageNames(
     mime,
     extension,
     fileName: generatedImageFileName(caption ?? '', extension),
-    alt: caption ?? t('kuh_JT'),
+    alt: caption ?? t('Image'),
   }
 }

@@ -2,7 +2,7 @@ import { Menu } from '@heroui/react/menu'
 import { type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Popover } from 'react-aria-components/Popover'
-import { useText } from '../../text/t.ts'
+import { t } from '../../text/t.ts'
 import { type ContextMenuEntry, disabledMenuIds, type MenuPosition } from './contextMenuEntry.ts'
 import { ContextMenuRows } from './ContextMenuRows.tsx'
 import { handleMenuKeys } from './handleMenuKeys.ts'
@@ -31,7 +31,6 @@ function OpenContextMenu({
   shouldCloseOnInteractOutside,
   withBackdrop = false,
 }: ContextMenuProps & { position: MenuPosition }) {
-  const text = useText()
   const anchor = useRef<HTMLDivElement>(null)
   const [draggedId, setDraggedId] = useState<string>()
   const close = useEffectEvent(onClose)
@@ -88,7 +87,7 @@ function OpenContextMenu({
         shouldCloseOnInteractOutside={shouldCloseOnInteractOutside}
       >
         <Menu
-          aria-label={text('7L01XJ') /* Actions */}
+          aria-label={t('Actions')}
           autoFocus="first"
           disabledKeys={disabledMenuIds(items)}
           onAction={(key) => choose(String(key))}

@@ -3,7 +3,7 @@ import { ListBox } from '@heroui/react/list-box'
 import { ListBoxItem } from '@heroui/react/list-box-item'
 import { Select as KitSelect } from '@heroui/react/select'
 import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
-import { useText } from '../../text/t.ts'
+import { t } from '../../text/t.ts'
 import { findSelected, type SelectOption, type SelectProps } from './selectOption.ts'
 import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
@@ -20,7 +20,6 @@ export function PopoverSelect({
   placeholder,
   ...props
 }: SelectProps) {
-  const text = useText()
   const isLong = options.length > LONGEST_PLAIN_LIST
   const selected = findSelected(options, value)
   return (
@@ -33,7 +32,7 @@ export function PopoverSelect({
       {label && <Label>{label}</Label>}
       <KitSelect.Trigger className={triggerClassName}>
         <KitSelect.Value>
-          {selected ? <SelectedText option={selected} /> : (placeholder ?? text('v5FyiB')) /* Choose… */}
+          {selected ? <SelectedText option={selected} /> : (placeholder ?? t('Choose…'))}
         </KitSelect.Value>
         <KitSelect.Indicator />
       </KitSelect.Trigger>

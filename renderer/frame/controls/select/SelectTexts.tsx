@@ -1,4 +1,4 @@
-import { useText } from '../../text/t.ts'
+import { t } from '../../text/t.ts'
 import type { SelectOption } from './selectOption.ts'
 
 /** The choice as the closed field shows it: one line. */
@@ -25,6 +25,5 @@ export function OptionText({ option: { icon, label, detail } }: { option: Select
 }
 
 export function NoOptions() {
-  const text = useText()
-  return <p className="px-2 py-1 text-muted">{text('ToG_-w') /* Nothing to choose from */}</p>
+  return <p className="px-2 py-1 text-muted">{t('Nothing to choose from')}</p>
 }

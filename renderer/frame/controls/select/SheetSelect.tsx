@@ -2,7 +2,7 @@ import { Label } from '@heroui/react/label'
 import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import { type FocusEvent, type KeyboardEvent, useId, useState } from 'react'
-import { useText } from '../../text/t.ts'
+import { t } from '../../text/t.ts'
 import { ResponsiveMenuSurface } from '../ResponsiveMenuSurface.tsx'
 import { findSelected, type SelectProps } from './selectOption.ts'
 import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
@@ -12,7 +12,6 @@ const mark = (isSet: boolean | undefined) => isSet || undefined
 /** Looks like the kit's field, but its options open in a bottom sheet. */
 export function SheetSelect(props: SelectProps) {
   const { label, options, value, onChange, isDisabled, isInvalid, placeholder } = props
-  const text = useText()
   const id = useId()
   const [isOpen, setOpen] = useState(false)
   const focus = useFieldFocus(props)
@@ -55,7 +54,7 @@ export function SheetSelect(props: SelectProps) {
             data-slot="select-value"
             data-placeholder={mark(!selected)}
           >
-            {selected ? <SelectedText option={selected} /> : (placeholder ?? text('v5FyiB')) /* Choose… */}
+            {selected ? <SelectedText option={selected} /> : (placeholder ?? t('Choose…'))}
           </span>
           <ChevronDown className="select__indicator size-4" data-open={mark(isOpen)} />
         </button>
@@ -63,7 +62,7 @@ export function SheetSelect(props: SelectProps) {
       <ResponsiveMenuSurface
         isOpen={isOpen}
         onOpenChange={setOpen}
-        label={name ?? text('hVPa4O') /* Options */}
+        label={name ?? t('Options')}
         trigger={null}
       >
         <div className="m-sheet-list">

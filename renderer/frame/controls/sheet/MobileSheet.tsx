@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
-import { useText } from '../../text/t.ts'
+import { t } from '../../text/t.ts'
 import { dragOffset, endOfDrag, type SheetDrag } from './sheetDrag.ts'
 import { openSheetLevel, useSheetLevel } from './sheetStack.ts'
 import { useSheetFocus } from './useSheetFocus.ts'
@@ -45,7 +45,6 @@ export function MobileSheet({
   sheetClassName = '',
   children,
 }: MobileSheetProps) {
-  const text = useText()
   const id = useId()
   const sheet = useRef<HTMLDivElement>(null)
   const { isShown, isClosing, requestClose } = useSheetPresence({ isOpen, closing, onClose })
@@ -83,7 +82,7 @@ export function MobileSheet({
             style={drag.style}
           >
             <button type="button" className="sr-only" onClick={requestClose}>
-              {closeLabel ?? text('yz7wBu') /* Close */}
+              {closeLabel ?? t('Close')}
             </button>
             <div className="m-sheet-grabber" aria-hidden {...drag.handlers}>
               <div />

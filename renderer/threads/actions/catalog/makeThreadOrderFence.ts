@@ -45,7 +45,7 @@ export function makeThreadOrderFence(
       return answer
     },
     get flatRefusal() {
-      return new Error(t('Fvwce7'))
+      return new Error(t("This host can't store an order across projects. Update it to sort threads freely."))
     },
     confirmOrder: repaint,
     recoverOrder: repaint,

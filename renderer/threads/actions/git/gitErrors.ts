@@ -17,7 +17,7 @@ export function showGitError(
   toast.danger(text, {
     timeout: 0,
     actionProps: {
-      children: t('2JlF6b'), // Stash and pull
+      children: t('Stash and pull'),
       variant: 'secondary',
       onPress: () => {
         onStashAndPull().catch((failure: unknown) => showGitError(failure, { capture }))

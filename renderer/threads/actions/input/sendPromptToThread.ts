@@ -47,5 +47,5 @@ export async function sendPromptToThread(
 }
 
 function threadNotFound(): Error {
-  return new Error(t('0ywvbn')) // The thread was not found.
+  return new Error(t("The thread wasn't found."))
 }

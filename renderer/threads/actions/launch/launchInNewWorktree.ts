@@ -113,7 +113,12 @@ async function makeWorktree(
       ...worktreeAddOptions({ startPoint, createBranch: isNewBranch, transferUncommitted }),
     })
     const wereLeftBehind = transferUncommitted && changesTransferred === false
-    if (wereLeftBehind) toast.danger(t('uA-jUR')) // Your uncommitted changes could not be moved into the worktree.
+    if (wereLeftBehind)
+      toast.danger(
+        t(
+          "Your uncommitted changes couldn't be moved into the worktree. They are still in the project folder.",
+        ),
+      )
     return { path, branch, isNewBranch, hasMovedChanges: transferUncommitted && !wereLeftBehind }
   } catch (error) {
     const message = translateErrorMessage(error)
@@ -143,7 +148,10 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
     return
   }
   watchProjectWorktree(project, path)
-  toast.info(t('NVUMSO', { branch }), { timeout: 0 }) // Your uncommitted changes are now on the branch …
+  toast.info(
+    t('Your uncommitted changes are now on the branch {branch}, in a worktree of their own.', { branch }),
+    { timeout: 0 },
+  )
 }
 
 /** Archived while its worktree was made: both wait until the user comes back to them. */

@@ -61,7 +61,7 @@ export async function launchProjectSubmission(
 
 function refuseWhenOffline(project: Project): void {
   if (!ports.isProjectHostOffline(project)) return
-  const error = new Error(t('5fSX5p')) // The project's host is offline. …
+  const error = new Error(t("The project's host is offline. Connect to it, then start the thread."))
   toast.danger(error.message)
   markErrorAlreadyShown(error)
   throw error

@@ -6,8 +6,13 @@ export function clientDraftRetirementError(
   cause: unknown,
   requestMayHaveCommitted = true,
 ): RemoteRequestError {
-  return new RemoteRequestError(t('pLAFdY'), 409, 'client_draft_retirement_failed', {
-    cause,
-    requestMayHaveCommitted,
-  })
+  return new RemoteRequestError(
+    t("The draft couldn't be closed on every device. Check whether it was sent before you send it again."),
+    409,
+    'client_draft_retirement_failed',
+    {
+      cause,
+      requestMayHaveCommitted,
+    },
+  )
 }

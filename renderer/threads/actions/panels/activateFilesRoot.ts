@@ -11,7 +11,11 @@ import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 export function activateFilesRoot(root: FilesRootContext): boolean {
   const { rootContext, setRootContext } = useFileEditorStore.getState()
   if (rootContext && !isSameFilesRoot(rootContext, root) && hasUnsavedFileEditorChanges()) {
-    toast.warning(t('YINUqc', { name: rootContext.rootLabel })) // The editor holds unsaved changes in {name}. …
+    toast.warning(
+      t('The editor holds unsaved changes in {name}. Save or discard them first.', {
+        name: rootContext.rootLabel,
+      }),
+    )
     return false
   }
   setRootContext(root)

@@ -8,6 +8,7 @@ import type { GitDiff } from '../../../state/files/fileEditorBuffer.ts'
 import { type FilesRootContext, makeFilesRootContext } from '../../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { activateFilesRoot } from './activateFilesRoot.ts'
+import { bufferAt } from '../../../state/files/editorSession.ts'
 
 export type OpenFileTarget = {
   lineNumber?: number
@@ -40,7 +41,7 @@ export async function openProjectFileInEditor(
     if (placeholder) replaceGitDiff(path, placeholder, await diff)
   } catch (error) {
     captureRendererException(error, { featureArea: 'file-editor' })
-    toast.danger(t('dENddH')) // The file could not be opened.
+    toast.danger(t("The file couldn't be opened."))
   }
 }
 
@@ -65,7 +66,7 @@ async function readGitDiff(
 /** Unless the file was closed, or opened anew with another diff. */
 function replaceGitDiff(path: string, placeholder: GitDiff, diff: GitDiff | undefined): void {
   useFileEditorStore.setState(({ buffers }) => {
-    const buffer = buffers[path]
+    const buffer = bufferAt(buffers, path)
     if (buffer?.gitDiff !== placeholder) return {}
     const { gitDiff: _placeholder, ...rest } = buffer
     return { buffers: { ...buffers, [path]: diff ? { ...rest, gitDiff: diff } : rest } }

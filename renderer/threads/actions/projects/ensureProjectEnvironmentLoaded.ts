@@ -9,7 +9,7 @@ const loads = new Map<string, Promise<unknown>>()
 /** Resolves once it is known what a project's machine offers. A load that failed is tried again by the next call. */
 export async function ensureProjectEnvironmentLoaded(projectId: string): Promise<void> {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
-  if (!project) throw new Error(t('LQTgjH')) // The project was not found. …
+  if (!project) throw new Error(t('remote.project.notFound'))
   if (isFullyOnThisHost(project)) return
   const key = `${projectId}\0${machineKeyOf(project.location)}`
   let load = loads.get(key)

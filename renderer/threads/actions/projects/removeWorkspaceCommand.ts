@@ -9,7 +9,7 @@ import { ports } from '../../ports.ts'
 export function removeWorkspaceCommand(workspaceId: string): void {
   const target = workspaceRefileTarget(workspaceId)
   if (!target) {
-    toast.warning(t('R2mKUE')) // This is the only workspace. …
+    toast.warning(t('This is the only workspace. Create another one before you remove it.'))
     return
   }
   const { projects, refileProjects } = useAppStore.getState()
@@ -17,7 +17,13 @@ export function removeWorkspaceCommand(workspaceId: string): void {
   refileProjects(workspaceId, target.id)
   useSharedSettingsStore.getState().removeWorkspace(workspaceId)
   if (ports.activeWorkspaceId() === workspaceId) ports.setActiveWorkspaceId(target.id)
-  if (movedCount > 0) toast.info(t('BZNLOR', { movedCount, target: target.name }))
+  if (movedCount > 0)
+    toast.info(
+      t('{movedCount, plural, one {# project was} other {# projects were}} moved to {target}.', {
+        movedCount,
+        target: target.name,
+      }),
+    )
 }
 
 /** None when there is no other workspace. */

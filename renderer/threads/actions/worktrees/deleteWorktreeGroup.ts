@@ -69,7 +69,7 @@ async function deleteOnHost(
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
     else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
-    else toast.danger(errorText(error) || t('FFGGvr')) // The worktree could not be removed.
+    else toast.danger(errorText(error) || t("The worktree couldn't be removed."))
   } finally {
     unpin.forEach((release) => release())
   }

@@ -42,7 +42,7 @@ export async function removeProjectWorktree(
     })
   } catch (error) {
     if (!isNotFound(error)) {
-      toast.danger(errorText(error) || t('FFGGvr')) // The worktree could not be removed.
+      toast.danger(errorText(error) || t("The worktree couldn't be removed."))
       return false
     }
   }

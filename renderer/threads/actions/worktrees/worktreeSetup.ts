@@ -3,7 +3,7 @@ import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
-import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { callHost } from '../../../runtime/bridge.ts'
 import type { Terminals } from '../../terminals.ts'
 import { ports } from '../../ports.ts'
 import { watchProjectWorktree } from './watchProjectWorktrees.ts'
@@ -13,6 +13,7 @@ import {
   queueWorktreeOperation,
   worktreeOperationKey,
 } from './worktreeOperations.ts'
+import { watchShellExits } from '../../../runtime/routing/shellExits.ts'
 
 /** Makes a new worktree ready for work: shows its git state, and runs what the project wants run there. */
 export function setUpNewWorktree(
@@ -47,7 +48,7 @@ export async function runWorktreeSetupShell(
   const { terminals } = ports
   if (!terminals) return
   const { tabs, launchShell, runShellScriptWithCompletion } = terminals
-  const { id: shellId } = tabs.getState().addTab(project.id, t('8fwbDt'), worktreePath) // Setup
+  const { id: shellId } = tabs.getState().addTab(project.id, t('Setup'), worktreePath)
   if (openTerminalPanel) showSetupTab(terminals, project.id, worktreePath, shellId)
   const projectLocation = locationAtPath(project.location, worktreePath)
 
@@ -84,16 +85,13 @@ export async function attachWorktreeSetupShell(project: Project, worktreePath: s
   if (!terminals || !script || !terminals.joinShellScript(script)) return
   const shellId = worktreeSetupShellId(project, worktreePath)
   let hasExited = false
-  const unsubscribe = readBridge()?.onSupervisorEvent?.((event: unknown) => {
-    const { type, threadId } = event as { type?: string; threadId?: string }
-    if (type === 'thread-exited' && threadId === shellId) hasExited = true
-  })
+  const stopWatching = watchShellExits((exitedId) => (hasExited ||= exitedId === shellId))
   const snapshot = await callHost('readTerminalSnapshot', { threadId: shellId }).catch(() => null)
-  unsubscribe?.()
+  stopWatching()
   if (snapshot?.processState !== 'running' || hasExited) return
   terminals.markShellLaunched(shellId)
-  terminals.tabs.getState().ensureTrackedShellTab(shellId, project.id, t('8fwbDt'), worktreePath) // Setup
-  showSetupTab(terminals, project.id, worktreePath, shellId)
+  terminals.tabs.getState().ensureTrackedShellTab(shellId, project.id, t('Setup'), worktreePath)
+  showSetupTab(terminals, project.id, worktreePath, shellId, { takesOpenPanel: true })
 }
 
 /** The same in every window, so that each finds a setup that another one started. */
@@ -103,9 +101,15 @@ export function worktreeSetupShellId(project: Project, worktreePath: string): st
   return `shell:worktree-setup:${hash.toString(16).padStart(8, '0')}`
 }
 
-function showSetupTab({ tabs }: Terminals, projectId: string, worktreePath: string, tabId: string): void {
+function showSetupTab(
+  { tabs }: Terminals,
+  projectId: string,
+  worktreePath: string,
+  tabId: string,
+  { takesOpenPanel = false } = {},
+): void {
   const { isOpen, openWorktreePanel, setActiveTab } = tabs.getState()
-  if (useSharedSettingsStore.getState().autoShowTerminalPanel || isOpen)
+  if (useSharedSettingsStore.getState().autoShowTerminalPanel || (takesOpenPanel && isOpen))
     openWorktreePanel(projectId, worktreePath)
   setActiveTab(tabId)
 }

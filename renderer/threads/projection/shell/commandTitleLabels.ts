@@ -6,28 +6,28 @@ export const commandTitleLabels: CommandTitleLabels = {
   label: (name) => {
     switch (name) {
       case 'check':
-        return t('9td1Wl')
+        return t('Check')
       case 'format-files':
-        return t('Ejo0pu')
+        return t('Format files')
       case 'install-packages':
-        return t('18bcUj')
+        return t('Install packages')
       case 'list':
-        return t('2BBAbc')
+        return t('List')
       case 'list-packages':
-        return t('YYZnrb')
+        return t('List packages')
       case 'package-config':
-        return t('8upEDH')
+        return t('Package settings')
       case 'package-manager':
-        return t('aBiWsz')
+        return t('Package manager')
       // The text begins with the word "git".
       case 'git':
       case 'run':
-        return t('3JjdaA')
+        return t('Run')
       case 'search':
-        return t('rvwgNb')
+        return t('Search')
       case 'view':
-        return t('cQlPDN')
+        return t('Read')
     }
   },
-  searchIn: (query, scope) => t('BqN2Gd', { query, scope }),
+  searchIn: (query, scope) => t('Search for "{query}" in {scope}', { query, scope }),
 }

@@ -21,15 +21,15 @@ export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTit
     argumentPath(args) ??
     (changesFile ? editedPath(payload) : undefined) ??
     pathInText(text)
-  const edit = () => fileTitle('edit', t('ePK91l'), path, text)
+  const edit = () => fileTitle('edit', t('Edit'), path, text)
 
   switch (kind) {
     case 'read':
-      return path ? readTitle(path, args) : fileTitle('file', t('cQlPDN'), path, text)
+      return path ? readTitle(path, args) : fileTitle('file', t('Read'), path, text)
     case 'edit':
       return edit()
     case 'delete':
-      return fileTitle('delete', t('cnGeoo'), path, text)
+      return fileTitle('delete', t('Delete'), path, text)
     case 'move':
       return moveTitle(payload, path, text)
     case 'search': {
@@ -37,14 +37,12 @@ export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTit
       return query || !text ? searchTitle(query, path) : { title: text, icon: 'search' }
     }
     case 'fetch':
-      return labelledTitle('web', t('xD4Xm2'), firstText(args, 'url') ?? withoutLabel(text, t('xD4Xm2')))
+      return labelledTitle('web', t('Fetch'), firstText(args, 'url') ?? withoutLabel(text, t('Fetch')))
     case 'switch_mode':
-      return { title: text ? t('F-tsCe', { title: text }) : t('Jdw5dy'), icon: 'plan' }
+      return { title: text ? t('Switch mode: {title}', { title: text }) : t('Switch mode'), icon: 'plan' }
     case 'execute': {
       const command = firstText(args, 'command')
-      return command
-        ? runTitle(command)
-        : labelledTitle('terminal', t('3JjdaA'), withoutLabel(text, t('3JjdaA')))
+      return command ? runTitle(command) : labelledTitle('terminal', t('Run'), withoutLabel(text, t('Run')))
     }
     case 'think':
     case 'other':
@@ -69,8 +67,8 @@ function fileTitle(
 function moveTitle(payload: RuntimePayload, path: string | undefined, text: string | undefined): ToolTitle {
   const [from, to] = locationPaths(payload)
   return from && to
-    ? labelledTitle('edit', t('QWdKwH'), `${from} → ${to}`)
-    : fileTitle('edit', t('QWdKwH'), path, text)
+    ? labelledTitle('edit', t('Move'), `${from} → ${to}`)
+    : fileTitle('edit', t('Move'), path, text)
 }
 
 /** Some agents begin their texts with the label that we put before them. */

@@ -117,18 +117,18 @@ function totalLines(edits: readonly RuntimeItem[]): LineStats | undefined {
 function categoryLabel(category: ActivityCategory, count: number): string {
   switch (category) {
     case 'edited':
-      return t('5jXyvw', { count })
+      return t('{count, plural, one {edit} other {edits}}', { count })
     case 'executed':
-      return t('WALtvE', { count })
+      return t('{count, plural, one {command} other {commands}}', { count })
     case 'searched':
-      return t('Ps39vd', { count })
+      return t('{count, plural, one {search} other {searches}}', { count })
     case 'viewed':
-      return t('SLxIxH', { count })
+      return t('{count, plural, one {read} other {reads}}', { count })
     case 'mcp':
-      return t('KbV0ae', { count })
+      return t('{count, plural, one {MCP call} other {MCP calls}}', { count })
     case 'thought':
-      return t('xPFw8Y', { count })
+      return t('{count, plural, one {thought} other {thoughts}}', { count })
     case 'other':
-      return t('VQbfng', { count })
+      return t('{count, plural, one {other step} other {other steps}}', { count })
   }
 }

@@ -21,62 +21,63 @@ export function knownToolTitle(
 
 export function readTitle(path: string | undefined, args: Fields): ToolTitle {
   const lines = readLineRange(args)?.replace(':', '-')
-  return pathTitle('file', path && lines ? `${t('cQlPDN')} ${lines}` : t('cQlPDN'), path)
+  return pathTitle('file', path && lines ? `${t('Read')} ${lines}` : t('Read'), path)
 }
 
 export function runTitle(command: string): ToolTitle {
-  return labelledTitle('terminal', t('3JjdaA'), commandDisplayText(command).replace(/\s*\n\s*/g, ' '))
+  return labelledTitle('terminal', t('Run'), commandDisplayText(command).replace(/\s*\n\s*/g, ' '))
 }
 
 const read: TitleMaker = (args) => readTitle(firstText(args, 'file_path', 'notebook_path'), args)
-const list: TitleMaker = (args) => pathTitle('list', t('2BBAbc'), firstText(args, 'path'))
+const list: TitleMaker = (args) => pathTitle('list', t('List'), firstText(args, 'path'))
 const agent: TitleMaker = (args, { bareAgentTitle: bare = false }) => ({
   title: subAgentTitle(args, undefined, { bare }),
   icon: 'agent',
 })
 const stopShell: TitleMaker = (args) =>
-  labelledTitle('terminal', t('rc6e6k'), firstText(args, 'shell_id', 'bash_id'))
+  labelledTitle('terminal', t('Stop background command'), firstText(args, 'shell_id', 'bash_id'))
 const image: TitleMaker = (args) =>
-  pathTitle('image', t('hG89Ed'), firstText(args, 'path', 'file_path', 'image_path', 'source'))
+  pathTitle('image', t('Image'), firstText(args, 'path', 'file_path', 'image_path', 'source'))
 const edit: TitleMaker = (args) =>
-  pathTitle('edit', t('ePK91l'), firstText(args, 'file_path', 'notebook_path', 'path'))
+  pathTitle('edit', t('Edit'), firstText(args, 'file_path', 'notebook_path', 'path'))
 const run: TitleMaker = (args) => {
   const command = firstText(args, 'command')
-  return command ? runTitle(command) : labelledTitle('terminal', t('3JjdaA'), trimmedText(args.description))
+  return command ? runTitle(command) : labelledTitle('terminal', t('Run'), trimmedText(args.description))
 }
-const updatePlan: TitleMaker = () => labelledTitle('plan', t('tIoZo5'))
+const updatePlan: TitleMaker = () => labelledTitle('plan', t('Update plan'))
 
 const makers: Readonly<Record<string, TitleMaker>> = {
   Read: read,
   NotebookRead: read,
   Grep: (args) => searchTitle(firstText(args, 'pattern'), firstText(args, 'path', 'glob')),
-  Glob: (args) => labelledTitle('list', t('sFi3Pz'), firstText(args, 'pattern')),
+  Glob: (args) => labelledTitle('list', t('Glob'), firstText(args, 'pattern')),
   LS: list,
   List: list,
   Edit: edit,
   MultiEdit: edit,
   NotebookEdit: edit,
-  Write: (args) => pathTitle('edit', t('ZfuAFs'), firstText(args, 'file_path', 'path')),
+  Write: (args) => pathTitle('edit', t('Write'), firstText(args, 'file_path', 'path')),
   Bash: run,
   TodoWrite: updatePlan,
   update_plan: updatePlan,
   Task: agent,
   Agent: agent,
-  BashOutput: (args) => labelledTitle('terminal', t('XnmHO6'), firstText(args, 'bash_id')),
+  BashOutput: (args) =>
+    labelledTitle('terminal', t('Read output of background command'), firstText(args, 'bash_id')),
   KillBash: stopShell,
   KillShell: stopShell,
-  ExitPlanMode: () => labelledTitle('plan', t('SiufrH')),
-  EnterPlanMode: () => labelledTitle('plan', t('DHyB7G')),
-  WebFetch: (args) => labelledTitle('web', t('xD4Xm2'), firstText(args, 'url')),
-  WebSearch: (args) => labelledTitle('web', t('AD2cb3'), firstText(args, 'query')),
-  ToolSearch: (args) => labelledTitle('search', t('vH_N1w'), firstText(args, 'query')),
-  ScheduleWakeup: (args) => labelledTitle('plan', t('1llfNQ'), firstText(args, 'reason')),
-  TaskCreate: (args) => labelledTitle('create', t('Z-6PPA'), firstText(args, 'description', 'subject')),
-  TaskList: () => labelledTitle('list', t('Y5QmyJ')),
-  TaskGet: (args) => labelledTitle('file', t('DdYUtm'), firstText(args, 'id', 'taskId')),
-  TaskUpdate: (args) => labelledTitle('edit', t('YKuFN4'), firstText(args, 'id', 'taskId')),
-  TaskOutput: (args) => labelledTitle('terminal', t('Dh41i-'), firstText(args, 'id', 'task_id')),
-  TaskStop: (args) => labelledTitle('delete', t('iNUMdZ'), firstText(args, 'id', 'task_id')),
+  ExitPlanMode: () => labelledTitle('plan', t('Leave plan mode')),
+  EnterPlanMode: () => labelledTitle('plan', t('Enter plan mode')),
+  WebFetch: (args) => labelledTitle('web', t('Fetch'), firstText(args, 'url')),
+  WebSearch: (args) => labelledTitle('web', t('Search the web'), firstText(args, 'query')),
+  ToolSearch: (args) => labelledTitle('search', t('Search tools'), firstText(args, 'query')),
+  ScheduleWakeup: (args) => labelledTitle('plan', t('Wake up later'), firstText(args, 'reason')),
+  TaskCreate: (args) => labelledTitle('create', t('Create task'), firstText(args, 'description', 'subject')),
+  TaskList: () => labelledTitle('list', t('List tasks')),
+  TaskGet: (args) => labelledTitle('file', t('Read task'), firstText(args, 'id', 'taskId')),
+  TaskUpdate: (args) => labelledTitle('edit', t('Update task'), firstText(args, 'id', 'taskId')),
+  TaskOutput: (args) => labelledTitle('terminal', t('Read task output'), firstText(args, 'id', 'task_id')),
+  TaskStop: (args) => labelledTitle('delete', t('Stop task'), firstText(args, 'id', 'task_id')),
   imageView: image,
   ImageView: image,
   ViewImage: image,

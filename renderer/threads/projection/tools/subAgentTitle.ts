@@ -26,24 +26,34 @@ export function subAgentTitle(
   const values = { subagent, description }
 
   if (isCrew && subagent && !bare) {
-    if (isResume) return description ? t('3_lIeG', values) : t('gwAhdP', values)
-    return description ? t('kwtdtq', values) : t('C_uQi5', values)
+    if (isResume)
+      return description
+        ? t('{subagent} (crew) continues: {description}', values)
+        : t('{subagent} (crew) continues', values)
+    return description ? t('{subagent} (crew): {description}', values) : t('{subagent} (crew)', values)
   }
   if (bare && (isCrossagent || !isResume)) {
-    return description || subagent || (isCrossagent ? t('eLMg5Q') : t('iEQQyu'))
+    return description || subagent || (isCrossagent ? t('Other agent') : t('Agent'))
   }
   if (isResume && isCrossagent) {
-    if (subagent) return description ? t('EJx1EP', values) : t('skh5cZ', values)
-    return description ? t('y9yI2f', values) : t('o1Qmpm')
+    if (subagent)
+      return description
+        ? t('{subagent} continues: {description}', values)
+        : t('{subagent} continues', values)
+    return description ? t('Other agent continues: {description}', values) : t('Other agent continues')
   }
   if (isResume) {
-    if (subagent) return description ? t('DsJLAi', values) : t('iLEwy8', values)
-    return description ? t('ZRVGDf', values) : t('gAQ0Un')
+    if (subagent)
+      return description
+        ? t('{subagent} agent continues: {description}', values)
+        : t('{subagent} agent continues', values)
+    return description ? t('Agent continues: {description}', values) : t('Agent continues')
   }
   if (isCrossagent) {
-    if (subagent) return description ? t('Y4Os6q', values) : t('jltbl_', values)
-    return description ? t('Ifnen0', values) : t('eLMg5Q')
+    if (subagent) return description ? t('{subagent}: {description}', values) : t('{subagent}', values)
+    return description ? t('Other agent: {description}', values) : t('Other agent')
   }
-  if (subagent) return description ? t('hfBOWL', values) : t('xdNLZ_', values)
-  return description ? t('wfy26f', values) : t('iEQQyu')
+  if (subagent)
+    return description ? t('{subagent} agent: {description}', values) : t('{subagent} agent', values)
+  return description ? t('Agent: {description}', values) : t('Agent')
 }

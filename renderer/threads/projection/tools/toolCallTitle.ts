@@ -18,10 +18,13 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
   const mcp = parseMcpToolName(payload)
   if (mcp) return { title: mcpTitle(mcp.server, mcp.tool), icon: 'mcp' }
   const skill = skillOf(name, payload, args)
-  if (skill !== undefined) return { title: skill ? t('zNmKf9', { skill }) : name, icon: 'skill' }
+  if (skill !== undefined) return { title: skill ? t('Skill {skill}', { skill }) : name, icon: 'skill' }
   if (isWorkflowToolCall(payload)) {
     const description = workflowDescription(payload)
-    return { title: description ? t('Mlt_fm', { description }) : t('bLt_0J'), icon: 'workflow' }
+    return {
+      title: description ? t('Workflow: {description}', { description }) : t('Workflow'),
+      icon: 'workflow',
+    }
   }
   return (
     knownToolTitle(name, args, options) ??

@@ -39,8 +39,11 @@ export function pathTitle(icon: ToolIcon, label: string, path: string | undefine
 }
 
 export function searchTitle(query: string | undefined, scope?: string): ToolTitle {
-  if (!query) return pathTitle('search', t('rvwgNb'), scope)
+  if (!query) return pathTitle('search', t('Search'), scope)
   if (scope && scope !== '.')
-    return { title: t('BqN2Gd', { query, scope: shortScope(scope) }), icon: 'search' }
-  return labelledTitle('search', t('rvwgNb'), `"${query}"`)
+    return {
+      title: t('Search for "{query}" in {scope}', { query, scope: shortScope(scope) }),
+      icon: 'search',
+    }
+  return labelledTitle('search', t('Search'), `"${query}"`)
 }

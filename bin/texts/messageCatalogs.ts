@@ -1,16 +1,15 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { compileMessage } from '@lingui/message-utils/compileMessage'
 import type { Plugin } from 'vite'
+import { type Catalog, LOCALES } from './englishCatalog.ts'
 
-const LOCALES = fileURLToPath(new URL('../locales', import.meta.url))
 /** A table of all languages but English, each of which loads as one file. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
 
 /**
- * Turns `locales/<code>/<folder>.json` into compiled messages. Raw catalogs would leave placeholders
+ * Turns `locales/<code>/<name>.json` into compiled messages. Raw catalogs would leave placeholders
  * unfilled in production builds, where the message compiler is left out.
  */
 export function messageCatalogs(): Plugin {
@@ -41,12 +40,13 @@ export function messageCatalogs(): Plugin {
 }
 
 function compileCatalog(text: string) {
-  const messages = JSON.parse(text) as Record<string, string>
-  return Object.fromEntries(Object.entries(messages).map(([id, message]) => [id, compileMessage(message)]))
+  // An empty text waits for its translator; without it, English is shown.
+  const messages = Object.entries(JSON.parse(text) as Catalog).filter(([, message]) => message)
+  return Object.fromEntries(messages.map(([id, message]) => [id, compileMessage(message)]))
 }
 
 function catalogTable(): string {
-  const codes = readdirSync(LOCALES).filter((code) => code !== 'en' && !code.startsWith('.'))
+  const codes = readdirSync(LOCALES).filter((code) => code !== 'en' && !code.includes('.'))
   const rows = codes.map((code) => `'${code}': () => import('${CATALOG}${code}')`)
   return `export default { ${rows.join(', ')} }`
 }

@@ -1,0 +1,34 @@
+import { compileMessage } from '@lingui/message-utils/compileMessage'
+import type { Plugin } from 'vite'
+import { type EnglishCatalog, englishCatalog } from './englishCatalog.ts'
+import { findTexts, IMPORTS_TEXTS } from './findTexts.ts'
+
+/** Turns the English in the code into its id and its compiled form, so that the page needs no message parser. */
+export function compileTexts(): Plugin {
+  let catalog: EnglishCatalog | undefined
+  return {
+    name: 'quorvane-compile-texts',
+    enforce: 'pre',
+    transform: {
+      filter: { id: { include: /\.tsx?$/, exclude: /node_modules/ }, code: IMPORTS_TEXTS },
+      handler(code, path) {
+        catalog ??= englishCatalog()
+        // Every line stays where it is, so the maps of later steps still hold.
+        return { code: compileTextsIn(path, code, catalog), map: null }
+      },
+    },
+  }
+}
+
+export function compileTextsIn(path: string, code: string, { keys, idOf }: EnglishCatalog): string {
+  const texts = findTexts(path, code).texts.sort((a, b) => a.start - b.start)
+  let compiled = ''
+  let position = 0
+  for (const { english, context, start, end } of texts) {
+    if (Object.hasOwn(keys, english)) continue
+    const message = JSON.stringify({ id: idOf(english, context), message: compileMessage(english) })
+    compiled += code.slice(position, start) + message + code.slice(start, end).replace(/[^\n]/g, '')
+    position = end
+  }
+  return compiled + code.slice(position)
+}
