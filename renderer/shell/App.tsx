@@ -398,7 +398,10 @@ function Composer(props: {
     send()
   }
   return (
-    <div className="mx-auto w-full max-w-conversation rounded-panel bg-composer p-3">
+    <div
+      data-keep-clear-of-toasts
+      className="mx-auto w-full max-w-conversation rounded-panel bg-composer p-3"
+    >
       <textarea
         className="block w-full resize-none bg-transparent text-base outline-none placeholder:text-muted"
         rows={3}

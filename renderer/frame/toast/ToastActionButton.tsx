@@ -4,10 +4,10 @@ import { Tooltip } from '../controls/Tooltip.tsx'
 import type { ToastAction } from './toast.ts'
 
 /** The action of a toast: a button across its width, or a small icon in its corner for copying. */
-export function ToastActionButton({ children, isCopy, ...action }: ToastAction) {
+export function ToastActionButton({ children, isCopy, className = '', ...action }: ToastAction) {
   if (!isCopy) {
     return (
-      <Button size="sm" variant="ghost" fullWidth {...action} className="xv-toast__action">
+      <Button size="sm" variant="ghost" fullWidth {...action} className={`xv-toast__action ${className}`}>
         {children}
       </Button>
     )
@@ -15,7 +15,14 @@ export function ToastActionButton({ children, isCopy, ...action }: ToastAction) 
   const label = typeof children === 'string' ? children : undefined
   return (
     <Tooltip content={children}>
-      <Button {...action} isIconOnly size="sm" variant="ghost" aria-label={label} className="xv-toast__copy">
+      <Button
+        {...action}
+        isIconOnly
+        size="sm"
+        variant="ghost"
+        aria-label={label}
+        className={`xv-toast__copy ${className}`}
+      >
         <Copy />
       </Button>
     </Tooltip>

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
+import type { ButtonProps } from '../controls/Button.tsx'
 
 export type ToastVariant = 'default' | 'accent' | 'success' | 'warning' | 'danger'
 
-export interface ToastAction {
+export interface ToastAction extends Omit<ButtonProps, 'children' | 'onPress' | 'className'> {
   children: ReactNode
   onPress?: () => void
-  variant?: 'primary' | 'secondary' | 'tertiary' | 'outline' | 'ghost' | 'danger'
+  className?: string
   /** Marks an action that copies text: it is shown as a small copy icon in the toast's corner. */
   isCopy?: boolean
 }
@@ -85,8 +86,8 @@ const show =
   (title, options) =>
     add(variant, title, options)
 
-/** Reports the outcome of an action, from anywhere. Each call returns a key for `close`. */
-export const toast = {
+/** Reports the outcome of an action, from anywhere; `toast(…)` itself is neither good nor bad news. Each call returns a key for `close`. */
+export const toast = Object.assign(show('default'), {
   info: show('accent'),
   success: show('success'),
   warning: show('warning'),
@@ -97,4 +98,4 @@ export const toast = {
     const shown = queueKeys.get(key)
     if (shown !== undefined) queue?.close(shown)
   },
-}
+})

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { cdp, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { toast } from './toast.ts'
@@ -11,7 +11,7 @@ const show = (...args: Parameters<typeof toast.danger>) => keys.push(toast.dange
 
 afterEach(async () => {
   for (const key of keys.splice(0)) toast.close(key)
-  await expect.poll(shown).toBe(0)
+  await expect.poll(() => document.querySelector('.xv-toast')).toBeNull()
 })
 
 it('runs the action, then closes, even when the action throws', async () => {
@@ -51,41 +51,90 @@ it('copies by a small button in its corner', async () => {
   expect(onPress).toHaveBeenCalledOnce()
 })
 
-function swipe(dx: number, dy = 0, pointerType = 'touch') {
-  const element = document.querySelector<HTMLElement>('.xv-toast')!
-  element.setPointerCapture = () => {} // Only real pointers can be captured.
-  const send = (type: string, x: number, y: number) =>
-    element.dispatchEvent(
-      new PointerEvent(type, {
-        pointerId: 3,
-        pointerType,
-        isPrimary: true,
-        clientX: x,
-        clientY: y,
-        bubbles: true,
-      }),
-    )
-  send('pointerdown', 300, 300)
-  send('pointermove', 300 + dx, 300 + dy)
-  const offset = element.style.getPropertyValue('--xv-toast-swipe-y')
-  send('pointerup', 300 + dx, 300 + dy)
-  return { element, offset }
+/** A real finger: the browser decides what it scrolls, captures and clicks. */
+async function touch(target: Element, dx = 0, dy = 0) {
+  await Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => undefined)))
+  const frame = window.frameElement!.getBoundingClientRect()
+  const scale = frame.width / innerWidth
+  const box = target.getBoundingClientRect()
+  const at = (part: number) => ({
+    x: frame.left + (box.left + box.width / 2 + dx * part) * scale,
+    y: frame.top + (box.top + box.height / 2 + dy * part) * scale,
+  })
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    cdp().send('Input.dispatchTouchEvent', { type, touchPoints })
+  await send('touchStart', at(0))
+  if (dx || dy) for (const part of [0.5, 0.75, 1]) await send('touchMove', at(part))
+  await send('touchEnd')
 }
 
-it('is swiped away by a finger, far enough, and not pressed by that', async () => {
+async function showSettled(...args: Parameters<typeof show>) {
   await render(<ToastRegion />)
+  show(...args)
+  await expect.poll(() => document.querySelector('.xv-toast:not([data-entering])')).not.toBeNull()
+}
+
+it.each([
+  ['Retry', false, 1],
+  ['Copy', true, 1],
+  ['Close', false, 0],
+])('lets a finger press %s', async (name, isCopy, presses) => {
   const onPress = vi.fn()
-  show('The agent waits for you', { onPress })
-  await expect.poll(shown).toBe(1)
+  await showSettled('Push failed', { actionProps: { children: isCopy ? 'Copy' : 'Retry', isCopy, onPress } })
+  await touch(page.getByRole('button', { name }).element())
+  await expect.poll(shown).toBe(0)
+  expect(onPress).toHaveBeenCalledTimes(presses)
+})
 
-  expect(swipe(0, -300).offset).toBe('-24px')
-  swipe(50)
-  swipe(200, 0, 'mouse')
-  expect(document.querySelector('[data-swipe-dismissing]')).toBeNull()
-
-  const { element } = swipe(-70)
-  element.querySelector<HTMLElement>('.xv-toast__row')!.click()
-  expect(element.style.getPropertyValue('--xv-toast-swipe-x')).toBe('-110vw')
+it.each([
+  ['to the side', 'Push failed', -90, 0],
+  ['down', 'Push failed', 0, 70],
+  ['down from its description', 'No network', 0, 66],
+  ['from its action', 'Retry', -90, 0],
+])('is swiped away %s, and not pressed by that', async (_name, from, dx, dy) => {
+  const onPress = vi.fn()
+  await showSettled('Push failed', { description: 'No network', actionProps: { children: 'Retry', onPress } })
+  await touch(page.getByText(from).element(), dx, dy)
   await expect.poll(shown).toBe(0)
   expect(onPress).not.toHaveBeenCalled()
+})
+
+it('springs back from a short swipe and from an upward one, and takes no notice of a mouse', async () => {
+  const onPress = vi.fn()
+  await showSettled('The agent waits for you', { onPress })
+  const title = page.getByText('The agent waits for you').element()
+  const isLeaving = () => shown() === 0 || document.querySelector('[data-swipe-dismissing]') !== null
+  await touch(title, 50)
+  await touch(title, 0, -300)
+  for (const [type, clientX] of [
+    ['pointerdown', 0],
+    ['pointermove', 200],
+    ['pointerup', 200],
+  ] as const) {
+    title.dispatchEvent(
+      new PointerEvent(type, { pointerType: 'mouse', isPrimary: true, clientX, bubbles: true }),
+    )
+  }
+  expect(isLeaving()).toBe(false)
+  expect(onPress).not.toHaveBeenCalled()
+})
+
+it('stays above a composer, also when that grows', async () => {
+  await render(
+    <form data-keep-clear-of-toasts style={{ position: 'fixed', inset: 'auto 0 0', height: 90 }} />,
+  )
+  const composer = document.querySelector('form')!
+  await showSettled('Push failed')
+  const gap = () =>
+    composer.getBoundingClientRect().top - document.querySelector('.xv-toast')!.getBoundingClientRect().bottom
+  await expect.poll(gap).toBe(8)
+  composer.style.height = '300px'
+  await expect.poll(gap).toBe(8)
+})
+
+it('shows plain news, with an action that keeps its class', async () => {
+  await render(<ToastRegion />)
+  keys.push(toast('Moved', { actionProps: { children: 'Undo', className: 'wide' } }))
+  await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveClass('xv-toast__action', 'wide')
+  expect(document.querySelector('.xv-toast')).toHaveClass('toast--default')
 })

@@ -40,7 +40,6 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     drag = { pointerId, startX: clientX, startY: clientY, x: clientX, y: clientY }
     hasMoved = false
     toastQueue.pauseAll()
-    element.setPointerCapture(pointerId)
   }
 
   const handleMove = (event: PointerEvent) => {
@@ -49,7 +48,11 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     drag.y = event.clientY
     const dx = drag.x - drag.startX
     const dy = drag.y - drag.startY
-    if (Math.hypot(dx, dy) >= MOVE_THRESHOLD_PX) hasMoved = true
+    if (!hasMoved && Math.hypot(dx, dy) >= MOVE_THRESHOLD_PX) {
+      hasMoved = true
+      // Not before: the buttons in the toast would never hear of a tap's end.
+      element.setPointerCapture(event.pointerId)
+    }
     setSwipe('x', `${dx}px`)
     setSwipe('y', `${dy >= 0 ? dy : Math.max(dy * UPWARD_GIVE, -MOST_UPWARD_PX)}px`)
     const travel = Math.max(Math.abs(dx), dy, 0)
@@ -79,6 +82,11 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     settleTimer = setTimeout(() => (hasMoved = false))
   }
 
+  // What the finger touched first loses it when the toast takes it over, and that bubbles.
+  const handleLostCapture = (event: PointerEvent) => {
+    if (event.target === element) release(event, false)
+  }
+
   const swallowClick = (event: MouseEvent) => {
     if (!hasMoved) return
     event.preventDefault()
@@ -91,7 +99,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
   element.addEventListener('pointermove', handleMove, { signal })
   element.addEventListener('pointerup', (event) => release(event, true), { signal })
   element.addEventListener('pointercancel', (event) => release(event, false), { signal })
-  element.addEventListener('lostpointercapture', (event) => release(event, false), { signal })
+  element.addEventListener('lostpointercapture', handleLostCapture, { signal })
+  element.addEventListener('touchmove', keepFromScrolling, { signal, passive: false })
   element.addEventListener('click', swallowClick, { signal, capture: true })
   return () => {
     listeners.abort()
@@ -99,4 +108,10 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     clearTimeout(settleTimer)
     if (drag) toastQueue.resumeAll()
   }
+}
+
+/** Browsers take a finger on anything that could scroll, and end the swipe, even where all of the text is in view. */
+function keepFromScrolling(event: TouchEvent): void {
+  const text = (event.target as Element).closest('.xv-toast__description')
+  if (text && text.scrollHeight <= text.clientHeight && event.cancelable) event.preventDefault()
 }

@@ -1,0 +1,36 @@
+const GAP_PX = 8
+/** Toasts behind the first one show their upper edges. */
+const PILE_PX = 48
+/** Controls move for many reasons, and no event tells of all: panes split, a panel opens, a draft grows. */
+const LOOK_EVERY_MS = 200
+
+/**
+ * Lifts the toasts above elements marked `data-keep-clear-of-toasts`, such as a composer: a failure stays until it is
+ * closed, and must not lie over Send and Stop meanwhile. Returns its end.
+ */
+export function keepClearOfControls(region: HTMLElement): () => void {
+  let lift = 0
+  function place() {
+    const { left, right, bottom } = region.getBoundingClientRect()
+    const toasts = [...region.querySelectorAll<HTMLElement>('.xv-toast')]
+    const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
+    const controls = [...document.querySelectorAll('[data-keep-clear-of-toasts]')]
+      .map((element) => element.getBoundingClientRect())
+      .filter((box) => box.left < right && box.right > left)
+    const corner = bottom + lift
+    lift = corner - freeBottom(corner, height, controls)
+    region.style.marginBottom = `${lift}px`
+  }
+  place()
+  const timer = setInterval(place, LOOK_EVERY_MS)
+  return () => clearInterval(timer)
+}
+
+/** The lowest place at which something this high covers none of the boxes, as long as it stays on the screen. */
+function freeBottom(corner: number, height: number, boxes: DOMRect[]): number {
+  let bottom = corner
+  for (const box of boxes.toSorted((a, b) => b.bottom - a.bottom)) {
+    if (box.top < bottom && box.bottom > bottom - height) bottom = box.top - GAP_PX
+  }
+  return Math.min(corner, Math.max(bottom, height))
+}
