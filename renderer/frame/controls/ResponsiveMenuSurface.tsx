@@ -1,5 +1,5 @@
 import { Popover } from '@heroui/react/popover'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { MobileSheet } from './sheet/MobileSheet.tsx'
 import { useResponsiveMenuMode } from './useResponsiveMenuMode.ts'
 
@@ -7,7 +7,7 @@ export interface ResponsiveMenuSurfaceProps {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   label: string
-  /** Opens the popover by itself; where the surface is a sheet, its own press handler must open it. */
+  /** Any button. It opens the popover by itself; where the surface is a sheet, its own press handler must open it. */
   trigger: ReactNode
   triggerClassName?: string
   placement?: ComponentProps<typeof Popover.Content>['placement']
@@ -36,10 +36,23 @@ function MenuPopover({
   isNarrow,
   children,
 }: ResponsiveMenuSurfaceProps & { isNarrow: boolean }) {
+  const anchor = useRef<Element>(null)
   return (
     <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
-      {triggerClassName ? <div className={triggerClassName}>{trigger}</div> : trigger}
+      {/*
+        The kit's buttons open the popover themselves and keep their clicks; those of all others arrive here. The kit's
+        own trigger slot would be a button around a button.
+      */}
+      <div
+        role="presentation"
+        className={triggerClassName ?? 'contents'}
+        ref={(slot) => void (anchor.current = triggerClassName ? slot : (slot?.firstElementChild ?? null))}
+        onClick={({ target, currentTarget }) => target !== currentTarget && onOpenChange(!isOpen)}
+      >
+        {trigger}
+      </div>
       <Popover.Content
+        triggerRef={anchor}
         placement={placement}
         className={`${contentClassName}${isNarrow ? ' max-w-[calc(100vw-2rem)]' : ''}`}
       >

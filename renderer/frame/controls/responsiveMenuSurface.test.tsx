@@ -1,0 +1,62 @@
+import { type ReactNode, useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { Button } from './Button.tsx'
+import { ResponsiveMenuSurface } from './ResponsiveMenuSurface.tsx'
+
+const client = vi.hoisted(() => ({ isRemote: false, hasMouse: true }))
+vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
+  ...(await load<object>()),
+  isRemoteHttpWebsocketTransport: () => client.isRemote,
+}))
+// A browser without a screen reports no pointer at all.
+vi.mock('../util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
+afterEach(() => void Object.assign(client, { isRemote: false, hasMouse: true }))
+
+function Menu({ trigger, startsOpen = false }: { trigger: ReactNode; startsOpen?: boolean }) {
+  const [isOpen, setOpen] = useState(startsOpen)
+  return (
+    <div style={{ padding: 300 }}>
+      <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={setOpen} label="Effort" trigger={trigger}>
+        Longer thinking
+      </ResponsiveMenuSurface>
+    </div>
+  )
+}
+
+const Chip = () => <button type="button">Open</button>
+
+it.each([
+  { name: 'a button of the kit', trigger: <Button>Open</Button> },
+  { name: 'a plain button', trigger: <button type="button">Open</button> },
+  { name: 'a component', trigger: <Chip /> },
+])('opens beside $name, by pointer and by key', async ({ trigger }) => {
+  await render(<Menu trigger={trigger} />)
+  const button = page.getByRole('button', { name: 'Open' })
+  const { left } = button.element().getBoundingClientRect()
+  const menu = page.getByRole('dialog', { name: 'Effort' })
+  await button.click()
+  await expect.element(menu).toBeVisible()
+  await expect.poll(() => Math.abs(menu.element().getBoundingClientRect().left - left)).toBeLessThan(8)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(menu).not.toBeInTheDocument()
+  await expect.element(button).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(menu).toBeVisible()
+})
+
+it.each([
+  { isRemote: true, hasMouse: true, isSheet: false },
+  { isRemote: true, hasMouse: false, isSheet: true },
+  { isRemote: false, hasMouse: false, isSheet: false },
+])(
+  'in a wide window (browser: $isRemote, mouse: $hasMouse) is a sheet: $isSheet',
+  async ({ isSheet, ...setting }) => {
+    Object.assign(client, setting)
+    await render(<Menu trigger={<Button>Open</Button>} startsOpen />)
+    await expect.element(page.getByText('Longer thinking')).toBeVisible()
+    expect(document.querySelector('.m-sheet') !== null).toBe(isSheet)
+  },
+)

@@ -1,0 +1,32 @@
+import { Input } from '@heroui/react/input'
+import { TextField } from '@heroui/react/textfield'
+import { afterEach, expect, it } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { PixelLoader } from '../frame/controls/PixelLoader.tsx'
+import './theme.css'
+
+const styleOf = (selector: string, part?: string) => getComputedStyle(document.querySelector(selector)!, part)
+afterEach(() => document.documentElement.removeAttribute('data-theme'))
+
+it('lets the loader glow in the dark only', async () => {
+  await render(<PixelLoader />)
+  document.documentElement.dataset.theme = 'dark'
+  expect(styleOf('svg > g').filter).toContain('url(')
+  document.documentElement.dataset.theme = 'light'
+  expect(styleOf('svg > g').filter).toBe('none')
+})
+
+it('tells a hint from a value, and an invalid field from a valid one, by more than colour', async () => {
+  await render(
+    <>
+      <TextField aria-label="Name">
+        <Input placeholder="my-project" />
+      </TextField>
+      <TextField aria-label="Branch" isInvalid>
+        <Input />
+      </TextField>
+    </>,
+  )
+  expect(styleOf('[placeholder]', '::placeholder').fontWeight).not.toBe(styleOf('[placeholder]').fontWeight)
+  expect(styleOf('[aria-invalid]').backgroundImage).not.toBe(styleOf('[placeholder]').backgroundImage)
+})
