@@ -26,6 +26,7 @@ import {
   updateShownMessage,
 } from './shownMessages.ts'
 import { withThreadConfigSubmission } from './withThreadConfigSubmission.ts'
+import { inSendOrder } from './inSendOrder.ts'
 
 export type ThreadInputContent = {
   prompt: string
@@ -68,18 +69,12 @@ export async function deliverThreadInput(
   request: DeliverThreadInputRequest,
   release: () => void = () => undefined,
 ): Promise<void> {
-  const { thread, prompt, segments, resumeLaunch } = request
+  const { thread, prompt, segments } = request
   const message = showInput(request)
   const isAgentBusy = (message?.before ?? thread).status === 'working'
   const touchUnlessChanged = rememberActivity(thread)
 
-  if (resumeLaunch && !thread.sessionRef && pendingHostThreadCreation(thread.id)) {
-    await deliverByLaunch(request, resumeLaunch, message, release)
-    return touchUnlessChanged()
-  }
-
-  if (message) await request.captureCheckpoint?.(message.userMessageItemId)
-  const outcome = await send(request, message)
+  const outcome = await inSendOrder(thread.id, () => dispatch(request, message, release))
   switch (outcome.kind) {
     case 'accepted':
       if (message) markDelivered(message, 'accepted')
@@ -100,8 +95,7 @@ export async function deliverThreadInput(
       findOutWhatArrived(thread)
       throw outcome.error
 
-    case 'session ended':
-      await deliverByLaunch(request, outcome.resumeLaunch, message, release)
+    case 'launched':
       return touchUnlessChanged()
 
     case 'refused':
@@ -109,6 +103,24 @@ export async function deliverThreadInput(
       if (message) markFailed(message)
       throw outcome.error
   }
+}
+
+/** Hands the input to the thread's agent, or to a launch of it. Only a launch that fails rejects. */
+async function dispatch(
+  request: DeliverThreadInputRequest,
+  message: ShownMessage | undefined,
+  release: () => void,
+): Promise<Exclude<SendOutcome, { kind: 'session ended' }> | { kind: 'launched' }> {
+  const { thread, resumeLaunch } = request
+  if (resumeLaunch && !thread.sessionRef && pendingHostThreadCreation(thread.id)) {
+    await deliverByLaunch(request, resumeLaunch, message, release)
+    return { kind: 'launched' }
+  }
+  if (message) await request.captureCheckpoint?.(message.userMessageItemId)
+  const outcome = await send(request, message)
+  if (outcome.kind !== 'session ended') return outcome
+  await deliverByLaunch(request, outcome.resumeLaunch, message, release)
+  return { kind: 'launched' }
 }
 
 type SendOutcome =

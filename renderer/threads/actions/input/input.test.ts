@@ -7,7 +7,6 @@ import {
   lostAnswer,
   refused,
   sessionEnded,
-  settled,
   showChat,
   startFakeHost,
   stopFakeHosts,
@@ -63,24 +62,27 @@ describe('a message to an agent', () => {
     expect(host.called('getThreadSnapshots')).toHaveLength(1)
   })
 
-  it.each([
-    ['in order', [0, 1]],
-    ['in reverse', [1, 0]],
-  ])('leaves the thread at rest when two quick ones are refused %s', async (_name, order) => {
-    const refusals: (() => void)[] = []
-    startFakeHost({
-      sendThreadInput: () =>
-        new Promise((_resolve, reject) => {
-          refusals.push(() => reject(new Error('No.')))
-        }),
-    })
-    const sends = ['One', 'Two'].map((prompt) => outcomeOf(sendPromptToThread('t1', prompt)))
-    await settled()
-    for (const index of order) {
-      refusals[index]?.()
-      await settled()
+  it('leaves in the order made, however long checkpoints and answers take', async () => {
+    const waits = [30, 20, 10, 0]
+    const arrived: string[] = []
+    const arrive = async ({ prompt }: { prompt: string }) => {
+      if (prompt === 'two') await new Promise((resolve) => setTimeout(resolve, 40))
+      arrived.push(prompt)
     }
-    expect(await Promise.all(sends)).toEqual(['No.', 'No.'])
+    startFakeHost({
+      createFileCheckpoint: () => new Promise((resolve) => setTimeout(resolve, waits.shift())),
+      sendThreadInput: arrive,
+      setPendingSteer: arrive,
+    })
+    const sends = ['one', 'two', 'three'].map((prompt) => sendPromptToThread('t1', prompt))
+    await Promise.all([...sends, setThreadPendingSteer(threadOf('t1')!, 'four')])
+    expect(arrived).toEqual(['one', 'two', 'three', 'four'])
+  })
+
+  it('leaves the thread at rest when two quick ones are refused', async () => {
+    startFakeHost({ sendThreadInput: refused })
+    const sends = ['One', 'Two'].map((prompt) => outcomeOf(sendPromptToThread('t1', prompt)))
+    expect(await Promise.all(sends)).toEqual(['Refused.', 'Refused.'])
     expect(deliveries()).toEqual(['failed', 'failed'])
     expect(threadOf('t1')).toMatchObject({ status: 'idle', attention: 'none' })
   })

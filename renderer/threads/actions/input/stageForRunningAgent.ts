@@ -6,6 +6,7 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { inSendOrder } from './inSendOrder.ts'
 
 /*
  * Input for an agent that is at work. The host keeps it and reports what waits, so nothing is shown before that. These
@@ -19,7 +20,8 @@ export async function setThreadPendingSteer(
   segments?: PromptSegment[],
   clientContext?: ClientContext,
 ): Promise<void> {
-  await callHost('setPendingSteer', stagedInput(thread, prompt, segments, clientContext))
+  const input = stagedInput(thread, prompt, segments, clientContext)
+  await inSendOrder(thread.id, () => callHost('setPendingSteer', input))
 }
 
 /** The agent takes it when its turn is over. */
@@ -29,7 +31,8 @@ export async function queueThreadFollowUp(
   segments?: PromptSegment[],
   clientContext?: ClientContext,
 ): Promise<void> {
-  await callHost('queueThreadFollowUp', stagedInput(thread, prompt, segments, clientContext))
+  const input = stagedInput(thread, prompt, segments, clientContext)
+  await inSendOrder(thread.id, () => callHost('queueThreadFollowUp', input))
 }
 
 export function clearThreadPendingSteer(threadId: string): void {

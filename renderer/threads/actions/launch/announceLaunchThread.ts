@@ -48,7 +48,8 @@ async function createOnHost(host: HostConnectionAdapter, thread: Thread): Promis
       await host.sendThreadCommand(createCommand(host, thread))
       markHostThreadCreated(thread.id)
     } catch (error) {
-      const isThere = isOutcomeUncertainError(error) && (await findOnHost(host, thread))
+      if (!isOutcomeUncertainError(error)) throw error
+      const isThere = await findOnHost(host, thread)
       if (!isThere && !deletion.hasHappened()) throw error
     }
     if (!deletion.hasHappened()) return true

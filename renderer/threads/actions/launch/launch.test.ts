@@ -165,6 +165,19 @@ describe('a thread on another host', () => {
     ])
   })
 
+  it('is not deleted on a host that refused to create it', async () => {
+    startFakeHost()
+    const kinds: string[] = []
+    const sendThreadCommand = async ({ kind }: { kind: string }) => {
+      kinds.push(kind)
+      useAppStore.getState().deleteThread('new')
+      if (kind === 'create') refused()
+    }
+    startOwningHost({}, { sendThreadCommand })
+    expect(await outcomeOf(launchProjectSubmission(project, submission))).toBe('Refused.')
+    expect(kinds).toEqual(['create'])
+  })
+
   it('is started once, although the answer was lost; what was written since follows', async () => {
     startFakeHost()
     const starts: [request: object, options: object][] = []
