@@ -38,6 +38,9 @@ startFolders()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
+/** It only ever moves on: the app never returns over a crash, and a crash screen that failed is not tried again. */
+let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
+
 watchWindowErrors(({ kind, thrown, source }) =>
   reportFatalRendererError(kind, thrown, { source, isReported: false }),
 )
@@ -47,6 +50,7 @@ const root: Root = createRoot(container, {
   onRecoverableError: reportRenderError,
   onUncaughtError(error, info) {
     reportRenderError(error, info)
+    if (phase === 'crashed') phase = 'crash screen failed'
     if (!recoverFromStaleBuild(error)) showCrash(buildCrashReport('render', error, info))
   },
 })
@@ -64,6 +68,7 @@ async function renderApp() {
   const { initializeClientDraftRecovery, watchUnsavedDrafts } = await import('./draftRecovery.ts')
   watchUnsavedDrafts()
   await initializeClientDraftRecovery()
+  if (phase !== 'running') return
   root.render(
     <RendererErrorBoundary>
       <App />
@@ -92,14 +97,8 @@ function reportFatalRendererError(
   if (isReported) captureRendererException(thrown, { featureArea: 'renderer' })
 }
 
-let isShowingCrash = false
-
 function showCrash(report: CrashReport) {
-  if (isShowingCrash) return // The crash screen itself failed.
-  isShowingCrash = true
-  try {
-    root.render(<CrashScreen report={report} />)
-  } finally {
-    isShowingCrash = false
-  }
+  if (phase === 'crash screen failed') return
+  phase = 'crashed'
+  root.render(<CrashScreen report={report} />)
 }
