@@ -74,6 +74,16 @@ it('writes nothing while the stored document cannot be read, and reads it again 
   expect(read()).toMatchObject({ locale: 'de', themeMode: 'light' })
 })
 
+it('lets those who wait for the document wait through reads that fail', async () => {
+  const { sync, answers, read } = setUp({ locale: 'de' })
+  answers.read = refuse
+  const seen = sync.whenHydrated().then(() => read().locale)
+  await vi.advanceTimersByTimeAsync(5000)
+  answers.read = undefined
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await seen).toBe('de')
+})
+
 it('undoes a refused change, but not what was changed again meanwhile', async () => {
   const { sync, answers, read } = setUp({ scrollSpeed: 3 })
   await sync.start()

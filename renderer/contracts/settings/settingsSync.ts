@@ -31,6 +31,8 @@ export class SettingsSync {
   /** What the host has, as far as we know. Where this window differs, there is something to write. */
   #saved = DEFAULT_SHARED_SETTINGS
   #hydrated = false
+  #noteHydration = () => {}
+  #hydration = new Promise<void>((resolve) => (this.#noteHydration = resolve))
   #earlyChanges: SettingsChange[] = []
   #waiting: { resolve: () => void; reject: (reason: unknown) => void }[] = []
   #reading: Promise<void> | undefined
@@ -54,8 +56,13 @@ export class SettingsSync {
     return this.#read()
   }
 
-  /** Rejects when the document could not be read. Asking again tries again. */
+  /** Never rejects: a read that fails is tried again until one succeeds. */
   whenHydrated(): Promise<void> {
+    return this.#tryHydrating().catch(() => this.#hydration)
+  }
+
+  /** Rejects when the document could not be read. Asking again tries again. */
+  #tryHydrating(): Promise<void> {
     if (this.#hydrated) return Promise.resolve()
     return new Promise((resolve, reject) => {
       this.#waiting.push({ resolve, reject })
@@ -78,7 +85,7 @@ export class SettingsSync {
 
   async flush({ requireSuccess = false }: FlushOptions = {}): Promise<void> {
     try {
-      await this.whenHydrated()
+      await this.#tryHydrating()
       await this.#writeUnsaved(requireSuccess)
     } catch (error) {
       if (requireSuccess) throw error
@@ -169,6 +176,7 @@ export class SettingsSync {
     const change = pickSettings(settings, (key) => !sameValue(settings[key], local[key]))
     if (isFirst || Object.keys(change).length > 0) this.#local.write(change, true)
     for (const waiter of this.#waiting.splice(0)) waiter.resolve()
+    this.#noteHydration()
   }
 
   #apply(values: Partial<SharedSettings>): void {

@@ -133,3 +133,15 @@ it('gives nothing more after its end, also for an image that was on its way', as
   await answer('late', image(2))
   expect([urlOf('a'), urlOf('late'), cache.localImageUrl('a'), revoked]).toEqual(['', '', '', ['blob:1']])
 })
+
+it('keeps an image that took the place of a failed one', async () => {
+  const { cache, answer, urlOf, revoked } = createCache()
+  cache.localImageResolution('a')
+  const stop = cache.subscribeImageKey(imageKeyForLocalPath('a'), () => {
+    stop()
+    void cache.admitUploadedLocalImage('a', image(1))
+  })
+  await answer('a', new Error('not now'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([urlOf('a'), revoked]).toEqual(['blob:1', []])
+})

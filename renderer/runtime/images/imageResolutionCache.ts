@@ -289,6 +289,7 @@ export class ImageResolutionCache {
   #fail(key: string, entry: ImageEntry): void {
     this.#settle(key, entry, 'failed')
     entry.retryTimer = setTimeout(() => {
+      if (this.#entries.get(key) !== entry) return
       this.#remove(key, entry)
       this.#notify(key)
     }, this.#retryWindowMs)

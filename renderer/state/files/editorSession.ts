@@ -39,6 +39,11 @@ export function emptySession(rootContext: FilesRootContext | null, refreshToken:
   }
 }
 
+/** Files may be named like what every object has: `constructor`, `toString`. */
+export function bufferAt(buffers: EditorSession['buffers'], path: string): FileEditorBuffer | undefined {
+  return Object.hasOwn(buffers, path) ? buffers[path] : undefined
+}
+
 /** Gives a path its tab: a kept one at the end, or a preview in the place of the last preview. */
 export function placeTab(
   { tabs, previewTab, buffers }: EditorSession,
@@ -114,7 +119,7 @@ export function toggleMarkdownPreview({ activePath, markdownPreviewPath }: Edito
 }
 
 export function editBuffer(session: EditorSession, path: string, content: string): Patch {
-  const buffer = session.buffers[path]
+  const buffer = bufferAt(session.buffers, path)
   if (buffer?.status !== 'ready' || buffer.isLoading || buffer.content === content) return {}
   const edited = { ...buffer, content, isDirty: content !== buffer.savedContent }
   return {
@@ -124,7 +129,7 @@ export function editBuffer(session: EditorSession, path: string, content: string
 }
 
 export function discardChanges({ buffers }: EditorSession, path: string): Patch {
-  const buffer = buffers[path]
+  const buffer = bufferAt(buffers, path)
   if (buffer?.status !== 'ready' || !buffer.isDirty) return {}
   return { buffers: { ...buffers, [path]: { ...buffer, content: buffer.savedContent, isDirty: false } } }
 }

@@ -3,7 +3,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { ports } from '../ports.ts'
 import { readEditorFile } from './editorHost.ts'
 import { isAbsoluteEditorPath, resolveProjectRelativePath } from './editorPaths.ts'
-import { closeTabs, type EditorOverlayMode, type EditorSession, placeTab } from './editorSession.ts'
+import { closeTabs, type EditorOverlayMode, type EditorSession, placeTab, bufferAt } from './editorSession.ts'
 import {
   bufferAsFile,
   createBuffer,
@@ -34,7 +34,7 @@ export async function openEditorFile(
   const root = session.rootContext
   if (!root) throw new Error('No file editor context is active.')
   const key = resolveProjectRelativePath(root, path)
-  const open = session.buffers[key]
+  const open = bufferAt(session.buffers, key)
   const loadId = crypto.randomUUID()
   const buffer =
     open && !open.isLoading ? withGitDiff(open, gitDiff) : createPlaceholder(key, loadId, gitDiff)

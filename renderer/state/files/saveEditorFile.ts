@@ -6,6 +6,7 @@ import { writeEditorFile } from './editorHost.ts'
 import type { FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
+import { bufferAt } from './editorSession.ts'
 
 /** A host reports our own writes too; for this long they are no reason to read the file again. */
 const OWN_SAVE_MS = 1500
@@ -22,7 +23,7 @@ export function wasJustSavedHere(path: string): boolean {
 /** Text typed while the file is being written stays unsaved. Fails when the file changed on disk meanwhile. */
 export async function saveEditorFile(store: EditorStore, path: string): Promise<void> {
   const { rootContext: root, buffers } = store.get()
-  const start = buffers[path]
+  const start = bufferAt(buffers, path)
   if (!root || start?.status !== 'ready' || start.isLoading || start.saveId || !start.isDirty) return
   const { content, modifiedAtMs, savedContent } = start
   const saveId = crypto.randomUUID()

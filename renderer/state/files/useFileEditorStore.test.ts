@@ -208,3 +208,8 @@ it('starts anew for a project that was moved, and drops results for the old fold
   await opened
   expect(editor().buffers).toEqual({})
 })
+
+it.each(['constructor', 'toString', '__proto__'])('reads a file named %s', async (name) => {
+  await open(name, 'text')
+  expect(Object.values(editor().buffers)).toMatchObject([{ path: name, content: 'text' }])
+})
