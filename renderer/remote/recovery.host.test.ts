@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { realpathSync } from 'node:fs'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
 import { NO_LIVE_SESSION_CODE } from '../contracts/wire/names.ts'
+import type { FollowUpQueue } from '../contracts/records/threads/runtimeEvent.ts'
 import type { ThreadCommand } from '../contracts/records/threads/threadCommand.ts'
 import { openRecoveryWorld, type RecoveryWorld } from './testing/openRecoveryWorld.ts'
 import { seededRandom } from './testing/seededRandom.ts'
@@ -112,6 +114,9 @@ it('shows what the host has after every trouble, and sends each message once', a
   for (const threadId of threadIds) {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
+    // What waited for its turn when the host restarted waits on, for the user.
+    const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
+    texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
     expect(texts.sort()).toEqual(sent.flatMap((each) => (each.threadId === threadId ? each.text : [])).sort())
   }
 
@@ -125,5 +130,43 @@ it('shows what the host has after every trouble, and sends each message once', a
     }
   }
 }, 600_000)
+
+/** Waits until nothing is under way that would read the host's rows anyway. */
+async function settle() {
+  const { client, connectionKey, proxy } = world
+  await client.servers().reconnectServer(connectionKey)
+  for (let known = -1; known !== proxy.requests.length; await wait(1000)) known = proxy.requests.length
+}
+
+it('catches up after sleep, when its socket lost events without knowing it', async () => {
+  const { host, proxy, page, client, projectId } = world
+  await settle()
+  proxy.eventsToSkip = Infinity
+  const create = { kind: 'create', projectId, agentKind: PRACTICE_AGENT_KIND, config, title: 'At night' }
+  await host.client.post(`/api/threads/${randomUUID()}/command`, create)
+  page.hideFor(120_000)
+  await expect.poll(() => client.rows().join()).toContain('At night')
+  proxy.eventsToSkip = 0
+})
+
+it('gives up its socket when told to, although a milder connect is under way', async () => {
+  const { client, connectionKey } = world
+  const { setRemoteServerStatus } = await import('./clients/serverStatus.ts')
+  const { liveHostConnection } = await import('../runtime/connections/hostEventSocketRegistry.ts')
+  await expect.poll(() => liveHostConnection(connectionKey)).toBeDefined()
+  const { socket } = liveHostConnection(connectionKey)!
+  setRemoteServerStatus(connectionKey, 'connecting')
+  const { connectAll } = client.servers()
+  await Promise.all([connectAll(), connectAll({ forceTransportReconnect: true })])
+  expect(socket.readyState).not.toBe(WebSocket.OPEN)
+})
+
+it('has the row of a new project as soon as its command is answered', async () => {
+  const { client, connectionKey, host } = world
+  await settle()
+  await client.servers().runProjectCommand(connectionKey, { kind: 'add-existing', path: host.dataDir })
+  const paths = client.servers().runtime[connectionKey]?.projects.map(({ location }) => location)
+  expect(paths).toContainEqual({ kind: 'posix', path: realpathSync(host.dataDir) })
+})
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -9,14 +9,14 @@ import { hostAdapterFor, isSameHostConnection } from './hostAdapterFor.ts'
 import { managedHostAdapter } from './managedHostAdapter.ts'
 import { pairedHostAdapter } from './pairedHostAdapter.ts'
 
-const scheduleServerRefresh = vi.fn()
+const scheduleServerRefresh = vi.hoisted(() => vi.fn())
+vi.mock('../connect/refresh.ts', () => ({ scheduleServerRefresh }))
 const server = { desktopId: 'desk', label: '', endpoint: 'http://desk', accessToken: 'a', scopes: [] }
 beforeEach(() => {
   useAppStore.setState({ threads: [], projects: [] })
   remoteServers.setState({
     servers: [{ ...server, recentHistoryCacheId: 'cache' }],
     runtime: { desk: { status: 'online', projects: [], threads: [] } },
-    scheduleServerRefresh,
   })
 })
 

@@ -27,6 +27,7 @@ import { runProjectCommand, sendThreadCommand } from '../servers/serverActions.t
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { HostAdapter } from './types.ts'
+import { scheduleServerRefresh } from '../connect/refresh.ts'
 
 /** For a row of a paired host. It stands for the connection as it is now, and says so when that has been replaced. */
 export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
@@ -75,7 +76,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
     sendThreadCommand: (command, options) => sendThreadCommand(key, command, options),
     runProjectCommand: (command, options) => runProjectCommand(key, command, options),
     supportsBulkThreadRemoval: () => hasBulkThreadRemovalSupport(key),
-    refreshCatalog: () => remoteServers.getState().scheduleServerRefresh(key),
+    refreshCatalog: () => scheduleServerRefresh(key),
 
     projectSnapshot: (snapshot) => projectRemoteThreadSnapshot(key, snapshot),
     projectRuntimeItems: (items) => projectRemoteRuntimeItems(key, items),
@@ -101,7 +102,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
     },
     adoptThreadRow(hostRow) {
       const thread = adoptRow(projectRemoteThread(key, hostRow))
-      remoteServers.getState().scheduleServerRefresh(key)
+      scheduleServerRefresh(key)
       return thread
     },
   }

@@ -26,8 +26,9 @@ let waiting: ((client: RemoteHostClient) => void)[] = []
 /** Nothing while no host can be used. */
 export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   const hasChanged = next?.client !== bound?.client
+  // A renewed token binds the same host anew, and its shells live on.
+  if (next?.connectionKey !== bound?.connectionKey) shellOwners.clear()
   bound = next
-  shellOwners.clear()
   if (hasChanged) for (const listener of listeners) listener()
   if (!next) return
   const callers = waiting

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { setRemoteBridgeClient } from './boundHost.ts'
 import { installRemoteBridge } from './hostApi.ts'
+import { shellOwnerFor, shellOwnerOf, shellOwners } from '../../runtime/routing/shellOwners.ts'
 
 const open = vi.fn()
 
@@ -49,5 +50,16 @@ it('lets calls wait for a host, and tells what system it runs on', async () => {
   })
   expect(await devices).toEqual(['phone'])
   expect(readBridge()!.platform).toBe('win32')
+  setRemoteBridgeClient(undefined)
+})
+
+it('knows where shells run after a renewed token, but not after a change of host', async () => {
+  const bind = (connectionKey: string) => setRemoteBridgeClient({ client: {} as never, connectionKey })
+  bind('desk')
+  await shellOwners.start('shell:1', shellOwnerFor('paired', 'desk'), async () => undefined)
+  bind('desk')
+  expect(shellOwnerOf('shell:1')).toBe('desk')
+  bind('laptop')
+  expect(shellOwnerOf('shell:1')).toBeUndefined()
   setRemoteBridgeClient(undefined)
 })

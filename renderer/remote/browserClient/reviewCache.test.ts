@@ -5,6 +5,8 @@ import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerStatus } from '../servers/types.ts'
 import { setRemoteBridgeClient } from './boundHost.ts'
 import { callForgeProcedureCached } from './reviewCache.ts'
+import { routeProcedureCall } from '../../runtime/routing/route.ts'
+import { remoteRouteHost } from '../servers/routeHost.ts'
 
 vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
   ...(await load<object>()),
@@ -12,13 +14,14 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
 }))
 
 const callRemoteProcedure = vi.fn()
-const client = { callRemoteProcedure }
+const client = { callRemoteProcedure, setTokenLifecycle: () => undefined }
 const viewedFiles = { storage: 'host', files: [] }
 const payload = { projectId: 'p1' }
 
 function setHost(status: RemoteServerStatus, connectionKey = 'desk') {
   setRemoteBridgeClient({ client: client as never, connectionKey })
   remoteServers.setState({
+    clientFactory: () => client as never,
     servers: [
       {
         desktopId: connectionKey,
@@ -62,4 +65,16 @@ it('never shows one host what another answered', async () => {
   await expect(call()).rejects.toThrow('Review owner changed.')
   setHost('offline', 'laptop')
   await expect(call('forgeGetPrViewedFiles', 'laptop')).rejects.toMatchObject({ code: 'offline' })
+})
+
+it('stands in for calls that are routed to the bound host, which stays offline', async () => {
+  const projectLocation = { kind: 'posix', path: '/code', remoteServerId: 'desk' }
+  const read = () => {
+    const decision = routeProcedureCall('forgeGetPrViewedFiles', { projectLocation }, remoteRouteHost)
+    return decision.kind === 'remote' ? decision.result : 'not routed'
+  }
+  expect(await read()).toEqual(viewedFiles)
+  callRemoteProcedure.mockRejectedValue(hostUnreachableError())
+  expect([await read(), await read()]).toEqual([viewedFiles, viewedFiles])
+  expect(remoteServers.getState().runtime.desk?.status).toBe('offline')
 })

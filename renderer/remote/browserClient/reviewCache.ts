@@ -5,7 +5,6 @@ import { procedureDescriptor } from '../../contracts/procedures/catalogue.ts'
 import { isRemoteRoutedProcedure, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
 import { PrDetailsSchema, PrFileSchema, PrSummarySchema } from '../../contracts/records/git/pullRequest.ts'
 import { isTransientHostError, RemoteRequestError } from '../../runtime/client/errors.ts'
-import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { remoteServers } from '../servers/state.ts'
 import { BrowserCache } from './BrowserCache.ts'
 import { reviewOwner, type ReviewOwner } from './reviewOwner.ts'
@@ -73,7 +72,7 @@ const CACHED_PROCEDURES: ReadonlySet<string> = new Set([
 
 /** Calls a procedure of the bound host about a forge. What was read before stands in while the host is away. */
 export async function callForgeProcedureCached(
-  client: Pick<RemoteHostClient, 'callRemoteProcedure'>,
+  client: { callRemoteProcedure(name: string, payload: unknown): Promise<unknown> },
   name: string,
   payload: unknown,
   ownerKey: string | undefined,
@@ -98,7 +97,10 @@ export async function callForgeProcedureCached(
     result = await client.callRemoteProcedure(name, payload)
   } catch (error) {
     const isRead = isRemoteRoutedProcedure(name) && RemoteOwnerRouteTable[name].scope === 'session:read'
-    const cached = isRead && isTransientHostError(error) ? await readCached() : undefined
+    // `withClient` hides a lost connection behind a text for the user.
+    const isAway =
+      isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
+    const cached = isRead && isAway ? await readCached() : undefined
     if (cached !== undefined) return cached
     throw error
   }

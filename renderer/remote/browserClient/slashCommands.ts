@@ -1,9 +1,5 @@
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandReport } from '../../contracts/records/agents/agentStatusReport.ts'
-import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
-import { withClient } from '../clients/withClient.ts'
-import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
-import { remoteServers } from '../servers/state.ts'
 
 /*
  * Slash commands are the largest part of what hosts tell about agents, and change seldom. So hosts are asked for agents
@@ -51,26 +47,7 @@ export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   return withCachedCommands(endpoint, statuses)
 }
 
-/** For an agent that the user works with now. */
-export async function loadAgentSlashCommands(key: string, agentKind: string): Promise<void> {
-  const endpoint = endpointOf(key)
-  if (endpoint === undefined) return
-  const generation = connectionGeneration(key)
-  await loadCommands(endpoint, agentKind, (kind) =>
-    withClient(key, (client) => client.agentSlashCommands(kind)),
-  )
-  if (endpointOf(key) !== endpoint || connectionGeneration(key) !== generation) return
-  remoteServers.setState(({ runtime }) => {
-    const host = runtime[key]
-    if (!host?.agentStatuses) return {}
-    const agentStatuses = withCachedCommands(endpoint, host.agentStatuses)
-    return agentStatuses === host.agentStatuses
-      ? {}
-      : { runtime: { ...runtime, [key]: { ...host, agentStatuses } } }
-  })
-}
-
-function loadCommands(endpoint: string, agentKind: string, load: LoadCommands): Promise<void> {
+export function loadCommands(endpoint: string, agentKind: string, load: LoadCommands): Promise<void> {
   const known = byEndpoint.get(endpoint) ?? { commands: new Map(), loads: new Map() }
   byEndpoint.set(endpoint, known)
   const running = known.loads.get(agentKind)
@@ -83,7 +60,7 @@ function loadCommands(endpoint: string, agentKind: string, load: LoadCommands): 
 }
 
 /** The same lists when there is nothing to fill in. */
-function withCachedCommands<Lists extends AgentLists>(endpoint: string, statuses: Lists): Lists {
+export function withCachedCommands<Lists extends AgentLists>(endpoint: string, statuses: Lists): Lists {
   const cached = byEndpoint.get(endpoint)?.commands
   if (!cached?.size) return statuses
   let hasChanged = false
@@ -95,8 +72,4 @@ function withCachedCommands<Lists extends AgentLists>(endpoint: string, statuses
   }
   const filled = { ...statuses, windows: statuses.windows.map(fill), wsl: statuses.wsl.map(fill) }
   return hasChanged ? filled : statuses
-}
-
-function endpointOf(key: string): string | undefined {
-  return findRemoteServer(remoteServers.getState(), key)?.endpoint
 }

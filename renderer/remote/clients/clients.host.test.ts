@@ -22,7 +22,8 @@ import { latchUnreachable, clearUnreachableLatch } from './serverStatus.ts'
 import { withClient } from './withClient.ts'
 
 const subject = connectionSubject('desk')
-const scheduleServerRefresh = vi.fn()
+const scheduleServerRefresh = vi.hoisted(() => vi.fn())
+vi.mock('../connect/refresh.ts', () => ({ scheduleServerRefresh }))
 const host = { current: undefined as unknown as TestHost }
 const desk = () => remoteServers.getState()
 
@@ -55,7 +56,6 @@ beforeEach(async () => {
       { desktopId: 'desk', label: 'Desk', endpoint: address, accessToken: grant.accessToken, scopes: [] },
     ],
     runtime: { desk: { status: 'online', projects: [], threads: [] } },
-    scheduleServerRefresh,
   })
 })
 

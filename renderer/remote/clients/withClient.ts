@@ -6,6 +6,7 @@ import { requireClient } from './clientFor.ts'
 import { isReconnectPending } from './reportServerError.ts'
 import { restoreStoredCredentials } from './restoreStoredCredentials.ts'
 import { isLatchedUnreachable, setRemoteServerFailure, setRemoteServerStatus } from './serverStatus.ts'
+import { scheduleServerRefresh } from '../connect/refresh.ts'
 
 /** Runs work with a host's client. The outcome tells whether the host can be reached, and its status follows. */
 export async function withClient<Result>(
@@ -28,7 +29,7 @@ export async function withClient<Result>(
   const status = statusNow()
   if (status === 'error' || (status === 'offline' && !isLatchedUnreachable(key))) {
     setRemoteServerStatus(key, 'online')
-    remoteServers.getState().scheduleServerRefresh(key)
+    scheduleServerRefresh(key)
   }
   return result
 }

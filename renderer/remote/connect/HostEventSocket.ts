@@ -17,6 +17,7 @@ import {
 import {
   hostEventSocketRegistry,
   setConnectionLive,
+  setTerminalCursorSync,
   type HostSocket,
   type HostSocketEntry,
 } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -38,7 +39,7 @@ import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
 import { ports } from './ports.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
-import { scheduleOwedRefresh } from './refresh.ts'
+import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
 
 type Timer = ReturnType<typeof setTimeout>
@@ -233,10 +234,15 @@ export class HostEventSocket implements HostSocketEntry {
     this.reconnectPolicy.reset()
     const send = (message: HostSocketClientMessage) => {
       if (!this.#isCurrent(socket) || socket.readyState !== OPEN) return false
-      socket.send(JSON.stringify(message))
-      return true
+      try {
+        socket.send(JSON.stringify(message))
+        return true
+      } catch {
+        return false // It closed just now.
+      }
     }
     const { cursorSyncVersion } = capabilities
+    setTerminalCursorSync(this.#key, cursorSyncVersion === 2 ? 2 : 1)
     ports.terminalFeed?.setSender(this.#key, send, cursorSyncVersion && { cursorSyncVersion })
     setAgentVisionSender(this.#key, send)
     openThreadInterestWire(this.#key, send, threadItemInterests)
@@ -248,7 +254,7 @@ export class HostEventSocket implements HostSocketEntry {
     hostSocketChanged.send(this.#key)
     const wasAway = before?.status === 'offline' || before?.status === 'error'
     if (wasAway || before?.agentStatuses?.detecting) {
-      remoteServers.getState().scheduleServerRefresh(this.#key)
+      scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)
   }
 

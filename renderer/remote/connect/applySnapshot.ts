@@ -10,16 +10,17 @@ import { remoteServers } from '../servers/state.ts'
 import { applyHostGitState } from './hostGitState.ts'
 import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
+import { closeRemoteThread } from '../history/closeRemoteThread.ts'
 
-/** Takes over all projects and threads of a host, as it answered them. */
+/** Takes over all projects and threads of a host, as it answered them. They may be outdated already. */
 export function applySnapshot(
   key: string,
   snapshot: HostSnapshot,
   options: { generation: number; reappliesAll: boolean; hasCatalogMoved: () => boolean },
-): void {
+): { needsAnotherRead: boolean } {
   const { generation, reappliesAll, hasCatalogMoved } = options
   const host = remoteServers.getState().runtime[key]
-  if (!host) return // The host was removed meanwhile.
+  if (!host) return { needsAnotherRead: false } // The host was removed meanwhile.
   const { snapshotSeq } = snapshot
   const isSameEpoch = adoptSnapshotSequence(key, {
     sequence: snapshotSeq,
@@ -32,9 +33,6 @@ export function applySnapshot(
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? threadStateSequence(key, id) : undefined,
   )
-  if (isOutdated || staleThreadIds.size > 0) {
-    remoteServers.getState().scheduleServerRefresh(key, { includeAgentStatuses: false })
-  }
   const held = new Map(host.threads.map((thread) => [thread.id, thread]))
   const incoming = snapshot.threads.map((row) => (staleThreadIds.has(row.id) ? held.get(row.id)! : row))
   const threads = join(host.threads, reconcileRowList(host.threads, incoming), isOutdated)
@@ -59,9 +57,10 @@ export function applySnapshot(
   }
   applyGitState(key, snapshot)
 
-  const { openThread, closeRemoteThread } = remoteServers.getState()
+  const { openThread } = remoteServers.getState()
   const isGone = openThread?.desktopId === key && !threads.some(({ id }) => id === openThread.threadId)
   if (haveThreadsChanged && isGone) closeRemoteThread()
+  return { needsAnotherRead: isOutdated || staleThreadIds.size > 0 }
 }
 
 /** Takes over what a first page says besides its rows, which the catalog sync applies. */

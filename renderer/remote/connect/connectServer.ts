@@ -20,6 +20,8 @@ import { startRemoteServerEventStream } from './eventSocket.ts'
 import { openTransport } from './openTransport.ts'
 import { socketCapabilitiesOf } from './socketCapabilities.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
+import { refreshServer } from './refresh.ts'
+import { checkHostUpdate } from '../servers/hostUpdates.ts'
 
 export interface ConnectContext {
   /** False once the host was paired anew, removed, or another connect took over. */
@@ -46,7 +48,7 @@ export async function connectServer(
   }
   if (!isCurrent() || !(await openTransport(key, isCurrent))) return true
 
-  const rowsRead = remoteServers.getState().refreshServer(key)
+  const rowsRead = refreshServer(key)
   const host = await describeHost(key, isCurrent)
   if (host === 'incompatible') return true
   await rowsRead
@@ -58,7 +60,7 @@ export async function connectServer(
     deferInitialConnect: status === 'offline',
   })
   // The user can look for updates too.
-  if (status === 'online') ignoreFailure(remoteServers.getState().checkHostUpdate(key))
+  if (status === 'online') ignoreFailure(checkHostUpdate(key))
   return true
 }
 

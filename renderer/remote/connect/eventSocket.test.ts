@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -12,6 +12,8 @@ import type { RemoteServer } from '../servers/types.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
 import { fillConnectPorts } from './ports.ts'
 import { noteThreadStateSequence, threadStateSequence } from './rowSequences.ts'
+import { terminalCursorSyncOf } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { watchShellExits } from '../../runtime/routing/shellExits.ts'
 
 const desk: RemoteServer = {
   desktopId: 'desk',
@@ -46,7 +48,8 @@ class FakeSocket {
 
 let sockets: FakeSocket[]
 const websocketTicket = vi.fn()
-const scheduleServerRefresh = vi.fn()
+const scheduleServerRefresh = vi.hoisted(() => vi.fn())
+vi.mock('./refresh.ts', () => ({ scheduleServerRefresh, scheduleOwedRefresh: vi.fn() }))
 const status = () => remoteServers.getState().runtime.desk?.status
 const connect = () => startRemoteServerEventStream(desk)
 const lastSocket = () => sockets.at(-1)!
@@ -78,7 +81,6 @@ beforeEach(() => {
       sockets.push(new FakeSocket(url))
       return lastSocket() as never
     },
-    scheduleServerRefresh,
   })
 })
 afterEach(() => {
@@ -197,3 +199,36 @@ it('counts from anew when the host no longer says which numbering it has', async
   expect(connectionSequence('desk')).toBe(3)
   expect(scheduleServerRefresh).toHaveBeenCalled()
 })
+
+it('takes in an event once, however often it comes, and tells of shells that are not its own', async () => {
+  const exits: string[] = []
+  onTestFinished(watchShellExits((shellId) => exits.push(shellId)))
+  const exit = (seq: number) => event(seq, { type: 'thread-exited', threadId: `shell:${seq}` })
+  setConnectionResumePoint('desk', 4, 'one')
+  await connect()
+  lastSocket().open()
+  lastSocket().tell(exit(4), exit(5), exit(5), exit(6))
+  expect(exits).toEqual(['shell:5', 'shell:6'])
+})
+
+it.each([
+  [2, 2],
+  [undefined, 1],
+] as const)(
+  'follows terminals of a host that offers version %s, until sending fails',
+  async (offered, used) => {
+    const setSender = vi.fn()
+    fillConnectPorts({ terminalFeed: { setSender } as never })
+    onTestFinished(() => fillConnectPorts({ terminalFeed: null }))
+    await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
+    lastSocket().open()
+    expect(terminalCursorSyncOf('desk')).toBe(used)
+
+    const send = setSender.mock.lastCall![1] as (message: object) => boolean
+    expect(send({ type: 'ping' })).toBe(true)
+    lastSocket().send = () => {
+      throw new Error('The socket is closing.')
+    }
+    expect(send({ type: 'ping' })).toBe(false)
+  },
+)

@@ -16,6 +16,8 @@ import { followedThreadIds } from './followedThreadIds.ts'
 import { mirrorThreadState } from './mirrorThreadState.ts'
 import { ports } from './ports.ts'
 import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
+import { noteShellExit } from '../../runtime/routing/shellExits.ts'
+import { scheduleServerRefresh } from './refresh.ts'
 
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
@@ -105,6 +107,7 @@ function noteTerminal(connectionKey: string, event: HostMessage, followed: Reado
   if (event.type !== 'thread-reset' && event.type !== 'thread-exited') return
   const { threadId, exitCode } = event
   if (typeof threadId !== 'string') return
+  if (event.type === 'thread-exited') noteShellExit(threadId)
   if (!followed.has(threadId) && shellOwnerOf(threadId) !== connectionKey) return
   if (event.type === 'thread-reset') ports.terminalFeed?.noteReset(connectionKey, threadId)
   else ports.terminalFeed?.noteExited(connectionKey, threadId, typeof exitCode === 'number' ? exitCode : null)
@@ -117,7 +120,7 @@ function noteCatalogChange(connectionKey: string, type: string, seq: number, isF
   if (!isAboutAgents && !catalogEvents.has(type) && !isUnknownThread) return
   if (!isAboutAgents) noteCatalogChangeSequence(connectionKey, seq)
   ports.catalogSync?.noteRemoteCatalogChange(connectionKey, isUnknownThread ? 'remote-threads-changed' : type)
-  remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
+  scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
 }
 
 /** The user is told by the page itself while it is in front, and not at all about projects that are hidden here. */
@@ -130,7 +133,7 @@ function readAnew(connectionKey: string, event: unknown): void {
   for (const threadId of supervisorEventThreadIds(event)) {
     getRuntimeEventPipeline().recoverRuntimeHistory(remoteThreadId(connectionKey, threadId))
   }
-  remoteServers.getState().scheduleServerRefresh(connectionKey)
+  scheduleServerRefresh(connectionKey)
 }
 
 function isHostMessage(event: unknown): event is HostMessage {

@@ -11,10 +11,10 @@ import {
   sequenceResumeTracker,
 } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
-import { remoteServers } from '../servers/state.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { ports } from './ports.ts'
 import { forgetRowSequences } from './rowSequences.ts'
+import { scheduleServerRefresh } from './refresh.ts'
 
 /**
  * The host can't give all events since the last one that arrived here: its lists and the watched threads are read anew,
@@ -29,7 +29,7 @@ export function resyncConnection(
   restartConnectionSequences(connectionKey)
   forgetRowSequences(connectionKey)
   ports.catalogSync?.restartCatalogSync(connectionKey)
-  remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: true })
+  scheduleServerRefresh(connectionKey, { includeAgentStatuses: true })
   recoverWatchedThreads(connectionKey, { isFull: true })
 }
 

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
-import { watchConnectingServers } from './watchConnectingServers.ts'
-import { watchPageResume } from './watchPageResume.ts'
+import { connectAll } from './connections.ts'
+import { keepServersConnected } from './keepServersConnected.ts'
 
 export interface RemoteServerConnection {
   /** It is known which hosts this client is paired with. */
@@ -25,11 +25,7 @@ export function useRemoteServerConnection({
       if (!remoteServers.persist.hasHydrated()) await rehydrateRemoteServers().catch(() => undefined)
       if (!isMounted) return
       setChecked(true)
-      if (autoConnect)
-        await remoteServers
-          .getState()
-          .connectAll()
-          .catch(() => undefined)
+      if (autoConnect) await connectAll().catch(() => undefined)
       if (isMounted) setInitialConnectSettled(true)
     }
     void start()
@@ -38,22 +34,7 @@ export function useRemoteServerConnection({
     }
   }, [autoConnect])
 
-  useEffect(() => {
-    if (!autoConnect) return
-    const stops = [
-      watchPageResume(
-        ({ forceTransportReconnect }) => {
-          const { connectAll, verifyConnections } = remoteServers.getState()
-          return forceTransportReconnect ? connectAll({ forceTransportReconnect }) : verifyConnections()
-        },
-        { window, document, now: () => Date.now() },
-      ),
-      watchConnectingServers(),
-    ]
-    return () => {
-      for (const stop of stops) stop()
-    }
-  }, [autoConnect])
+  useEffect(() => (autoConnect ? keepServersConnected() : undefined), [autoConnect])
 
   return { checked, initialConnectSettled }
 }

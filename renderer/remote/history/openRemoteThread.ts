@@ -9,7 +9,7 @@ import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { beginOpeningRemoteThread } from './closeRemoteThread.ts'
-import { loadAgentSlashCommands } from '../browserClient/slashCommands.ts'
+import { loadAgentSlashCommands } from '../browserClient/loadAgentSlashCommands.ts'
 
 /** Opens a thread of a host by the host's own id, also when no list has it yet. False when that was not possible. */
 export async function openRemoteThread(

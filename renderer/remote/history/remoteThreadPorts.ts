@@ -5,9 +5,9 @@ import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../
 import { hostAdapterForThreadId } from '../adapters/hostAdapterFor.ts'
 import { browserThreadSnapshots } from '../browserClient/threadSnapshots.ts'
 import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
-import { remoteServers } from '../servers/state.ts'
 import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
+import { scheduleServerRefresh } from '../connect/refresh.ts'
 
 /** Reads that found the connection replaced. The next one may begin under the new connection. */
 const MAX_ATTEMPTS = 3
@@ -24,7 +24,7 @@ export const remoteThreadPorts = {
   requestCatalogOrderRefresh: (connectionKey) => {
     // A refused move left the list in an order that the host's rows don't tell of.
     markHostRowsForReapply(connectionKey)
-    remoteServers.getState().scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })
+    scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })
   },
 } satisfies Partial<ThreadPorts>
 

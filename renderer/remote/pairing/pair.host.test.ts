@@ -37,7 +37,6 @@ beforeEach(async () => {
     runtime: {},
     clientFactory: (endpoint, accessToken) => new RemoteHostClient(endpoint, accessToken),
     socketFactory: async () => ({ readyState: 0, close: () => undefined }) as never,
-    checkHostUpdate: async () => undefined as never,
   })
 })
 afterEach(() => {

@@ -19,6 +19,7 @@ import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { normalizePairingEndpoint } from './pairingLink.ts'
 import { readPairedHost, type PairedHost } from './readPairedHost.ts'
 import { storePairingRecord, storePairingTokens } from './storePairing.ts'
+import { checkHostUpdate } from '../servers/hostUpdates.ts'
 
 export interface HostInvitation {
   endpoint: string
@@ -108,7 +109,7 @@ async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: P
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
   // The user can look for updates too.
-  ignoreFailure(remoteServers.getState().checkHostUpdate(key))
+  ignoreFailure(checkHostUpdate(key))
 }
 
 function setRuntime(key: string, entry: RemoteServerRuntime): void {

@@ -7,6 +7,7 @@ import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { useVisualUiViewStateStore } from '../../timeline/visuals/useVisualUiViewStateStore.ts'
+import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjectPanels.ts'
 
 export interface VisualThread {
   /** The thread's id in this window. */
@@ -38,6 +39,7 @@ export function forgetProjectLocally(projectId: string): void {
   clearCatalogPatch('project', projectId)
   for (const thread of threads) if (thread.projectId === projectId) clearCatalogPatch('thread', thread.id)
   deleteProject(projectId, { alreadyHidden: true })
+  forgetProjectPanels(projectId)
 }
 
 /** Threads that were archived elsewhere leave the screen here, too. */

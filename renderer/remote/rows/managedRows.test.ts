@@ -132,3 +132,10 @@ it('gives what a removed project leaves to the other project in its folder', () 
   expect(usePanelStore.getState().projectSettingsId).toBe('kept')
   expect(useExperimentsStore.getState().experiments.e?.projectId).toBe('kept')
 })
+
+it('closes the review of a project that was removed', () => {
+  useAppStore.setState({ projects: [testProject('shop'), testProject('site')] })
+  usePanelStore.getState().setGitReviewContext({ projectId: 'shop' })
+  removeLocalProjectRows(['shop'])
+  expect(usePanelStore.getState().gitReviewContext).toBeNull()
+})

@@ -15,6 +15,7 @@ import { setActiveWorkspaceId } from './activeWorkspace.ts'
 import { applyRemoteRows, type RemoteRowsOptions } from './applyRemoteRows.ts'
 import { forgetDeliveredThreads } from './buildRemoteThreadRows.ts'
 import { watchRemoteProjectWorkspaces } from './watchRemoteProjectWorkspaces.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
 const host = 'desk'
 const p = (id: string) => remoteProjectId(host, id)
@@ -162,4 +163,13 @@ describe('the workspace of a project', () => {
     refresh([{ ...shop, workspaceId: 'w1' }], [])
     expect(project('shop')?.workspaceId).toBe('w2')
   })
+})
+
+it('closes the review of a project that its host no longer has', () => {
+  refresh([shop, site], [])
+  usePanelStore.getState().setGitReviewContext({ projectId: p('shop') })
+  refresh([shop], [])
+  expect(usePanelStore.getState().gitReviewContext).not.toBeNull()
+  refresh([], [])
+  expect(usePanelStore.getState().gitReviewContext).toBeNull()
 })

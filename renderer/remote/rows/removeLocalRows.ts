@@ -7,6 +7,7 @@ import { removalPendingProjects, settlePendingProject } from '../catalog/removal
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
 import { replaceProjectList } from './replaceProjectList.ts'
+import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjectPanels.ts'
 
 /** Threads that this window's own back end no longer has. */
 export function removeLocalThreadRows(threadIds: readonly string[]): void {
@@ -31,5 +32,8 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   }
   const { projects } = useAppStore.getState()
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
-  if (kept.length < projects.length) replaceProjectList(kept)
+  if (kept.length === projects.length) return
+  replaceProjectList(kept)
+  // Only now: panels of a duplicate have gone over to the project that stays.
+  for (const project of projects) if (!kept.includes(project)) forgetProjectPanels(project.id)
 }

@@ -5,12 +5,13 @@ import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { applyForeignChanges } from './serversDocument.ts'
 import { remoteServers, serversDocument } from './state.ts'
 import { REMOTE_SERVERS_STORE } from './storedServers.ts'
+import { removeServer } from './removeServer.ts'
+import { reconnectServer } from '../connect/connections.ts'
 
 /** Takes over what another window changed in the list of hosts. */
 export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   let foundKeys: string[] = []
   await serversDocument.reconcile(REMOTE_SERVERS_STORE, (changes) => {
-    const { removeServer } = remoteServers.getState()
     // Whatever is left of a removed host here goes with the page.
     for (const key of changes.removed) ignoreFailure(removeServer(key, { cascadeEnvironments: true }))
     remoteServers.setState((state) => applyForeignChanges(state, changes))
@@ -24,7 +25,6 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   const subjects = foundKeys.map(connectionSubject)
   subjects.forEach(forgetRefreshToken)
   await hydrateRefreshTokens({ subjects })
-  const { reconnectServer } = remoteServers.getState()
   // A host that can't be reached says so in its status.
   for (const key of foundKeys) ignoreFailure(reconnectServer(key))
 }

@@ -19,4 +19,9 @@ export const remoteRouteHost: RemoteRouteHost = {
   /** A page without a host of its own works with the bound one's. */
   resolveDesktopOwner: () => (isRemoteHttpWebsocketTransport() ? boundHost()?.connectionKey : undefined),
   withClient,
+  async throughCache(key, procedure, payload, call) {
+    if (!/^(?:forge|gh)/.test(procedure) || key !== boundHost()?.connectionKey) return call()
+    const { callForgeProcedureCached } = await import('../browserClient/reviewCache.ts')
+    return callForgeProcedureCached({ callRemoteProcedure: call }, procedure, payload, key)
+  },
 }

@@ -13,6 +13,7 @@ import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 import type { ClientFactory, RemoteServer, RemoteServersActions, SocketFactory } from './types.ts'
 import { updateServerRecord } from './updateServerRecord.ts'
+import { refreshServer, scheduleServerRefresh } from '../connect/refresh.ts'
 
 export function renameServer(key: string, label: string): void {
   updateServerRecord(key, (server) =>
@@ -57,7 +58,7 @@ export async function sendThreadCommand(
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
     endIntent()
-    remoteServers.getState().scheduleServerRefresh(key)
+    scheduleServerRefresh(key)
   }
 }
 
@@ -66,7 +67,6 @@ export async function runProjectCommand(
   command: ProjectCommand,
   options?: CommandOptions,
 ): Promise<ProjectCommandResult> {
-  const { refreshServer, scheduleServerRefresh } = remoteServers.getState()
   const endIntent = beginCatalogIntent(key, 'projects')
   let result: ProjectCommandResult
   try {

@@ -36,14 +36,10 @@ const initialLiveState: LiveServersState = {
   socketFactory: createRemoteSocket,
 }
 
-/**
- * The store behind `useRemoteServersStore`, for the files of this folder. They do its actions, which `store.ts` then
- * adds; through this store they also reach the actions of files that they can't import.
- */
+/** The state behind `useRemoteServersStore`, for the files that do its actions. They call each other by import. */
 export const remoteServers = create<RemoteServersState>()(
   persist(
-    // The actions are there before anybody outside this folder can see the store.
-    quiet(() => ({ ...emptyStoredServers, ...initialLiveState }) as RemoteServersState),
+    quiet((): RemoteServersState => ({ ...emptyStoredServers, ...initialLiveState })),
     {
       name: REMOTE_SERVERS_STORE,
       version: REMOTE_SERVERS_VERSION,

@@ -1,11 +1,10 @@
-import { notBuilt } from '../../contracts/notBuilt.ts'
 import { pickAndUploadFiles, saveClipboardImage } from '../browserClient/files.ts'
-import { loadAgentSlashCommands } from '../browserClient/slashCommands.ts'
+import { loadAgentSlashCommands } from '../browserClient/loadAgentSlashCommands.ts'
 import { imageReadinessFor, imageRefUrl, localImageUrl } from '../clients/hostImages.ts'
 import { withClient } from '../clients/withClient.ts'
 import { connectAll, reconnectServer, verifyConnections } from '../connect/connections.ts'
 import { refreshServer, scheduleServerRefresh } from '../connect/refresh.ts'
-import { closeRemoteThread, openRemoteThread } from '../history/openRemoteThread.ts'
+import { openRemoteThread } from '../history/openRemoteThread.ts'
 import { ensureStandaloneOwner, pairServer, pairSshServer } from '../pairing/pairServer.ts'
 import {
   browseHostDirectory,
@@ -19,7 +18,10 @@ import {
   setSocketFactory,
 } from './serverActions.ts'
 import { rehydrateRemoteServers, remoteServers } from './state.ts'
-import type { RemoteServersActions } from './types.ts'
+import type { RemoteServersActions, RemoteServersState } from './types.ts'
+import { closeRemoteThread } from '../history/closeRemoteThread.ts'
+import { removeServer } from './removeServer.ts'
+import { checkHostUpdate, getHostUpdateState, installHostUpdate } from './hostUpdates.ts'
 
 const actions: RemoteServersActions = {
   rehydrate: rehydrateRemoteServers,
@@ -28,7 +30,7 @@ const actions: RemoteServersActions = {
   pairSshServer,
   ensureStandaloneOwner,
   renameServer,
-  removeServer: () => notBuilt('removing a host'),
+  removeServer,
   listEnvironmentDependents,
 
   connectAll,
@@ -37,9 +39,9 @@ const actions: RemoteServersActions = {
   refreshServer,
   scheduleServerRefresh,
 
-  getHostUpdateState: () => notBuilt('updates of hosts'),
-  checkHostUpdate: () => notBuilt('updates of hosts'),
-  installHostUpdate: () => notBuilt('updates of hosts'),
+  getHostUpdateState,
+  checkHostUpdate,
+  installHostUpdate,
 
   openRemoteThread,
   closeRemoteThread,
@@ -61,7 +63,26 @@ const actions: RemoteServersActions = {
   setClientFactory,
   setSocketFactory,
 }
-remoteServers.setState(actions)
+
+export type RemoteServersStore = RemoteServersState & RemoteServersActions
+
+/** One for each state, so that reading twice gives the same object. */
+const views = new WeakMap<RemoteServersState, RemoteServersStore>()
+
+function withActions(state: RemoteServersState): RemoteServersStore {
+  const view = views.get(state) ?? { ...state, ...actions }
+  views.set(state, view)
+  return view
+}
+
+function useSelection<Selected>(select: (store: RemoteServersStore) => Selected): Selected {
+  return remoteServers((state) => select(withActions(state)))
+}
 
 /** Every host that this client is paired with, its live state, and what can be done with it. */
-export const useRemoteServersStore = remoteServers
+export const useRemoteServersStore = Object.assign(useSelection, {
+  getState: () => withActions(remoteServers.getState()),
+  setState: remoteServers.setState,
+  subscribe: remoteServers.subscribe,
+  persist: remoteServers.persist,
+})

@@ -193,4 +193,4 @@ export interface RemoteServersActions {
   setSocketFactory: (factory: SocketFactory) => void
 }
 
-export type RemoteServersState = StoredServersState & LiveServersState & RemoteServersActions
+export type RemoteServersState = StoredServersState & LiveServersState

@@ -8,7 +8,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import type { ThreadHistoryLease } from '../../threads/history/retainThreadHistory.ts'
-import type { RemoteServersState } from '../servers/types.ts'
+import type { RemoteServersStore } from '../servers/store.ts'
 import type { NodeWindow } from './openNodeWindow.ts'
 import { startBrowserClient } from './startBrowserClient.ts'
 import { startFaultyProxy, type FaultyProxy } from './startFaultyProxy.ts'
@@ -33,7 +33,7 @@ export interface RecoveryWorld {
 
 /** What a window shows of the host. Threads go by the host's own ids. */
 export interface PairedClient {
-  servers: () => RemoteServersState
+  servers: () => RemoteServersStore
   rows: () => string[]
   items: (threadId: string) => string[]
   /** Opens the thread, or closes it again. */

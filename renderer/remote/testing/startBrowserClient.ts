@@ -9,5 +9,7 @@ export async function startBrowserClient(): Promise<NodeWindow> {
   installBrowserClientRuntime(globalThis.quorvane!)
   const { startFolders } = await import('../../boot/startFolders.ts')
   startFolders()
+  const { keepServersConnected } = await import('../connect/keepServersConnected.ts')
+  keepServersConnected()
   return page
 }

@@ -48,9 +48,12 @@ async function runOnOwner(
   if (target.managedLoopback && !isOverLoopback) throw hostUnreachableError()
   const host = isOverLoopback ? loopback.host : routeHost
   if (!host) throw hostUnreachableError()
-  const result = await host.withClient(desktopId, (client) =>
-    runHandler(handler, client, procedure, target, isOverLoopback),
-  )
+  const call = () =>
+    host.withClient(desktopId, (client) => runHandler(handler, client, procedure, target, isOverLoopback))
+  // Around `withClient`, which would take an answer from the cache for a sign that the host is back.
+  const result = await (handler === 'passthrough' && host.throughCache
+    ? host.throughCache(desktopId, procedure, target.payload, call)
+    : call())
   // The window's own back end calls its threads and projects what the window calls them.
   return isOverLoopback ? result : toLocalResult(procedure, result, target)
 }

@@ -13,6 +13,13 @@ export interface RemoteRouteHost {
     desktopId: string,
     operation: (client: RemoteHostClient) => Promise<Result>,
   ): Promise<Result>
+  /** Wraps the call of a plain procedure, for answers that are kept for while their host is away. */
+  throughCache?(
+    desktopId: string,
+    procedure: string,
+    payload: unknown,
+    call: () => Promise<unknown>,
+  ): Promise<unknown>
 }
 
 /** The window's own back end, while it is reached over HTTP like a paired host. */

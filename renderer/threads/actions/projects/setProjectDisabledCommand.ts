@@ -5,7 +5,6 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { ports } from '../../ports.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
-import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
 import { withHostProjectCommand } from './withHostProjectCommand.ts'
 
 /** A disabled project keeps its threads, and costs nothing. */
@@ -35,13 +34,6 @@ function putProjectAway(projectId: string): void {
   }
   useGitStatusStore.getState().clearStatus(projectId)
   hideProjectTerminal(projectId)
-  closeFolderPanels((folder) => folder.projectId === projectId)
-}
-
-/** For a project that is gone. */
-export function forgetProjectPanels(projectId: string): void {
-  closeProjectTerminals(projectId)
-  useGitStatusStore.getState().clearStatus(projectId)
   closeFolderPanels((folder) => folder.projectId === projectId)
 }
 

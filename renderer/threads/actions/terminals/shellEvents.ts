@@ -2,6 +2,7 @@ import type { HostEvent } from '../../../contracts/records/hosts/hostEvent.ts'
 import { ports } from '../../ports.ts'
 import { closeProjectTerminalTab } from './projectTerminal.ts'
 import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsStore.ts'
+import { noteShellExit } from '../../../runtime/routing/shellExits.ts'
 
 /** For every host event of a plain terminal, which is no thread. */
 export function routeShellEvent(event: HostEvent): void {
@@ -10,6 +11,7 @@ export function routeShellEvent(event: HostEvent): void {
 }
 
 export function handleShellExited(shellId: string): void {
+  noteShellExit(shellId)
   const home = useHomeShellTabsStore.getState()
   if (home.tabs.some(({ id }) => id === shellId)) return home.removeTab(shellId)
   if (!ports.terminals) return

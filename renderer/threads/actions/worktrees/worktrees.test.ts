@@ -1,5 +1,6 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktreeRoot.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -7,8 +8,10 @@ import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
-import { resolveWorktreeRoot } from './worktreeRoot.ts'
-import { worktreeSetupShellId } from './worktreeSetup.ts'
+import { attachWorktreeSetupShell, runWorktreeSetupShell, worktreeSetupShellId } from './worktreeSetup.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { noteShellExit } from '../../../runtime/routing/shellExits.ts'
+import { fillThreadPorts } from '../../ports.ts'
 
 const windows: ProjectLocation = { kind: 'windows', path: 'C:\\work\\app\\' }
 const wsl: ProjectLocation = { kind: 'wsl', distro: 'U', linuxPath: '/home/me/app', uncPath: '' }
@@ -81,5 +84,52 @@ describe('a worktree that goes', () => {
     )
     const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
     expect(asksUser).toBe('gitDeleteBranch' in functions)
+  })
+})
+
+describe('the setup of a worktree', () => {
+  const project = testProject('p1', { scripts: { setupScript: 'npm ci', actions: [] } })
+  afterEach(stopFakeHosts)
+
+  /** The panel is open, and shows another folder. */
+  function showTerminals() {
+    const panel = {
+      isOpen: true,
+      addTab: () => ({ id: 'shell:1' }),
+      ensureTrackedShellTab: vi.fn(),
+      openWorktreePanel: vi.fn(),
+      setActiveTab: vi.fn(),
+    }
+    const terminals = {
+      tabs: { getState: () => panel, subscribe: () => () => undefined },
+      joinShellScript: (script: string) => script,
+      markShellLaunched: vi.fn(),
+      launchShell: async () => false,
+      runShellScriptWithCompletion: () => () => undefined,
+    }
+    fillThreadPorts({ terminals: terminals as never })
+    return panel
+  }
+
+  it.each([true, false])('takes over the panel only where the user wants that: %s', async (isWanted) => {
+    useSharedSettingsStore.setState({ autoShowTerminalPanel: isWanted })
+    const panel = showTerminals()
+    await runWorktreeSetupShell(project, '/wt', 'npm ci')
+    expect(panel.openWorktreePanel).toHaveBeenCalledTimes(isWanted ? 1 : 0)
+  })
+
+  it.each([
+    ['gets a tab while it runs', 'shell:other', 1],
+    ['gets none when it ends while the host is asked', worktreeSetupShellId(project, '/wt'), 0],
+  ])('%s', async (_name, exitedId, tabs) => {
+    const panel = showTerminals()
+    startFakeHost({
+      readTerminalSnapshot() {
+        noteShellExit(exitedId)
+        return { processState: 'running' }
+      },
+    })
+    await attachWorktreeSetupShell(project, '/wt')
+    expect(panel.ensureTrackedShellTab).toHaveBeenCalledTimes(tabs)
   })
 })

@@ -1,0 +1,10 @@
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
+import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
+
+/** For a project that is gone. */
+export function forgetProjectPanels(projectId: string): void {
+  closeProjectTerminals(projectId)
+  useGitStatusStore.getState().clearStatus(projectId)
+  closeFolderPanels((folder) => folder.projectId === projectId)
+}
