@@ -1,4 +1,4 @@
-import { RequestError } from '@agentclientprotocol/sdk'
+import { RequestError } from '@agentclientprotocol/sdk/unstable'
 
 /** What an agent's failure says to a person. The protocol's own words for it help nobody. */
 export function agentErrorMessage(error: unknown): string | undefined {

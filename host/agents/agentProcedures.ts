@@ -1,4 +1,4 @@
-import { methods } from '@agentclientprotocol/sdk'
+import { methods } from '@agentclientprotocol/sdk/unstable'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'

@@ -11,13 +11,16 @@ import {
   type McpServer,
   type RequestPermissionRequest,
   type RequestPermissionResponse,
+  type SessionNotification,
   type SessionUpdate,
   type StopReason,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
+import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'
+import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
   readSessionChoices,
   wantedChanges,
@@ -28,12 +31,14 @@ import {
 
 /** What an agent reports and asks while it works. */
 export type SessionListener = {
-  onUpdate(update: SessionUpdate): void
+  /** The session is named when it is that of a sub-agent. */
+  onUpdate(update: SessionUpdate, subSessionId?: string): void
   /** Models, modes or commands are others than before. */
   onOptionsChanged(): void
   onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
   onElicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
+  onBackgroundTasks?(tasks: BackgroundTask[]): void
 }
 
 export type SessionStart = {
@@ -62,6 +67,8 @@ export type AgentSession = {
   readonly signIn: 'authenticated' | 'missing' | undefined
   readonly exited: Promise<number | null>
   explain: AgentProcess['explain']
+  /** Does what a background task offers. */
+  act: BackgroundCommands['act']
   /** Sets the session up as wanted, as far as it can be. False when nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
   prompt(prompt: ContentBlock[]): Promise<StopReason>
@@ -74,6 +81,7 @@ export type AgentSession = {
 /** What agents may send and ask. They keep back, or put into plain words, what is not named here. */
 const CAPABILITIES: ClientCapabilities = {
   terminal: true,
+  subagents: {},
   elicitation: { form: {}, url: {} },
   auth: { terminal: true },
   session: { notices: {}, configOptions: { boolean: {} } },
@@ -104,6 +112,8 @@ export function isSignInMissing(error: unknown): boolean {
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
   const { definition, cwd, listener, appVersion, signal } = start
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
+  const background = trackBackgroundCommands(commands, (tasks) => listener.onBackgroundTasks?.(tasks))
+  const subSessionIds = new Set<string>()
   const state: SessionState = {
     choices: [],
     commands: [],
@@ -112,9 +122,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   }
   let isReplaying = false
 
-  function readUpdate(update: SessionUpdate): void {
+  function readUpdate({ update, sessionId }: SessionNotification): void {
     // A loaded session repeats its whole history, which the host has already.
     if (isReplaying) return
+    if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
+    // Its model, mode and title are not those of the thread.
+    if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
     if (update.sessionUpdate === 'available_commands_update') state.commands = update.availableCommands
     else if (update.sessionUpdate === 'config_option_update') state.choices = readSessionChoices(update)
     else if (update.sessionUpdate === 'current_mode_update') {
@@ -132,14 +145,14 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     capabilities: CAPABILITIES,
     handlers: (app) =>
       app
-        .onNotification(methods.client.session.update, ({ params }) => readUpdate(params.update))
+        .onNotification(methods.client.session.update, ({ params }) => readUpdate(params))
         .onNotification(ACCOUNT_TOLD, readAccountKind, ({ params: kind }) => {
           state.signIn = kind === 'none' ? 'missing' : 'authenticated'
           listener.onOptionsChanged()
         })
         .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
         .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
-        .onRequest(methods.client.terminal.create, ({ params }) => commands.create(params))
+        .onRequest(methods.client.terminal.create, ({ params }) => background.create(params))
         .onRequest(methods.client.terminal.output, ({ params }) => commands.output(params.terminalId))
         .onRequest(methods.client.terminal.waitForExit, ({ params }) =>
           commands.waitForExit(params.terminalId),
@@ -153,7 +166,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     const opened = await openSession(process, start)
     isReplaying = false
     state.choices = readSessionChoices(opened.answer)
-    return describeSession(process, opened, state)
+    return describeSession(process, opened, state, background)
   } catch (error) {
     const needsSignIn = error instanceof RequestError && isSignInMissing(error)
     const reason = needsSignIn ? new SignInMissingError(process.about, error) : await process.explain(error)
@@ -218,6 +231,7 @@ function describeSession(
   { agent, about, exited, explain, stop }: AgentProcess,
   { id, isResumed }: Opened,
   state: SessionState,
+  background: BackgroundCommands,
 ): AgentSession {
   return {
     id,
@@ -225,6 +239,7 @@ function describeSession(
     isResumed,
     exited,
     explain,
+    act: background.act,
     get choices() {
       return state.choices
     },
@@ -258,6 +273,7 @@ function describeSession(
     },
     async prompt(prompt) {
       const { stopReason } = await agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
+      if (stopReason !== 'cancelled') background.endTurn()
       return stopReason
     },
     async steer(prompt) {

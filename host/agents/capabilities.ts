@@ -1,4 +1,4 @@
-import type { AvailableCommand, InitializeResponse } from '@agentclientprotocol/sdk'
+import type { AvailableCommand, InitializeResponse } from '@agentclientprotocol/sdk/unstable'
 import {
   ProviderCapabilitiesSchema,
   type CapabilityOption,
@@ -86,5 +86,6 @@ export function describeCommands(commands: readonly AvailableCommand[]): SlashCo
     label: name,
     description,
     ...(input && 'hint' in input && { argumentHint: input.hint }),
+    ...(/^\$./.test(name) && { section: 'skills' as const, skillName: name.slice(1), skillInvocation: name }),
   }))
 }

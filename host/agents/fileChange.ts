@@ -1,4 +1,4 @@
-import type { ToolCallContent } from '@agentclientprotocol/sdk'
+import type { ToolCallContent } from '@agentclientprotocol/sdk/unstable'
 import { lineDiff } from '../../renderer/contracts/helpers/lineDiff.ts'
 import { splitLines, unifiedDiffHunks } from '../../renderer/contracts/helpers/unifiedDiff.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'

@@ -1,4 +1,4 @@
-import type { McpServer } from '@agentclientprotocol/sdk'
+import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 
 /** The user's MCP servers as an agent starts them. */

@@ -1,4 +1,4 @@
-import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk'
+import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'

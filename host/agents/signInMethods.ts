@@ -1,4 +1,4 @@
-import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk'
+import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk/unstable'
 import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agents/agentStatus.ts'
 
 /** How a user signs in to an agent, and the command that does it in a terminal. */

@@ -1,4 +1,4 @@
-import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { fileChange } from './fileChange.ts'
@@ -6,12 +6,13 @@ import { fileChange } from './fileChange.ts'
 /** Everything an agent has told about one call so far. It often names title, input and result only later. */
 export type ToolCallState = Partial<Omit<ToolCall, '_meta'>>
 
-export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call' | 'tool_call'
+export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call' | 'web_search' | 'tool_call'
 
 /** The type decides which row the call gets. It is fixed when the call starts. */
 export function toolItemType({ kind, name }: ToolCallState): ToolItemType {
   if (kind === 'execute') return 'command_execution'
   if (kind === 'edit' || kind === 'delete' || kind === 'move') return 'file_change'
+  if (/^(google_)?web_?search$/i.test(name ?? '')) return 'web_search'
   return name?.startsWith('mcp__') ? 'mcp_tool_call' : 'tool_call'
 }
 
@@ -42,6 +43,7 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (planSteps(call.rawInput)) return defined(common)
   const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
   const payload = defined({ ...common, args: call.rawInput, result })
+  if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (typeof valueAtPath(call.rawInput, ['subagent_type']) !== 'string') return payload
   return { ...payload, isSubAgent: true, title: valueAtPath(call.rawInput, ['description']) ?? call.title }
 }

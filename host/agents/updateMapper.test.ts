@@ -1,4 +1,4 @@
-import type { SessionUpdate } from '@agentclientprotocol/sdk'
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { expect, it } from 'vitest'
 import { createHistories } from '../history/histories.ts'
 import { openStore } from '../store/openStore.ts'

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { ContentBlock, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import type {
+  ContentBlock,
+  ContentChunk,
+  SessionUpdate,
+  ToolCallUpdate,
+} from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
@@ -7,7 +12,9 @@ import type {
   RuntimeEvent,
   RuntimePayload,
   RuntimeStream,
+  TurnState,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createSubAgentSessions } from './subAgentSessions.ts'
 import {
   commandOutput,
   mergeToolCall,
@@ -21,9 +28,10 @@ import {
 
 /** Turns what an agent reports into the events of a thread's timeline. */
 export type UpdateMapper = {
-  map(update: SessionUpdate): RuntimeEvent[]
+  /** The session is named when it is that of a sub-agent. */
+  map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
   /** A question to the user often tells more about a call than the call did. */
-  mapQuestion(call: ToolCallUpdate): RuntimeEvent[]
+  mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
   /** The user said no. What the agent reports of the call afterwards is meant for its model. */
   refuse(toolCallId: string): void
   /** What a command prints that the host runs for the agent. */
@@ -31,12 +39,15 @@ export type UpdateMapper = {
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
-  endTurn(): RuntimeEvent[]
+  endTurn(state?: TurnState): RuntimeEvent[]
 }
 
 type OpenText = { itemId: string; stream: RuntimeStream; messageId: string | undefined }
+/** The row of the sub-agent that speaks, or nothing for the thread's own agent. */
+type Speaker = string | undefined
 type OpenCall = {
   itemId: string
+  speaker: Speaker
   type: ToolItemType
   state: ToolCallState
   /** As it was told last. */
@@ -52,53 +63,73 @@ type OpenCall = {
 const MAX_EARLY_LENGTH = 100_000
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
-  let text: OpenText | undefined
-  let planId: string | undefined
+  const texts = new Map<Speaker, OpenText>()
+  const plans = new Map<Speaker, string>()
+  const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
   /** By terminal: the call that shows it, or what it printed before any did. */
   const terminals = new Map<string, { itemId?: string; early: string }>()
 
-  function closeText(): RuntimeEvent[] {
-    if (!text) return []
-    const { itemId } = text
-    text = undefined
-    return [{ type: 'item.completed', threadId, itemId }]
+  function closeText(speaker: Speaker): RuntimeEvent[] {
+    const text = texts.get(speaker)
+    texts.delete(speaker)
+    return text ? [{ type: 'item.completed', threadId, itemId: text.itemId }] : []
+  }
+
+  /** A new item ends the text of the same speaker. */
+  function start(
+    speaker: Speaker,
+    itemId: string,
+    itemType: string,
+    payload: RuntimePayload,
+  ): RuntimeEvent[] {
+    const started = { type: 'item.started' as const, threadId, itemId, itemType, payload }
+    return [...closeText(speaker), speaker ? { ...started, parentItemId: speaker } : started]
+  }
+
+  function speakerOf(update: Pick<ToolCallUpdate, '_meta'>, sessionId: string | undefined): Speaker {
+    return subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
   }
 
   function appendText(
     stream: 'assistant_text' | 'reasoning_text',
-    content: ContentBlock,
-    messageId: string | null | undefined,
+    { content, messageId, _meta }: ContentChunk,
+    speaker: Speaker,
   ): RuntimeEvent[] {
-    if (content.type === 'image') return [...closeText(), ...imageMessage(content)]
+    if (content.type === 'image') return imageMessage(content, speaker)
+    let text = texts.get(speaker)
     const delta = plainText(content)
     // Agents whose messages have no ids end them so.
-    if (!delta) return text?.stream === stream ? closeText() : []
+    if (!delta) return text?.stream === stream ? closeText(speaker) : []
     const events: RuntimeEvent[] = []
     if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
-      events.push(...closeText())
       text = { itemId: randomUUID(), stream, messageId: messageId ?? undefined }
       const itemType = stream === 'assistant_text' ? 'assistant_message' : 'reasoning'
-      events.push({ type: 'item.started', threadId, itemId: text.itemId, itemType, payload: {} })
+      const replyForm = _meta?.replyForm
+      events.push(...start(speaker, text.itemId, itemType, isReplyForm(replyForm) ? { replyForm } : {}))
+      texts.set(speaker, text)
     }
     events.push({ type: 'content.delta', threadId, itemId: text.itemId, stream, delta })
     return events
   }
 
-  function imageMessage({ mimeType, data }: { mimeType: string; data: string }): RuntimeEvent[] {
+  function imageMessage(
+    { mimeType, data }: { mimeType: string; data: string },
+    speaker: Speaker,
+  ): RuntimeEvent[] {
     const itemId = randomUUID()
     const payload = { content: [{ kind: 'image', mimeType, dataUrl: `data:${mimeType};base64,${data}` }] }
     return [
-      { type: 'item.started', threadId, itemId, itemType: 'assistant_message', payload },
+      ...start(speaker, itemId, 'assistant_message', payload),
       { type: 'item.completed', threadId, itemId },
     ]
   }
 
-  function changeCall(update: ToolCallUpdate, isNew = false): RuntimeEvent[] {
+  function changeCall(update: ToolCallUpdate, speaker: Speaker, isNew = false): RuntimeEvent[] {
     const { toolCallId } = update
     // Models number their calls anew in each turn, so those ids cannot name items.
     const known = calls.get(toolCallId)
-    const call = !known || (isNew && known.isPast) ? startCall(update) : known
+    const call = !known || (isNew && known.isPast) ? startCall(update, speaker) : known
     const { itemId } = call
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? { toolCallId, status: update.status } : update)
@@ -110,11 +141,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
     const payload = toolPayload(call.type, call.state)
-    if (call !== known) {
-      const parentItemId = calls.get(parentCallId(update) ?? '')?.itemId
-      const start = { type: 'item.started' as const, threadId, itemId, itemType: call.type, payload }
-      events.push(...closeText(), { ...start, ...(parentItemId && { parentItemId }) })
-    }
+    if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
     if (isStreamed) events.push(outputOf(itemId, printed))
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
     if (output !== undefined && output !== call.output) {
@@ -133,29 +160,54 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     }
     if (isDone) {
       call.isDone = true
-      events.push({ type: 'item.completed', threadId, itemId, payload })
+      events.push(...closeText(itemId), { type: 'item.completed', threadId, itemId, payload })
     } else if (call === known && !isSameData(payload, call.payload)) {
       events.push({ type: 'item.updated', threadId, itemId, payload })
     }
     call.payload = payload
     const steps = update.rawInput === undefined ? undefined : planSteps(update.rawInput)
-    return steps ? [...events, ...showPlan(steps)] : events
+    return steps ? [...events, ...showPlan(steps, call.speaker)] : events
   }
 
-  function startCall(update: ToolCallUpdate): OpenCall {
+  function startCall(update: ToolCallUpdate, speaker: Speaker): OpenCall {
     const state = mergeToolCall({}, update)
     const type = toolItemType(state)
     const flags = { isDone: false, isRefused: false, isPast: false }
-    const call = { itemId: randomUUID(), type, state, payload: {}, output: undefined, ...flags }
+    const call = { itemId: randomUUID(), speaker, type, state, payload: {}, output: undefined, ...flags }
     calls.set(update.toolCallId, call)
     return call
   }
 
-  function showPlan(steps: readonly PlanStep[]): RuntimeEvent[] {
+  function showPlan(steps: readonly PlanStep[], speaker: Speaker): RuntimeEvent[] {
     const payload = { steps }
+    const planId = plans.get(speaker)
     if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-    planId = randomUUID()
-    return [...closeText(), { type: 'item.started', threadId, itemId: planId, itemType: 'plan', payload }]
+    if (steps.length === 0) return []
+    const itemId = randomUUID()
+    plans.set(speaker, itemId)
+    return start(speaker, itemId, 'plan', payload)
+  }
+
+  /** Closes what is open of all who have stopped working. */
+  function settle(hasStopped: (speaker: Speaker) => boolean): RuntimeEvent[] {
+    const events = [...texts.keys()].filter(hasStopped).flatMap(closeText)
+    for (const [speaker, itemId] of plans) {
+      if (!hasStopped(speaker)) continue
+      events.push({ type: 'item.completed', threadId, itemId })
+      plans.delete(speaker)
+    }
+    for (const [id, call] of calls) {
+      if (!hasStopped(call.speaker)) continue
+      const { itemId, isDone, isPast } = call
+      const payload = {
+        status: 'error',
+        ...(call.payload.isSubAgent === true && { subAgentStatus: 'failed' }),
+      }
+      if (isPast) calls.delete(id)
+      else if (!isDone) events.push({ type: 'item.completed', threadId, itemId, payload })
+      call.isPast = true
+    }
+    return events
   }
 
   function showTerminal(terminalId: string, itemId: string): RuntimeEvent[] {
@@ -170,22 +222,37 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   return {
-    map(update) {
+    map(update, subSessionId) {
+      const speaker = speakerOf(update, subSessionId)
       switch (update.sessionUpdate) {
         case 'agent_message_chunk':
-          return appendText('assistant_text', update.content, update.messageId)
+          return appendText('assistant_text', update, speaker)
         case 'agent_thought_chunk':
-          return appendText('reasoning_text', update.content, update.messageId)
+          return appendText('reasoning_text', update, speaker)
         case 'tool_call':
-          return changeCall(withoutTag(update), true)
+          return changeCall(withoutTag(update), speaker, true)
         case 'tool_call_update': {
           const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
           const isNews = Object.values(rest).some((value) => value != null) || printedText(update) !== ''
-          return isNews ? changeCall(withoutTag(update)) : []
+          return isNews ? changeCall(withoutTag(update), speaker) : []
         }
         case 'plan':
-          return showPlan(update.entries.map(({ content, status }) => ({ step: content, status })))
+          return showPlan(
+            update.entries.map(({ content, status }) => ({ step: content, status })),
+            speaker,
+          )
+        case 'subagent_update': {
+          const isNew = subAgents.itemOf(update.sessionId) === undefined
+          const events = subAgents.change(update, speaker)
+          const itemId = subAgents.itemOf(update.sessionId)
+          const leftOpen = subAgents.isRunning(itemId) ? [] : settle((other) => other === itemId)
+          return [...(isNew ? closeText(speaker) : []), ...leftOpen, ...events]
+        }
+        case 'session_message':
+          return subAgents.message(update)
         case 'usage_update': {
+          // A sub-agent has a context of its own.
+          if (speaker) return []
           const { used, size, cost } = update
           return [
             { type: 'context.updated', threadId, usage: { usedTokens: used, maxTokens: size } },
@@ -203,11 +270,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
           return []
       }
     },
-    mapQuestion({ rawInput, ...call }) {
+    mapQuestion({ rawInput, ...call }, sessionId) {
       const known = calls.get(call.toolCallId)?.state.rawInput
       // It may put the input into words of its own; the call's are those that clients read.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
-      return changeCall({ ...call, rawInput: input })
+      return changeCall({ ...call, rawInput: input }, speakerOf(call, sessionId))
     },
     refuse(toolCallId) {
       const call = calls.get(toolCallId)
@@ -220,20 +287,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       return []
     },
     get hasOpenCalls() {
-      return [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
+      return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
-    endTurn() {
-      const events = closeText()
-      if (planId) events.push({ type: 'item.completed', threadId, itemId: planId })
-      for (const [id, call] of calls) {
-        const { itemId, isDone, isPast } = call
-        if (isPast) calls.delete(id)
-        else if (!isDone)
-          events.push({ type: 'item.completed', threadId, itemId, payload: { status: 'error' } })
-        call.isPast = true
-      }
-      planId = undefined
-      return events
+    endTurn(state = 'completed') {
+      const ofSubAgents = subAgents.endTurn(state === 'interrupted' ? 'cancelled' : state)
+      return [...settle((speaker) => !subAgents.isRunning(speaker)), ...ofSubAgents]
     },
   }
 }
@@ -272,9 +330,18 @@ function withMoreOutput(state: ToolCallState, text: string): ToolCallState {
 }
 
 /** The call to a sub-agent whose step this is. The protocol has no place for it yet. */
-function parentCallId({ _meta }: ToolCallUpdate): string | undefined {
+function parentCallId({ _meta }: Pick<ToolCallUpdate, '_meta'>): string | undefined {
   const id = valueAtPath(_meta, ['claudeCode', 'parentToolUseId']) ?? valueAtPath(_meta, ['parentToolCallId'])
   return typeof id === 'string' ? id : undefined
+}
+
+/** Questions that a message offers as a form. */
+function isReplyForm(value: unknown): boolean {
+  const questions = valueAtPath(value, ['questions'])
+  return (
+    Array.isArray(questions) &&
+    questions.every((entry) => typeof valueAtPath(entry, ['question']) === 'string')
+  )
 }
 
 function plainText(content: ContentBlock): string {

@@ -1,136 +1,181 @@
-import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, relative } from 'node:path'
-import type { AvailableCommand } from '@agentclientprotocol/sdk'
+import type { AvailableCommand } from '@agentclientprotocol/sdk/unstable'
+import { editFile, giveTour, listFiles, readAloud, runCommand, runInBackground } from './projectWork.ts'
+import {
+  askByForm,
+  askForChoice,
+  askInMessage,
+  askOne,
+  askSeveral,
+  askToVisit,
+  proposePlan,
+} from './questions.ts'
+import { HTML_VISUAL, MARKDOWN, MATH, NATIVE_VISUAL, REASONING } from './samples.ts'
+import {
+  compact,
+  delegate,
+  fail,
+  fillContext,
+  makeManyItems,
+  showImages,
+  showTools,
+  tellSettings,
+  warn,
+  workSlowly,
+  writeAtLength,
+} from './shows.ts'
 import type { Turn } from './turn.ts'
 
-/** What the practice agent understands. Each is also a command that the composer offers. */
+type Skill = {
+  name: string
+  description: string
+  /** What may follow the name. */
+  hint?: string
+  /** Other words that ask for it. */
+  words?: RegExp
+  /** It changes the project, so in plan mode it only proposes. */
+  acts?: true
+  answer(turn: Turn, rest: string): Promise<unknown>
+}
+
+const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
+  'Work on this project': [
+    {
+      name: 'files',
+      description: 'List the files',
+      words: /^\/?(list|ls)\b|what('s| is) in/i,
+      answer: listFiles,
+    },
+    {
+      name: 'read',
+      description: 'Read a file',
+      hint: 'file',
+      words: /^\/?(show|open|explain)\b/i,
+      answer: readAloud,
+    },
+    {
+      name: 'edit',
+      description: 'Add a line to a file',
+      hint: 'file',
+      words: /^\/?(change|add|write)\b/i,
+      acts: true,
+      answer: editFile,
+    },
+    {
+      name: 'run',
+      description: 'Run a command after asking you',
+      hint: 'command',
+      acts: true,
+      answer: runCommand,
+    },
+    {
+      name: 'background',
+      description: 'Leave a command running',
+      hint: 'command',
+      acts: true,
+      answer: runInBackground,
+    },
+    {
+      name: 'tour',
+      description: 'Follow a short plan through the project',
+      words: /^\/?plan\b/i,
+      answer: giveTour,
+    },
+    {
+      name: 'subagent',
+      description: 'Send sub-agents through the project',
+      hint: 'how many',
+      answer: delegate,
+    },
+  ],
+  'See what answers can hold': [
+    {
+      name: 'markdown',
+      description: 'Headings, lists, tables and code',
+      answer: (turn) => turn.say(MARKDOWN),
+    },
+    { name: 'math', description: 'Formulas', answer: (turn) => turn.say(MATH) },
+    { name: 'images', description: 'Pictures in a message and from a tool', answer: showImages },
+    {
+      name: 'visual',
+      description: 'Charts and tables that you can work with',
+      answer: (turn) => turn.say(NATIVE_VISUAL),
+    },
+    { name: 'html', description: 'A small page inside the answer', answer: (turn) => turn.say(HTML_VISUAL) },
+    { name: 'think', description: 'Reasoning before an answer', answer: reason },
+    { name: 'tools', description: 'One call of every kind, none of them real', answer: showTools },
+  ],
+  'Be asked': [
+    {
+      name: 'propose',
+      description: 'A plan to approve',
+      words: /^Please revise the plan/,
+      answer: proposePlan,
+    },
+    { name: 'question', description: 'One question', answer: askOne },
+    { name: 'questions', description: 'Several questions of different kinds', answer: askSeveral },
+    { name: 'choice', description: 'A plain choice', answer: askForChoice },
+    { name: 'form', description: 'A form with checked fields', answer: askByForm },
+    { name: 'link', description: 'A page to visit', answer: askToVisit },
+    { name: 'reply', description: 'Questions at the end of a message', answer: askInMessage },
+  ],
+  'Try the controls': [
+    {
+      name: 'slow',
+      description: 'A slow turn to steer, queue behind or stop',
+      hint: 'seconds',
+      answer: workSlowly,
+    },
+    { name: 'long', description: 'A long answer', hint: 'sections', answer: writeAtLength },
+    { name: 'many', description: 'Many rows at once', hint: 'rows', answer: makeManyItems },
+    { name: 'context', description: 'Fill the context', hint: 'percent', answer: fillContext },
+    { name: 'compact', description: 'Make room in the context', answer: compact },
+    {
+      name: 'settings',
+      description: 'Tell the model, effort, mode and attachments I got',
+      answer: tellSettings,
+    },
+    { name: 'warning', description: 'A warning', answer: warn },
+    { name: 'error', description: 'A turn that fails', answer: fail },
+  ],
+}
+
+const SKILLS = Object.values(GROUPS).flat()
+
+/** What the composer offers. A name with a dollar sign is a skill. */
 export const COMMANDS: readonly AvailableCommand[] = [
-  { name: 'files', description: 'List the files of this project' },
-  { name: 'read', description: 'Read a file', input: { hint: 'file' } },
-  { name: 'edit', description: 'Add a line to a file', input: { hint: 'file' } },
-  { name: 'run', description: 'Run a command after asking you', input: { hint: 'command' } },
-  { name: 'tour', description: 'Follow a short plan through the project' },
+  ...SKILLS.map(({ name, description, hint }) => ({ name, description, ...(hint && { input: { hint } }) })),
+  { name: '$tour', description: 'Get to know a project' },
 ]
 
-/** Answers a prompt from the project itself. There is no model behind it, so it looks for a few plain words. */
+/** There is no model behind the practice agent, so it looks for a few plain words. */
 export async function answer(turn: Turn, prompt: string): Promise<void> {
   const text = prompt.trim()
-  const intent = intents.find(({ words }) => words.test(text))
-  if (intent) return intent.answer(turn, words(text))
-  await turn.think('Nobody asked for anything I can do. I had better say what that is.')
-  await introduce(turn)
+  const [, word = '', rest = ''] = /^[/$]?(\w*)\s*(.*)$/s.exec(text)!
+  const skill =
+    SKILLS.find(({ name }) => name === word.toLowerCase()) ?? SKILLS.find(({ words }) => words?.test(text))
+  if (turn.session.mode === 'plan' && (!skill || skill.acts)) await proposePlan(turn)
+  else if (skill) await skill.answer(turn, rest.replace(/^(["'`])(.*)\1$/s, '$2'))
+  else await introduce(turn)
 }
-
-const intents: readonly { words: RegExp; answer(turn: Turn, rest: string): Promise<void> }[] = [
-  { words: /^\/?run\b/i, answer: runCommand },
-  { words: /^\/?(edit|change|add|write)\b/i, answer: editFile },
-  { words: /^\/?(read|show|open|explain)\b/i, answer: readAloud },
-  { words: /^\/?(tour|plan)\b/i, answer: giveTour },
-  {
-    words: /^\/?(files|list|ls)\b|what('s| is) in/i,
-    answer: (turn) => listFiles(turn).then(() => undefined),
-  },
-]
-
-const words = (text: string) => text.replace(/^\/?\w+\s*/, '').replace(/^["'`]|["'`]$/g, '')
 
 async function introduce(turn: Turn): Promise<void> {
+  await turn.think('Nobody asked for anything I can do. I had better say what that is.')
+  const lists = Object.entries(GROUPS).map(
+    ([title, skills]) => `**${title}**\n\n${skills.map(listed).join('\n')}`,
+  )
+  const greeting =
+    'I am the practice agent: I run on this machine, without an account or a network, so that you can try ' +
+    'everything around me. I am no language model, but I do real work on this project. Try:'
+  await turn.say(`${[greeting, ...lists].join('\n\n')}\n`)
+}
+
+function listed({ name, hint, description }: Skill): string {
+  return `- \`${name}${hint ? ` [${hint}]` : ''}\`: ${description}`
+}
+
+async function reason(turn: Turn): Promise<void> {
+  await turn.think(REASONING)
   await turn.say(
-    [
-      'I am the practice agent: I run on this machine, without an account or a network, so that you can try',
-      'everything around me. I am no language model, but I do real work on this project. Try:\n\n',
-      '- `files` to see what is here\n',
-      '- `read README.md` to have a file read\n',
-      '- `edit notes.md` to see a change and decide about it\n',
-      '- `run git status` to run a command once you allow it\n',
-      '- `tour` to watch me follow a plan\n',
-    ]
-      .join(' ')
-      .replaceAll('\n ', '\n'),
+    'Retry three times, waiting twice as long each time, and only for requests that are safe to repeat.',
   )
-}
-
-async function listFiles(turn: Turn): Promise<string[]> {
-  const names = await turn.call({ title: 'List files', kind: 'search', path: turn.cwd }, async () => {
-    const entries = await readdir(turn.cwd, { withFileTypes: true })
-    const found = entries
-      .filter(({ name }) => !name.startsWith('.') && name !== 'node_modules')
-      .map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name))
-      .sort()
-    return { result: found, output: found.join('\n') }
-  })
-  await turn.say(
-    names.length === 0
-      ? 'This folder is empty. `edit notes.md` would make a first file.'
-      : `There are ${names.length} entries here:\n\n${names
-          .slice(0, 40)
-          .map((name) => `- \`${name}\``)
-          .join('\n')}\n`,
-  )
-  return names
-}
-
-async function readAloud(turn: Turn, rest: string): Promise<void> {
-  const path = pathIn(turn.cwd, rest || 'README.md')
-  if (!existsSync(path))
-    return turn.say(`There is no file \`${relative(turn.cwd, path)}\`. \`files\` shows what there is.`)
-  const content = await turn.call(
-    { title: `Read ${relative(turn.cwd, path)}`, kind: 'read', path, input: { path } },
-    async () => {
-      const text = await readFile(path, 'utf8')
-      return { result: text, output: text.slice(0, 20_000) }
-    },
-  )
-  const lines = content.split('\n')
-  await turn.say(
-    `\`${relative(turn.cwd, path)}\` has ${lines.length} lines. It begins:\n\n\`\`\`\n${lines.slice(0, 12).join('\n')}\n\`\`\`\n`,
-  )
-}
-
-async function editFile(turn: Turn, rest: string): Promise<void> {
-  const path = pathIn(turn.cwd, /[\w./-]+\.\w+/.exec(rest)?.[0] ?? 'notes.md')
-  const name = relative(turn.cwd, path)
-  const oldText = existsSync(path) ? await readFile(path, 'utf8') : null
-  const newText = `${oldText ?? `# ${name}\n`}${oldText && !oldText.endsWith('\n') ? '\n' : ''}\nA line from the practice agent.\n`
-  await turn.say(`I would add a line to \`${name}\`. Have a look at the change.`)
-  const diff = { type: 'diff' as const, path, oldText, newText }
-  const isAllowed = await turn.call(
-    { title: `Edit ${name}`, kind: 'edit', path, input: { path } },
-    async (toolCallId) => {
-      await turn.update({ sessionUpdate: 'tool_call_update', toolCallId, content: [diff] })
-      if (!(await turn.ask(toolCallId, `Edit ${name}`, 'edit', { path }))) return { result: false }
-      await mkdir(dirname(path), { recursive: true })
-      await writeFile(path, newText)
-      return { result: true, content: [diff] }
-    },
-  )
-  await turn.say(isAllowed ? 'Done. The git panel shows the change.' : 'Then I leave the file as it is.')
-}
-
-async function runCommand(turn: Turn, rest: string): Promise<void> {
-  const command = rest || 'git status'
-  try {
-    await turn.run(command)
-  } catch (error) {
-    if (!(error instanceof Error) || error.message !== 'You said no.') throw error
-    return turn.say('All right, I did not run it.')
-  }
-  await turn.say(`\`${command}\` has ended. Its output is in the row above.`)
-}
-
-async function giveTour(turn: Turn): Promise<void> {
-  const steps = ['Look at the files', 'Read one of them', 'Say what I found']
-  await turn.plan(steps, 0)
-  const names = await listFiles(turn)
-  await turn.plan(steps, 1)
-  const readable = names.find((name) => /^readme/i.test(name)) ?? names.find((name) => /\.\w+$/.test(name))
-  if (readable) await readAloud(turn, readable)
-  await turn.plan(steps, 2)
-  await turn.say('That was the tour. `edit notes.md` shows how changes are reviewed.')
-  await turn.plan(steps, steps.length)
-}
-
-function pathIn(cwd: string, path: string): string {
-  return isAbsolute(path) ? path : join(cwd, path)
 }

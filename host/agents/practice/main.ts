@@ -8,47 +8,22 @@ import {
   PROTOCOL_VERSION,
   type ContentBlock,
   type SessionConfigOption,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 import { answer, COMMANDS } from './conversation.ts'
 import { play, readScript } from './script.ts'
-import { Turn, TurnCancelled } from './turn.ts'
+import { configOptions, CONTEXT_SIZE, newSession, PACE_MS } from './settings.ts'
+import { Turn, TurnCancelled, type PracticeSession } from './turn.ts'
 
 /* The practice agent: a program of its own that speaks the same protocol as every other agent. */
 
-type Session = { cwd: string; model: string; mode: string; running?: AbortController }
+type Session = PracticeSession & { running?: AbortController }
 
 const sessions = new Map<string, Session>()
-const PACE_MS: Readonly<Record<string, number>> = { steady: 12, quick: 0 }
-
-function configOptions({ model, mode }: Session): SessionConfigOption[] {
-  return [
-    {
-      id: 'model',
-      name: 'Model',
-      category: 'model',
-      type: 'select',
-      currentValue: model,
-      options: [
-        { value: 'steady', name: 'Steady', description: 'Writes at reading speed' },
-        { value: 'quick', name: 'Quick', description: 'Answers at once' },
-      ],
-    },
-    {
-      id: 'mode',
-      name: 'Mode',
-      category: 'mode',
-      type: 'select',
-      currentValue: mode,
-      options: [
-        { value: 'ask', name: 'Ask first', description: 'Asks before it edits or runs anything' },
-        { value: 'bypass', name: 'Full access', description: 'Edits and runs without asking' },
-      ],
-    },
-  ]
-}
+/** It has no model; its context fills all the same, so that there is something to watch. */
+const TOKENS_PER_TURN = 3000
 
 function open(sessionId: string, cwd: string): { configOptions: SessionConfigOption[] } {
-  const session: Session = { cwd, model: 'steady', mode: 'ask' }
+  const session = newSession(cwd)
   sessions.set(sessionId, session)
   return { configOptions: configOptions(session) }
 }
@@ -84,8 +59,9 @@ const app = agent({ name: 'practice' })
   })
   .onRequest(methods.agent.session.setConfigOption, ({ params }) => {
     const session = requireSession(params.sessionId)
-    if (params.configId === 'model') session.model = String(params.value)
-    if (params.configId === 'mode') session.mode = String(params.value)
+    const { configId, value } = params
+    if (configId === 'model' || configId === 'effort' || configId === 'mode')
+      session[configId] = String(value)
     return { configOptions: configOptions(session) }
   })
   .onNotification(methods.agent.session.cancel, ({ params }) =>
@@ -102,15 +78,17 @@ const app = agent({ name: 'practice' })
     const turn = new Turn({
       client,
       sessionId: params.sessionId,
-      cwd: session.cwd,
+      session,
+      prompt: params.prompt,
       signal: session.running.signal,
       paceMs: PACE_MS[session.model] ?? 0,
-      isTrusted: session.mode === 'bypass',
     })
     try {
       const script = readScript(prompt)
-      if (script) return { stopReason: await play(turn, script, told) }
+      if (script) return await play(turn, script, told)
+      session.usedTokens = Math.min(CONTEXT_SIZE, session.usedTokens + TOKENS_PER_TURN)
       await answer(turn, prompt)
+      await turn.update({ sessionUpdate: 'usage_update', used: session.usedTokens, size: CONTEXT_SIZE })
       return { stopReason: 'end_turn' }
     } catch (error) {
       if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }

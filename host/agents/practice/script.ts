@@ -1,4 +1,9 @@
-import { RequestError, type StopReason } from '@agentclientprotocol/sdk'
+import {
+  RequestError,
+  type PromptResponse,
+  type StopReason,
+  type Usage,
+} from '@agentclientprotocol/sdk/unstable'
 import type { Turn } from './turn.ts'
 
 /**
@@ -17,7 +22,11 @@ export type ScriptStep =
   | { wait: number }
   /** Says this by itself, once the turn has ended. */
   | { afterwards: string }
-  | { stop: StopReason }
+  /** A sub-agent takes these steps. */
+  | { delegate: string; steps: ScriptStep[] }
+  /** What the session has cost so far, in dollars. */
+  | { cost: number }
+  | { stop: StopReason; usage?: Usage }
   | { fail: string }
   | { signIn: true }
   | { crash: number }
@@ -31,16 +40,20 @@ export function readScript(prompt: string): ScriptStep[] | undefined {
   return steps === undefined ? undefined : (JSON.parse(steps) as ScriptStep[])
 }
 
-export async function play(turn: Turn, steps: readonly ScriptStep[], prompt: string): Promise<StopReason> {
+export async function play(
+  turn: Turn,
+  steps: readonly ScriptStep[],
+  prompt: string,
+): Promise<PromptResponse> {
   for (const step of steps) {
-    if ('stop' in step) return step.stop
+    if ('stop' in step) return { stopReason: step.stop, usage: step.usage }
     if ('echo' in step) {
       await turn.say(prompt)
       continue
     }
     await playStep(turn, step)
   }
-  return 'end_turn'
+  return { stopReason: 'end_turn' }
 }
 
 async function playStep(
@@ -51,6 +64,9 @@ async function playStep(
   if ('think' in step) return turn.think(step.think)
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
+  if ('delegate' in step)
+    return turn.delegate(step.delegate, step.delegate, (helper) => play(helper, step.steps, ''))
+  if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
     setTimeout(() => void speakUnasked(turn, step.afterwards), 200)
     return
@@ -75,6 +91,9 @@ async function playStep(
 
 async function speakUnasked(turn: Turn, text: string): Promise<void> {
   await turn.say(text)
-  const cost = { amount: 1, currency: 'USD' }
-  await turn.update({ sessionUpdate: 'usage_update', used: 1, size: 100, cost })
+  await tellCost(turn, 1)
+}
+
+function tellCost(turn: Turn, amount: number): Promise<void> {
+  return turn.update({ sessionUpdate: 'usage_update', used: 1, size: 100, cost: { amount, currency: 'USD' } })
 }

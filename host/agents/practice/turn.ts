@@ -3,26 +3,51 @@ import { setTimeout as wait } from 'node:timers/promises'
 import {
   methods,
   type AgentContext,
+  type ContentBlock,
+  type RequestPermissionResponse,
   type SessionUpdate,
   type ToolCallContent,
   type ToolKind,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 
 /** The user stopped the turn. */
 export class TurnCancelled extends Error {
   override name = 'TurnCancelled'
 }
 
+/** The user did not allow a step. */
+export class Refused extends Error {
+  override name = 'Refused'
+  override message = 'You said no.'
+}
+
+/** What a conversation is set to, and what it has used up. */
+export type PracticeSession = {
+  cwd: string
+  model: string
+  effort: string
+  mode: string
+  usedTokens: number
+}
+
 type Options = {
   client: AgentContext
   sessionId: string
-  cwd: string
+  session: PracticeSession
+  /** Everything that came with the message. */
+  prompt: readonly ContentBlock[]
   signal: AbortSignal
   /** Between two words. */
   paceMs: number
-  /** Edits and runs without asking. */
-  isTrusted: boolean
 }
+
+type Call = { title: string; kind: ToolKind; name?: string; path?: string; input?: unknown }
+type Outcome<T> = { result: T; output?: unknown; content?: ToolCallContent[] }
+type PermissionOptions = {
+  optionId: string
+  name: string
+  kind: 'allow_once' | 'allow_always' | 'reject_once'
+}[]
 
 /** One turn of the practice agent: what it can do, each step visible in the client. */
 export class Turn {
@@ -33,7 +58,15 @@ export class Turn {
   }
 
   get cwd(): string {
-    return this.#options.cwd
+    return this.session.cwd
+  }
+
+  get session(): PracticeSession {
+    return this.#options.session
+  }
+
+  get prompt(): readonly ContentBlock[] {
+    return this.#options.prompt
   }
 
   async update(update: SessionUpdate): Promise<void> {
@@ -77,16 +110,14 @@ export class Turn {
   }
 
   /** Shows a call, does the work and shows what came of it. */
-  async call<T>(
-    call: { title: string; kind: ToolKind; path?: string; input?: unknown },
-    work: (toolCallId: string) => Promise<{ result: T; output?: unknown; content?: ToolCallContent[] }>,
-  ): Promise<T> {
+  async call<T>(call: Call, work: (toolCallId: string) => Promise<Outcome<T>>): Promise<T> {
     const toolCallId = randomUUID()
     await this.update({
       sessionUpdate: 'tool_call',
       toolCallId,
       title: call.title,
       kind: call.kind,
+      name: call.name,
       status: 'in_progress',
       rawInput: call.input,
       ...(call.path && { locations: [{ path: call.path }] }),
@@ -115,39 +146,103 @@ export class Turn {
     }
   }
 
+  /** Shows a call that is only there to be looked at. */
+  show(call: Call, outcome: Omit<Outcome<void>, 'result'>, milliseconds = 0): Promise<void> {
+    return this.call(call, async () => {
+      if (milliseconds > 0) await this.pause(milliseconds)
+      return { ...outcome, result: undefined }
+    })
+  }
+
   /** Whether the user lets a step happen. */
   async ask(toolCallId: string, title: string, kind: ToolKind, input: unknown): Promise<boolean> {
-    const { client, sessionId, isTrusted } = this.#options
-    if (isTrusted) return true
-    const { outcome } = await client.request(methods.client.session.requestPermission, {
-      sessionId,
-      toolCall: { toolCallId, title, kind, rawInput: input },
-      options: [
-        { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
-        { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
-      ],
-    })
+    if (this.session.mode === 'bypass') return true
+    const { optionId } = await this.offer({ toolCallId, title, kind, rawInput: input }, [
+      { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
+      { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+    ])
+    return optionId === 'allow'
+  }
+
+  /** The option that the user chose, and whatever came with it. */
+  async offer(
+    toolCall: { toolCallId: string; title: string; kind: ToolKind; rawInput: unknown },
+    options: PermissionOptions,
+  ): Promise<{ optionId: string; answers?: Record<string, string> }> {
+    const { client, sessionId } = this.#options
+    const { outcome, ...beside } = await client.request<RequestPermissionResponse>(
+      methods.client.session.requestPermission,
+      {
+        sessionId,
+        toolCall,
+        options,
+      },
+    )
     if (outcome.outcome === 'cancelled') throw new TurnCancelled()
-    return outcome.optionId === 'allow'
+    return { ...beside, optionId: outcome.optionId }
+  }
+
+  /** Has the user fill in a form or visit a page. */
+  elicit(request: object): Promise<{ action: string; content?: Record<string, unknown> | null }> {
+    const { client, sessionId } = this.#options
+    return client.request(methods.client.elicitation.create as string, { sessionId, ...request })
   }
 
   /** Runs a command where the client shows its output as it comes. */
-  async run(command: string): Promise<void> {
-    const { client, sessionId, cwd, signal } = this.#options
-    await this.call({ title: command, kind: 'execute', input: { command } }, async (toolCallId) => {
-      if (!(await this.ask(toolCallId, command, 'execute', { command }))) throw new Error('You said no.')
-      const terminal = await client.createTerminal({ sessionId, command, cwd })
-      await this.update({
-        sessionUpdate: 'tool_call_update',
-        toolCallId,
-        content: [{ type: 'terminal', terminalId: terminal.id }],
-      })
+  run(command: string): Promise<void> {
+    const { signal } = this.#options
+    return this.#command(command, async (terminal) => {
       const stop = () => void terminal.kill().catch(() => undefined)
       signal.addEventListener('abort', stop, { once: true })
       const { exitCode } = await terminal.waitForExit()
       signal.removeEventListener('abort', stop)
       await terminal.release()
-      return { result: undefined, output: { exitCode } }
+      return { exitCode }
     })
+  }
+
+  /** Starts a command that outlives the turn. */
+  leaveRunning(command: string): Promise<void> {
+    return this.#command(command, (terminal) => {
+      terminal
+        .waitForExit()
+        .then(() => terminal.release())
+        // The client is gone, and the command with it.
+        .catch(() => undefined)
+      return Promise.resolve(undefined)
+    })
+  }
+
+  #command(
+    command: string,
+    follow: (terminal: Awaited<ReturnType<AgentContext['createTerminal']>>) => Promise<unknown>,
+  ): Promise<void> {
+    const { client, sessionId } = this.#options
+    return this.call({ title: command, kind: 'execute', input: { command } }, async (toolCallId) => {
+      if (!(await this.ask(toolCallId, command, 'execute', { command }))) throw new Refused()
+      const terminal = await client.createTerminal({ sessionId, command, cwd: this.cwd })
+      await this.update({
+        sessionUpdate: 'tool_call_update',
+        toolCallId,
+        content: [{ type: 'terminal', terminalId: terminal.id }],
+      })
+      return { result: undefined, output: await follow(terminal) }
+    })
+  }
+
+  /** Hands a task to a sub-agent, which reports under a session of its own. */
+  async delegate(title: string, task: string, work: (helper: Turn) => Promise<unknown>): Promise<void> {
+    const sessionId = randomUUID()
+    const helper = new Turn({ ...this.#options, sessionId })
+    await this.update({ sessionUpdate: 'subagent_update', sessionId, title, state: { state: 'running' } })
+    await helper.update({
+      sessionUpdate: 'session_message',
+      messageId: randomUUID(),
+      recipientSessionId: sessionId,
+      content: [{ type: 'text', text: task }],
+    })
+    await work(helper)
+    const state = { state: 'idle', stopReason: 'end_turn' }
+    await this.update({ sessionUpdate: 'subagent_update', sessionId, state })
   }
 }

@@ -73,8 +73,9 @@ export const BackgroundTaskSchema = lazy(() =>
     category: z.enum(['command', 'monitor', 'tool', 'agent', 'workflow', 'other']),
     description: text,
     command: text.optional(),
-    startedAt: text.optional(),
-    lastProgressAt: text.optional(),
+    /** In milliseconds since 1970, like `lastProgressAt`. */
+    startedAt: z.number().optional(),
+    lastProgressAt: z.number().optional(),
     progress: text.optional(),
     stopAction: TaskActionSchema.optional(),
     outputAction: TaskActionSchema.optional(),

@@ -1,0 +1,76 @@
+import type { CreateTerminalRequest } from '@agentclientprotocol/sdk/unstable'
+import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
+import { HostError } from '../http/hostError.ts'
+import type { AgentCommands } from '../terminals/agentCommands.ts'
+
+/** The commands that the host runs for an agent and that outlive their turn: a server, a watcher. */
+export type BackgroundCommands = {
+  /** Runs a command for the agent and keeps an eye on it. */
+  create(request: CreateTerminalRequest): { terminalId: string }
+  /** What still runs is in the background from now on. */
+  endTurn(): void
+  /** Does what a task offers. */
+  act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown>
+}
+
+const STOP = 'background-task.stop.v1'
+const OUTPUT = 'background-task.output.v1'
+
+export function trackBackgroundCommands(
+  commands: AgentCommands,
+  onChange: (tasks: BackgroundTask[]) => void,
+): BackgroundCommands {
+  const running = new Map<string, BackgroundTask>()
+  let shown: BackgroundTask[] = []
+
+  function show(tasks: BackgroundTask[]): void {
+    if (tasks.length === shown.length) return
+    shown = tasks
+    onChange(tasks)
+  }
+
+  function forget(taskId: string): void {
+    running.delete(taskId)
+    show(shown.filter((task) => task.taskId !== taskId))
+  }
+
+  return {
+    create(request) {
+      const { terminalId: taskId } = commands.create(request)
+      const command = [request.command, ...(request.args ?? [])].join(' ')
+      running.set(taskId, {
+        taskId,
+        kind: 'command',
+        category: 'command',
+        description: command,
+        command,
+        startedAt: Date.now(),
+        stopAction: { id: STOP, payload: { taskId } },
+        outputAction: { id: OUTPUT, payload: { taskId } },
+      })
+      void commands.waitForExit(taskId).then(() => forget(taskId))
+      return { terminalId: taskId }
+    },
+    endTurn: () => show([...running.values()]),
+    act(actionId, payload) {
+      const taskId = payload?.taskId
+      if (actionId !== STOP && actionId !== OUTPUT) {
+        throw new HostError(404, 'action_not_found', 'This agent does not offer that action.')
+      }
+      if (typeof taskId !== 'string' || !running.has(taskId)) {
+        throw new HostError(404, 'task_not_found', 'This task has ended.')
+      }
+      if (actionId === STOP) {
+        commands.kill(taskId)
+        return {}
+      }
+      const { output, truncated } = commands.output(taskId)
+      return {
+        output: output.slice(-TASK_OUTPUT_MAX_CHARS),
+        totalBytes: Buffer.byteLength(output),
+        truncated: truncated || output.length > TASK_OUTPUT_MAX_CHARS,
+      }
+    },
+  }
+}

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import type { SessionMessage, SubagentUpdate } from '@agentclientprotocol/sdk/unstable'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+
+/** Sub-agents that report under a session of their own. No call announces them, so their rows are made here. */
+export type SubAgentSessions = {
+  /** The row under which the steps of that session belong. */
+  itemOf(sessionId: string | undefined): string | undefined
+  isRunning(itemId: string | undefined): boolean
+  readonly isAnyRunning: boolean
+  change(update: SubagentUpdate, parentItemId: string | undefined): RuntimeEvent[]
+  /** What a sub-agent is told is its task, and what it tells back is its result. */
+  message(message: SessionMessage): RuntimeEvent[]
+  /** Those that outlive a turn go on in the background, unless the turn was broken off. */
+  endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
+}
+
+type SubAgent = { itemId: string; isRunning: boolean; hasTask: boolean }
+
+const ENDS = {
+  completed: { status: 'success', subAgentStatus: 'completed' },
+  cancelled: { status: 'error', subAgentStatus: 'cancelled' },
+  failed: { status: 'error', subAgentStatus: 'failed' },
+} as const
+
+export function createSubAgentSessions(threadId: string): SubAgentSessions {
+  const subAgents = new Map<string, SubAgent>()
+  const running = () => [...subAgents.values()].filter(({ isRunning }) => isRunning)
+  const updated = ({ itemId }: SubAgent, payload: RuntimePayload): RuntimeEvent => ({
+    type: 'item.updated',
+    threadId,
+    itemId,
+    payload,
+  })
+
+  function finish(subAgent: SubAgent, end: keyof typeof ENDS): RuntimeEvent {
+    subAgent.isRunning = false
+    return { type: 'item.completed', threadId, itemId: subAgent.itemId, payload: ENDS[end] }
+  }
+
+  return {
+    itemOf: (sessionId) => subAgents.get(sessionId ?? '')?.itemId,
+    isRunning: (itemId) => running().some((subAgent) => subAgent.itemId === itemId),
+    get isAnyRunning() {
+      return running().length > 0
+    },
+    change({ sessionId, title, state }, parentItemId) {
+      const known = subAgents.get(sessionId)
+      const subAgent = known ?? { itemId: randomUUID(), isRunning: true, hasTask: false }
+      subAgents.set(sessionId, subAgent)
+      const events: RuntimeEvent[] = []
+      const atWork = { status: 'running', subAgentStatus: 'running' }
+      if (!known) {
+        const payload = { name: 'Agent', title: title ?? 'Sub-agent', isSubAgent: true, ...atWork }
+        const start = { threadId, itemId: subAgent.itemId, itemType: 'tool_call', payload }
+        events.push({ type: 'item.started', ...start, ...(parentItemId && { parentItemId }) })
+      } else if (title) events.push(updated(subAgent, { title }))
+
+      if (state?.state === 'idle' && subAgent.isRunning) events.push(finish(subAgent, endOf(state)))
+      else if (state?.state === 'running' && !subAgent.isRunning) {
+        subAgent.isRunning = true
+        events.push(updated(subAgent, atWork))
+      }
+      return events
+    },
+    message({ senderSessionId, recipientSessionId, content }) {
+      const text = (content ?? []).flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
+      const recipient = subAgents.get(recipientSessionId ?? '')
+      const sender = subAgents.get(senderSessionId ?? '')
+      if (!text) return []
+      if (recipient && !recipient.hasTask) {
+        recipient.hasTask = true
+        return [updated(recipient, { args: { prompt: text } })]
+      }
+      return sender ? [updated(sender, { result: text })] : []
+    },
+    endTurn: (end) =>
+      running().map((subAgent) =>
+        end === 'completed' ? updated(subAgent, { subAgentBackground: true }) : finish(subAgent, end),
+      ),
+  }
+}
+
+function endOf(state: object): keyof typeof ENDS {
+  const reason = valueAtPath(state, ['stopReason']) ?? 'end_turn'
+  if (reason === 'cancelled') return 'cancelled'
+  return reason === 'end_turn' ? 'completed' : 'failed'
+}
