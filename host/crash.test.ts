@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -8,6 +9,7 @@ import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.
 import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from './agents/practiceAgent.ts'
+import { driveThread, script } from './testing/driveThread.ts'
 import { readConversation } from './testing/readHistory.ts'
 import { startHostProcess } from './testing/startHostProcess.ts'
 import { createTestClient, type TestClient } from './testing/testClient.ts'
@@ -101,4 +103,23 @@ it('acts once on a command that comes again, before and after a restart', async 
   const conversation = await readConversation(client, threadId)
   expect(conversation.filter((line) => line === 'user: Once')).toHaveLength(1)
   await second.kill()
+})
+
+it('takes the commands of its agents along when it is killed', async () => {
+  const host = await startHostProcess(dataDir)
+  const client = await createTestClient(host.address, host.credential)
+  const thread = await driveThread(client, script({ run: 'echo group=$$; /bin/sleep 60; echo over' }))
+  await thread.until('needs_approval')
+  await thread.answer('allow')
+  const group = async () => Number(/group=(\d+)/.exec((await thread.lines()).join())?.[1])
+  await expect.poll(group).toBeGreaterThan(0)
+  const id = await group()
+  // Not by a signal: where nobody collects ended processes, they still take one.
+  const running = () =>
+    execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' }).match(
+      new RegExp(`^ *${id} +[^Z ]`, 'm'),
+    )
+  expect(running()).not.toBeNull()
+  await host.kill()
+  await expect.poll(running).toBeNull()
 })

@@ -1,86 +1,13 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { createInterface } from 'node:readline'
-import { fileURLToPath } from 'node:url'
 import { parseCommandLine } from './commandLine.ts'
-import { openInBrowser } from './openInBrowser.ts'
-import { StartError } from './startError.ts'
-import { startHost, type RunningHost } from './startHost.ts'
+import { closeWithProcess, launchHost, offerNewLinks, offerToBrowser, runProgram } from './hostProcess.ts'
 
-const log = (area: string, message: string) => console.error(`[${area}] ${message}`)
-// Whoever reads the output may leave first; people's work goes on.
-for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
+/* The host alone, for work on it. `npm start` runs `desktop/main.ts`. */
 
-try {
+await runProgram(async () => {
   const { openBrowser, port, dataDir } = parseCommandLine(process.argv.slice(2))
-  const root = projectRoot()
-  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }
-  const clientDir = join(root, 'dist', 'client')
-  const host = await startHost({ dataDir, port, clientDir, appVersion: version, log }).catch(
-    (error: unknown) => {
-      throw explain(error, { port, dataDir })
-    },
-  )
-  closeWithProcess(host)
+  const host = await launchHost({ dataDir, port })
+  closeWithProcess(host.close)
   console.log(`Quorvane runs at ${host.address}`)
-  if (openBrowser) openInBrowser(host.pairingLink())
-  else console.log(`Open this link to connect a browser: ${host.pairingLink()}`)
-  offerNewLinks(host)
-} catch (error) {
-  if (!(error instanceof StartError)) throw error
-  console.error(error.message)
-  process.exit(1)
-}
-
-/** The folder of `package.json`, from the sources as well as from the build. */
-function projectRoot(): string {
-  let folder = dirname(fileURLToPath(import.meta.url))
-  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder)
-  return folder
-}
-
-/** Turns what the system says into a sentence with a way out. */
-function explain(error: unknown, { port, dataDir }: { port: number; dataDir: string }): unknown {
-  const { code } = error as NodeJS.ErrnoException
-  if (code === 'EADDRINUSE') {
-    return new StartError(
-      `Port ${port} is taken, perhaps by a Quorvane that runs already. Stop that program, or choose another port with --port.`,
-    )
-  }
-  if (code === 'EACCES' && port > 0 && port < 1024)
-    return new StartError(`Port ${port} needs special rights. Choose another with --port.`)
-  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(code)) {
-    return new StartError(`The data folder ${dataDir} cannot be written. Choose another with --data.`)
-  }
-  return error
-}
-
-function closeWithProcess(host: RunningHost): void {
-  let closing = false
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      // A second signal means it now, whatever still runs.
-      if (closing) process.exit(1)
-      closing = true
-      host.close().then(
-        () => process.exit(0),
-        () => process.exit(1),
-      )
-    })
-  }
-  // One agent's trouble must not end the others' work.
-  for (const event of ['unhandledRejection', 'uncaughtException'] as const) {
-    process.on(event, (reason: unknown) => {
-      log('host', `A task failed unexpectedly: ${reason instanceof Error ? reason.stack : String(reason)}`)
-    })
-  }
-}
-
-/** Links work once and for some minutes, so a second browser needs a new one. */
-function offerNewLinks(host: RunningHost): void {
-  if (!process.stdin.isTTY) return
-  console.log('Press Enter for a link that connects another browser.')
-  createInterface({ input: process.stdin })
-    .on('line', () => console.log(host.pairingLink()))
-    .on('error', () => undefined)
-}
+  await offerToBrowser(host.pairingLink, { openBrowser, dataDir })
+  offerNewLinks(host.pairingLink)
+})

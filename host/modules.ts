@@ -5,6 +5,7 @@ import type { CreateHostModule } from './hostModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
 import { createThreadsModule } from './threads/threadsModule.ts'
+import { createWindowModule } from './window/windowModule.ts'
 
 /** Everything the host offers. A module is added here and nowhere else. */
 export const modules: readonly CreateHostModule[] = [
@@ -14,4 +15,5 @@ export const modules: readonly CreateHostModule[] = [
   createFilesModule,
   createTerminalsModule,
   createThreadsModule,
+  createWindowModule,
 ]

@@ -1,14 +1,25 @@
 import { spawn } from 'node:child_process'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 
 /** Opens the system's browser. Without one the printed link is still there. */
-export function openInBrowser(address: string): void {
-  const [command, ...args] =
-    process.platform === 'darwin'
-      ? ['open', address]
-      : process.platform === 'win32'
-        ? ['rundll32', 'url.dll,FileProtocolHandler', address]
-        : ['xdg-open', address]
+export function openInBrowser(link: string, dataDir: string): void {
+  const [command, ...args] = browserCommand(link, dataDir)
   const browser = spawn(command!, args, { detached: true, stdio: 'ignore' })
-  browser.on('error', () => console.log(`No browser could be opened. Open this link yourself: ${address}`))
+  browser.on('error', () => console.log('No browser could be opened.'))
   browser.unref()
+}
+
+/** Other users of this machine can read command lines, so the link lies in a private page that leads on to it. */
+export function browserCommand(link: string, dataDir: string): string[] {
+  const page = join(dataDir, 'open.html')
+  rmSync(page, { force: true })
+  const html = `<!doctype html><meta http-equiv="refresh" content="0;url=${link}"><title>Quorvane</title><a href="${link}">Open Quorvane</a>`
+  writeFileSync(page, html, { mode: 0o600, flag: 'wx' })
+  const address = pathToFileURL(page).href
+  if (process.platform === 'darwin') return ['open', address]
+  return process.platform === 'win32'
+    ? ['rundll32', 'url.dll,FileProtocolHandler', address]
+    : ['xdg-open', address]
 }

@@ -1,4 +1,5 @@
-import type { ChildProcess } from 'node:child_process'
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** For `spawn`: a group of its own, so that whatever the program starts can be ended with it. */
@@ -10,6 +11,7 @@ const groups = new Set<ChildProcess>()
 export function endWithHost(child: ChildProcess): void {
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
+  tellWatchdog()
 }
 
 /** Ends the program, if it still runs, and all that it started. */
@@ -17,6 +19,50 @@ export function endGroup(child: ChildProcess): void {
   signalGroup(child, 'SIGKILL')
   groups.delete(child)
   if (groups.size === 0) process.removeListener('exit', endAllGroups)
+  tellWatchdog()
+}
+
+/**
+ * A host that is killed ends nothing. This shell hears of every change of the groups, and its input closes however
+ * the host ends. It leaves agents a moment to save their sessions, as they do when their own input closes.
+ */
+const WATCHDOG = `
+while read -r line; do groups=$line; done
+[ -n "$groups" ] || exit 0
+for signal in TERM KILL; do
+  sleep 1
+  for group in $groups; do kill -s $signal -- -$group; done
+done`
+
+let watchdog: Socket | undefined
+
+function tellWatchdog(): void {
+  // There the system ends the host's programs with it.
+  if (process.platform === 'win32') return
+  if (groups.size === 0) {
+    watchdog?.end('\n')
+    watchdog = undefined
+    return
+  }
+  watchdog ??= startWatchdog()
+  watchdog?.write(`${[...groups].flatMap(({ pid }) => pid ?? []).join(' ')}\n`)
+}
+
+function startWatchdog(): Socket | undefined {
+  const shell = spawn('/bin/sh', ['-c', WATCHDOG], {
+    cwd: '/',
+    env: { PATH: '/usr/bin:/bin' },
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  const input = (shell.stdin ?? undefined) as Socket | undefined
+  // The next change starts another one.
+  const forget = () => {
+    if (watchdog === input) watchdog = undefined
+  }
+  shell.on('error', forget).on('exit', forget).unref()
+  input?.on('error', forget).unref()
+  return input
 }
 
 /** Resolves when the program and all that it started are gone, or when the time is over; tells which. */
@@ -44,8 +90,11 @@ function isGroupAlive(child: ChildProcess): boolean {
 export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return
   try {
-    if (process.platform === 'win32') child.kill(signal)
-    else process.kill(-child.pid, signal)
+    if (process.platform !== 'win32') process.kill(-child.pid, signal)
+    // Windows has no groups, but knows who started whom. The id of a program that has ended may be another's by now.
+    else if (child.exitCode === null && child.signalCode === null) {
+      spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' })
+    }
   } catch {
     // The whole group is gone already.
   }
@@ -53,4 +102,6 @@ export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
 
 function endAllGroups(): void {
   for (const child of groups) signalGroup(child, 'SIGKILL')
+  groups.clear()
+  tellWatchdog()
 }

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -11,8 +11,9 @@ import {
   type ClientConnection,
   type ClientContext,
   type InitializeResponse,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
@@ -52,7 +53,7 @@ class AgentGoneError extends Error {
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
   const { definition, cwd, signal } = options
   signal?.throwIfAborted()
-  const child = spawn(definition.command, definition.args, {
+  const child = spawnProgram(definition.command, definition.args, {
     cwd,
     env: { ...userEnvironment(), ...definition.env },
     stdio: ['pipe', 'pipe', 'pipe'],

@@ -1,5 +1,6 @@
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { requireKnownFolder } from '../files/knownFolders.ts'
 import { git } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
@@ -9,10 +10,11 @@ import { askOnce } from './askOnce.ts'
 
 /** Enough of a change to describe it; models read no more with profit. */
 const MAX_DIFF_LENGTH = 60_000
-const DIFF = ['diff', '--no-color', '--no-ext-diff', '--stat', '--patch'] as const
+const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', '--patch'] as const
 
 /** Titles, commit messages and summaries that an agent writes. */
-export function createWritingProcedures({ appVersion }: HostContext, agents: AgentRegistry): Procedure[] {
+export function createWritingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
+  const { appVersion } = host
   type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
 
   async function write(
@@ -49,6 +51,7 @@ export function createWritingProcedures({ appVersion }: HostContext, agents: Age
     }),
     procedure('generateCommitMessage', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
+      await requireKnownFolder(host, call.session, folder)
       const staged = await git(folder, [...DIFF, '--cached'])
       const changes = staged || (await git(folder, [...DIFF]))
       const task =
@@ -57,6 +60,7 @@ export function createWritingProcedures({ appVersion }: HostContext, agents: Age
     }),
     procedure('generatePrSummary', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
+      await requireKnownFolder(host, call.session, folder)
       const { branch, baseBranch } = request
       for (const name of [branch, baseBranch]) {
         if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)

@@ -2,6 +2,7 @@ import {
   CatalogMembershipRequestSchema,
   type CatalogMembership,
 } from '../../renderer/contracts/records/hosts/catalogPages.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { ThreadListOrder } from '../../renderer/contracts/wire/cursors.ts'
 import { BOUNDED_READS } from '../../renderer/contracts/wire/names.ts'
 import { LIST_PAGE_LIMIT, pageLimit } from '../../renderer/contracts/wire/readLimits.ts'
@@ -16,6 +17,7 @@ import {
   readThreadPage,
   type PageRequest,
 } from '../store/catalogPages.ts'
+import { visibleProject } from './visibleProject.ts'
 
 /**
  * The lists of projects and threads. A client that asks for bounded reads gets pages under its limits and the
@@ -24,7 +26,7 @@ import {
 export function createCatalogRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const { store, catalog, events, settings } = host
   return [
-    get('/api/snapshot', 'session:read', ({ query }) => {
+    get('/api/snapshot', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const maxBytes = numberOf(query, 'maxBytes')
       // Projects are few and small; what they leave of the limit is the threads'.
@@ -45,7 +47,7 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
       return {
         ...reads,
         threads: threads.rows,
-        projects: projects.rows,
+        projects: projects.rows.map((project) => visibleProject(session, project)),
         workspaces: settings.read().workspaces,
         runtimeSummariesByThread: {},
         ...Object.assign({}, ...modules.map((module) => module.snapshot?.())),
@@ -65,20 +67,21 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
       const page = readThreadPage(store, orderOf(query), request)
       return { ...reads, threads: page.rows, nextCursor: page.nextCursor }
     }),
-    get('/api/projects', 'session:read', ({ query }) => {
+    get('/api/projects', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const request = pageRequest(query, 'projectLimit')
       if (query.get('mode') === 'inventory') {
-        const page = readInventoryPage(store, 'project', request)
+        const page = readInventoryPage<Project>(store, 'project', request)
         return {
           ...reads,
-          projects: page.rows,
+          projects: page.rows.map((project) => visibleProject(session, project)),
           projectsNextCursor: page.nextCursor,
           inventoryFrontier: page.frontier,
         }
       }
       const page = readProjectPage(store, request)
-      return { ...reads, projects: page.rows, projectsNextCursor: page.nextCursor }
+      const projects = page.rows.map((project) => visibleProject(session, project))
+      return { ...reads, projects, projectsNextCursor: page.nextCursor }
     }),
     post(
       '/api/catalog/membership',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, statSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, isAbsolute, join, resolve } from 'node:path'
+import { basename, join } from 'node:path'
 import {
   type ProjectLocation,
   projectLocationPath,
@@ -15,6 +15,7 @@ import type {
   ProjectCommand,
   ProjectCommandResult,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
+import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { moveBeside } from './reorder.ts'
@@ -68,13 +69,12 @@ export function addFolder(
   folder: string,
   { name, workspaceId }: { name?: string; workspaceId?: string } = {},
 ): ProjectCommandResult {
-  const path = resolve(folder)
-  if (!isAbsolute(folder) || !statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new HostError(422, 'invalid_project_path', `There is no folder ${folder}.`)
-  }
+  const path = requireFolder(folder)
   const known = host.catalog
     .projects()
-    .find((project) => project.id !== HOME_PROJECT_ID && projectLocationPath(project.location) === path)
+    .find(
+      (project) => project.id !== HOME_PROJECT_ID && isSamePath(projectLocationPath(project.location), path),
+    )
   if (known) return { project: known, created: false }
   const project = save(host, {
     id: randomUUID(),
@@ -90,16 +90,13 @@ function makeFolder(parentPath: string, name: string): string {
   if (name === '.' || name === '..' || /[/\\\0]/.test(name)) {
     throw new HostError(422, 'invalid_project_name', `"${name}" cannot be the name of a folder.`)
   }
-  const folder = join(parentPath, name)
+  const folder = join(requireFolder(parentPath), name)
   try {
     mkdirSync(folder)
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    throw new HostError(
-      422,
-      'project_directory_failed',
-      code === 'EEXIST' ? `${folder} exists already.` : `The folder ${folder} could not be made (${code}).`,
-    )
+    if (code === 'EEXIST') throw new HostError(422, 'project_folder_exists', `${folder} exists already.`)
+    throw new HostError(422, 'project_directory_failed', `The folder ${folder} could not be made (${code}).`)
   }
   return folder
 }
@@ -136,6 +133,6 @@ function save({ catalog }: HostContext, project: Project): Project {
   return project
 }
 
-function nativeLocation(path: string): ProjectLocation {
+export function nativeLocation(path: string): ProjectLocation {
   return { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
 }

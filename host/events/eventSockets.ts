@@ -126,6 +126,7 @@ function connect(
 
 /** What happened since the client's last event. Nothing when it cannot be told: then the client starts over. */
 function missedEvents(events: EventHub, query: URLSearchParams) {
+  if (query.has(SOCKET_QUERY.desktopInternal)) return []
   const seq = Number(query.get(SOCKET_QUERY.resumeSequence) ?? Number.NaN)
   if (!Number.isSafeInteger(seq) || seq < 0 || query.get(SOCKET_QUERY.resumeEpoch) !== events.epoch)
     return undefined

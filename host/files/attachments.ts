@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { HostError } from '../http/hostError.ts'
 
 const MAX_BYTES = 512 * 1024 * 1024
+const MAX_NAME_BYTES = 200
 
 /** Clients recognise files in `.quorvane/attachments` as what the user sent along. */
 export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane', 'attachments')
@@ -18,7 +19,7 @@ export async function storeAttachment(
   bytes: IncomingMessage,
 ): Promise<string> {
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
-  await mkdir(folder, { recursive: true })
+  await mkdir(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, safeName(name))
   try {
     await pipeline(bytes, limitTo(MAX_BYTES), createWriteStream(path, { flags: 'wx' }))
@@ -44,7 +45,12 @@ function safeName(name: string): string {
     .split(/[/\\]/)
     .at(-1)!
     .replace(/[\0-\x1f<>:"|?*]/g, '_')
-  return /^\.{0,2}$/.test(last) ? 'attachment' : last.slice(-200)
+  if (/^\.{0,2}$/.test(last)) return 'attachment'
+  // File systems count bytes, and the cut may fall into a character.
+  return Buffer.from(last)
+    .subarray(-MAX_NAME_BYTES)
+    .toString('utf8')
+    .replace(/^\uFFFD+/, '')
 }
 
 function limitTo(maxBytes: number) {

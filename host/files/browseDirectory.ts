@@ -7,6 +7,7 @@ import { HOST_TOP_LEVEL_PATH } from '../../renderer/contracts/wire/limits.ts'
 import { HostError } from '../http/hostError.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { fileError } from './fileError.ts'
+import { expandHome } from './hostPath.ts'
 
 const MAX_ENTRIES = 2_000
 
@@ -16,7 +17,7 @@ type Entry = HostDirectoryListing['entries'][number]
 export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
   const homePath = homedir()
   if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: listDrives(), truncated: false }
-  const folder = path === '' ? homePath : path.replace(/^~(?=[\\/]|$)/, homePath)
+  const folder = path === '' ? homePath : expandHome(path)
   if (!isAbsolute(folder)) throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
 
   const listed = resolve(folder)

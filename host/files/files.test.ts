@@ -308,3 +308,21 @@ it("guards a project's notes against writers who saw an older state", async () =
   expect((await save(result.notes.revision, 'three')).result.status).toBe('saved')
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
 })
+
+it('lets one of several saves against the same text through', async () => {
+  const folder = testFolder()
+  folder.write({ a: 'base' })
+  const file = { projectLocation: folder.location, path: 'a' }
+  const { modifiedAtMs: baseModifiedAtMs } = await call('readProjectFile', file)
+  const texts = ['one', 'two', 'three', 'four', 'five']
+  const saves = await Promise.allSettled(
+    texts.map((content) => call('writeProjectFile', { ...file, content, baseModifiedAtMs })),
+  )
+  expect(texts.filter((_text, index) => saves[index]!.status === 'fulfilled')).toEqual([folder.read('a')])
+})
+
+it('attaches a file whose name has more bytes than a disk allows', async () => {
+  const query = new URLSearchParams({ threadId: 't', name: `${'語'.repeat(90)}.png` })
+  const { path } = await host().client.post<{ path: string }>(`/api/files/attachment?${query}`, 'bytes')
+  expect(basename(path)).toMatch(/^語+\.png$/)
+})

@@ -1,30 +1,81 @@
+import { HostError } from '../http/hostError.ts'
+
+/** A place in a pattern. With a test it takes one character; without one it only leads on. */
+type Step = { id: number; takes?: (character: string) => boolean; next: Step[] }
+
+/** All places at which the patterns can be after some characters, and where each further one was found to lead. */
+type Progress = { steps: Step[]; isMatch: boolean; after: Map<string, Progress> }
+
+const MAX_LENGTH = 5_000
+const MAX_REMEMBERED = 5_000
+
 /**
  * A test for paths with `/`, from patterns as editors use them to exclude files: `*` and `?` within a name, `**` over
  * folders, `{a,b}` for choices. A pattern that fits a folder fits all that is in it.
+ *
+ * All ways through the patterns are followed side by side. A regular expression would try them one after the other,
+ * which for some patterns takes years.
  */
 export function globPattern(patterns: readonly string[]): (path: string) => boolean {
-  const sources = patterns.map((pattern) => toSource(pattern.replace(/^\/+|\/+$/g, ''))).filter(Boolean)
-  if (sources.length === 0) return () => false
-  const expression = new RegExp(`^(?:${sources.join('|')})(?:/|$)`, 's')
-  return (path) => expression.test(path)
+  if (patterns.join().length > MAX_LENGTH) {
+    throw new HostError(400, 'invalid_request', 'The patterns to exclude are too long.')
+  }
+  const { first, end } = compile(patterns.map((pattern) => pattern.replace(/^\/+|\/+$/g, '')).filter(Boolean))
+  const remembered = new Map<string, Progress>()
+
+  function progressAt(places: Step[]): Progress {
+    const reached = new Set(places)
+    for (const step of reached) if (!step.takes) for (const next of step.next) reached.add(next)
+    const steps = [...reached].filter((step) => step.takes).sort((a, b) => a.id - b.id)
+    const isMatch = reached.has(end)
+    const key = `${isMatch} ${steps.map(({ id }) => id).join()}`
+    const progress = remembered.get(key) ?? { steps, isMatch, after: new Map() }
+    remembered.set(key, progress)
+    if (remembered.size <= MAX_REMEMBERED) return progress
+    throw new HostError(400, 'invalid_request', 'The patterns to exclude are too intricate.')
+  }
+
+  const start = progressAt(first)
+  return (path) => {
+    let progress = start
+    for (const character of path) {
+      if (character === '/' && progress.isMatch) return true
+      let next = progress.after.get(character)
+      if (!next) {
+        next = progressAt(progress.steps.flatMap((step) => (step.takes!(character) ? step.next : [])))
+        progress.after.set(character, next)
+      }
+      progress = next
+    }
+    return progress.isMatch
+  }
 }
 
-const PARTS = /\*\*\/|\*\*|\*|\?|\{([^{}]*)\}|[^*?{]+|\{/g
+const PARTS = /\*\*\/|\*\*|\{[^{}]*\}|./gsu
+const inName = (character: string) => character !== '/'
 
-function toSource(pattern: string): string {
-  return pattern.replace(PARTS, (part, choices: string | undefined) => {
-    if (choices !== undefined) return `(?:${choices.split(',').map(toSource).join('|')})`
-    switch (part) {
-      case '**/':
-        return '(?:.*/)?'
-      case '**':
-        return '.*'
-      case '*':
-        return '[^/]*'
-      case '?':
-        return '[^/]'
-      default:
-        return part.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-    }
-  })
+function compile(patterns: readonly string[]): { first: Step[]; end: Step } {
+  let count = 0
+  const step = (next: Step[], takes?: Step['takes']): Step => ({ id: (count += 1), takes, next })
+  const literal = (wanted: string, next: Step) => step([next], (character) => character === wanted)
+  const repeat = (takes: Step['takes'], next: Step) => {
+    const loop = step([next])
+    loop.next.push(step([loop], takes))
+    return loop
+  }
+  const anything = (next: Step) => repeat(() => true, next)
+
+  const sequence = (pattern: string, last: Step): Step =>
+    (pattern.match(PARTS) ?? []).reduceRight((next: Step, part: string) => {
+      if (part === '**/') return step([next, anything(literal('/', next))])
+      if (part === '**') return anything(next)
+      if (part === '*') return repeat(inName, next)
+      if (part === '?') return step([next], inName)
+      if (!/^\{.*\}$/s.test(part)) return literal(part, next)
+      const choices = part.slice(1, -1).split(',')
+      return step(choices.map((choice) => sequence(choice, next)))
+    }, last)
+
+  const end = step([])
+  return { first: patterns.map((pattern) => sequence(pattern, end)), end }
 }

@@ -1,16 +1,19 @@
 import { realpath } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import { findRepository } from '../git/repository.ts'
+import { listWorktrees } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Procedure } from '../http/procedure.ts'
 import { requireScope, type Session } from '../http/session.ts'
+import { isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
 
 /** Whether a path belongs to a project of this host or to one of its worktrees. */
 async function isKnownFolder({ catalog }: HostContext, path: string): Promise<boolean> {
   const real = await realpath(path).catch(() => undefined)
-  if (real === undefined) return false
+  if (real === undefined || isGitInternal(real)) return false
   // The home project stands for work without a folder, not for all that is at home.
   const projects = catalog
     .projects()
@@ -21,9 +24,18 @@ async function isKnownFolder({ catalog }: HostContext, path: string): Promise<bo
   }
   const repository = await findRepository(real)
   if (!repository) return false
-  const repositories = await Promise.all(projects.map((folder) => findRepository(folder)))
-  return repositories.some((known) => known?.commonDir === repository.commonDir)
+  for (const folder of projects) {
+    const known = await findRepository(folder)
+    if (!known || !isSamePath(known.commonDir, repository.commonDir)) continue
+    // A project may be a part of its repository, and then only that part of each worktree belongs to it.
+    if ((await listWorktrees(folder)).some(({ path: root }) => isInside(join(root, known.prefix), real)))
+      return true
+  }
+  return false
 }
+
+/** Git's settings hold the passwords of remotes. */
+const isGitInternal = (path: string) => /[\\/]\.git([\\/]|$)/i.test(path)
 
 /** Any folder could else be read as a project by naming it one. Only those who may add projects may do that. */
 export async function requireKnownFolder(host: HostContext, session: Session, path: string): Promise<void> {
@@ -35,6 +47,9 @@ type Located = {
   projectLocation?: ProjectLocation
   worktreeLocation?: ProjectLocation
   worktreePaths?: readonly string[]
+  path?: string
+  filePath?: string
+  untrackedPaths?: readonly string[]
 }
 
 /** Adds this check to procedures, for every folder that their payloads name. */
@@ -47,7 +62,18 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
       for (const path of [...locations.map(locationHostPath), ...worktreePaths]) {
         await requireKnownFolder(host, call.session, path)
       }
+      await refuseGitInternals(call.session, payload as Located)
       return handle(payload, call)
     },
   }))
+}
+
+async function refuseGitInternals(session: Session, located: Located): Promise<void> {
+  const { projectLocation, path, filePath, untrackedPaths = [] } = located
+  if (!projectLocation || session.scopes.includes('projects:manage')) return
+  for (const file of [path, filePath, ...untrackedPaths]) {
+    if (file === undefined) continue
+    const place = resolve(locationHostPath(projectLocation), file)
+    if (isGitInternal(await realpath(place).catch(() => place))) requireScope(session, 'projects:manage')
+  }
 }

@@ -41,7 +41,7 @@ async function resolveMissing(place: string): Promise<string> {
   return join(await resolveMissing(dirname(place)), basename(place))
 }
 
-function requireInside(root: string, place: string): string {
+export function requireInside(root: string, place: string): string {
   if (isInside(root, place)) return place
   throw outside()
 }

@@ -1,5 +1,3 @@
-import { stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
 import {
   projectLocationPath,
   type ProjectLocation,
@@ -8,6 +6,7 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import { runGit } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { isSamePath, requireFolder } from './hostPath.ts'
 
 /** Lets a project go on in the folder to which its files were moved. */
 export async function relocateProject(
@@ -18,13 +17,10 @@ export async function relocateProject(
   const { catalog, events, signals } = host
   const project = catalog.project(projectId)
   if (!project) throw notFound('This project no longer exists.')
-  const path = resolve(folder)
-  if (!(await stat(path).catch(() => undefined))?.isDirectory()) {
-    throw new HostError(422, 'project_folder_missing', `There is no folder ${folder}.`)
-  }
+  const path = requireFolder(folder)
   const other = catalog
     .projects()
-    .find(({ id, location }) => id !== projectId && projectLocationPath(location) === path)
+    .find(({ id, location }) => id !== projectId && isSamePath(projectLocationPath(location), path))
   if (other)
     throw new HostError(409, 'project_folder_taken', `The project "${other.name}" uses this folder already.`)
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, open, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
+import { createKeyedQueue } from '../keyedQueue.ts'
 import { fileError } from './fileError.ts'
 
 /** Editors get slow beyond this. */
@@ -32,11 +33,16 @@ export async function readTextFile(place: string, path: string): Promise<Project
   return { path, status: 'ready', modifiedAtMs, content, lineEnding, hasBom }
 }
 
+type Save = { content: string; baseModifiedAtMs: number }
+
+const inFileQueue = createKeyedQueue()
+
 /** Replaces a text unless somebody else has changed the file since it was read. */
-export async function writeTextFile(
-  place: string,
-  { content, baseModifiedAtMs }: { content: string; baseModifiedAtMs: number },
-): Promise<{ modifiedAtMs: number }> {
+export function writeTextFile(place: string, save: Save): Promise<{ modifiedAtMs: number }> {
+  return inFileQueue(place, () => checkAndWrite(place, save))
+}
+
+async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save) {
   const found = await stat(place).catch(() => undefined)
   if (found?.mtimeMs !== baseModifiedAtMs) {
     throw new HostError(
@@ -58,6 +64,10 @@ export async function writeTextFile(
     else await replaceFile(place, text, found.mode)
   } catch (error) {
     throw fileError(error, place)
+  }
+  // Where the disk's clock is coarse, the next save against the old text would pass too.
+  if ((await stat(place)).mtimeMs === baseModifiedAtMs) {
+    await utimes(place, found.atime, new Date(baseModifiedAtMs + 2000))
   }
   return { modifiedAtMs: (await stat(place)).mtimeMs }
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 const MAX_SHOWN_BYTES = 5 * 1024 * 1024
 
 /** The diff of a file that git doesn't follow yet, as if it had been added. Git itself could only make one at a time. */
-export async function addedFileDiff(folder: string, path: string): Promise<string> {
+export async function addedFileDiff(folder: string, path: string, maxBytes = Infinity): Promise<string> {
   const place = join(folder, path)
   const found = await lstat(place).catch(() => undefined)
   if (!found || found.isDirectory()) return ''
@@ -14,7 +14,7 @@ export async function addedFileDiff(folder: string, path: string): Promise<strin
   const [from, to] = [quoteName(`a/${path}`), quoteName(`b/${path}`)]
   const header = `diff --git ${from} ${to}\nnew file mode ${mode}\n`
   const unreadable = `${header}Binary files /dev/null and ${to} differ\n`
-  if (!isLink && (!found.isFile() || found.size > MAX_SHOWN_BYTES)) return unreadable
+  if (!isLink && (!found.isFile() || found.size > Math.min(maxBytes, MAX_SHOWN_BYTES))) return unreadable
 
   const bytes = isLink ? Buffer.from(await readlink(place)) : await readFile(place)
   if (bytes.length === 0) return header

@@ -15,7 +15,7 @@ export async function carryChanges(
 }
 
 async function copyChanges(from: string, to: string): Promise<boolean> {
-  const tree = await snapshotFolder(from)
+  const { tree } = await snapshotFolder(from)
   const commit = await git(
     from,
     ['commit-tree', tree, '-p', 'HEAD', '-m', 'Changes on their way to a worktree'],

@@ -1,13 +1,15 @@
 import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
+import { requireInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { stagedRenameSource } from './renames.ts'
+import { removeFile } from './restoreFiles.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
 
 export async function stageFile(folder: string, path: string): Promise<void> {
-  await git(folder, [LITERAL, 'add', '--all', '--', path])
+  await git(folder, [LITERAL, 'add', '--all', '--', checkPath(folder, path)])
 }
 
 export async function stageAll(folder: string): Promise<void> {
@@ -15,7 +17,7 @@ export async function stageAll(folder: string): Promise<void> {
 }
 
 export async function unstageFile(folder: string, path: string): Promise<void> {
-  const oldPath = await stagedRenameSource(folder, path)
+  const oldPath = await stagedRenameSource(folder, checkPath(folder, path))
   await reset(folder, oldPath === undefined ? [path] : [oldPath, path])
 }
 
@@ -30,6 +32,7 @@ async function reset(folder: string, paths: readonly string[]): Promise<void> {
 
 /** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
+  checkPath(folder, path)
   if (await gitSucceeds(folder, [LITERAL, 'ls-files', '--error-unmatch', '--', path])) {
     await git(folder, [LITERAL, 'restore', '--worktree', '--', path])
     return
@@ -44,10 +47,18 @@ export async function revertFile(folder: string, path: string): Promise<void> {
 }
 
 export async function revertAll(folder: string): Promise<void> {
+  // Exactly what the status lists. With an ignore file restored, git would call more files new than the user saw.
+  const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
+  for (const path of added) if (path !== '' && !path.endsWith('/')) await removeFile(folder, path)
   const changed = await git(folder, ['diff', '--name-only', '--relative', '--diff-filter=u', '-z'])
   if (changed !== '') {
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
     await git(folder, [LITERAL, 'restore', '--worktree', ...fromInput], { input: changed })
   }
-  await git(folder, ['clean', '--force', '-d', '--quiet', '--', '.'])
+}
+
+/** Git itself takes any path in the repository, of which the project may be only a part. */
+function checkPath(folder: string, path: string): string {
+  requireInside(folder, resolve(folder, path))
+  return path
 }

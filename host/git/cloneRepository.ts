@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { requireFullPath } from '../files/hostPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { checkRemoteUrl } from './checkNames.ts'
 import { git } from './git.ts'
@@ -13,7 +14,8 @@ export async function cloneRepository(options: {
   name: string
   source: Source
 }): Promise<string> {
-  const { parentPath, name, source } = options
+  const { name, source } = options
+  const parentPath = requireFullPath(options.parentPath)
   if (/^\.{0,2}$|[/\\\0]/.test(name)) {
     throw new HostError(422, 'invalid_folder_name', `"${name}" cannot be the name of a folder.`)
   }

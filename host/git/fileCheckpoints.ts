@@ -8,7 +8,7 @@ import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
 import { restoreFiles } from './restoreFiles.ts'
-import { snapshotFolder } from './snapshotFolder.ts'
+import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /** `before` a message was sent, or `after` the turn that it began. Both may be told by the same item. */
 type Moment = 'before' | 'after'
@@ -20,6 +20,7 @@ type Row = {
   base_item_id: string | null
   repository: string
   tree: string
+  left_out: string
   created_at: string
 }
 
@@ -39,8 +40,8 @@ export class FileCheckpoints {
     const { commonDir } = await requireRepository(folder)
     const known = this.#find(threadId, 'before', itemId)
     if (known) return asCheckpoint(known)
-    const tree = await snapshotFolder(folder)
-    return asCheckpoint(await this.#keep(threadId, 'before', { itemId, repository: commonDir, tree }))
+    const snapshot = await snapshotFolder(folder)
+    return asCheckpoint(await this.#keep(threadId, 'before', { itemId, repository: commonDir, snapshot }))
   }
 
   /** The state in which a turn left the files. `baseItemId` names the checkpoint from which it began. */
@@ -55,8 +56,10 @@ export class FileCheckpoints {
     // Clients may ask late. What was there before the next message is then nearer to the turn's end than now.
     const base = this.#find(threadId, 'before', baseItemId)
     const next = base && this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > base.key)
-    const tree = next?.tree ?? (await snapshotFolder(folder))
-    return asTurn(await this.#keep(threadId, 'after', { itemId, baseItemId, repository: commonDir, tree }))
+    const snapshot = next ? asSnapshot(next) : await snapshotFolder(folder)
+    return asTurn(
+      await this.#keep(threadId, 'after', { itemId, baseItemId, repository: commonDir, snapshot }),
+    )
   }
 
   list(threadId: string): { checkpoints: FileCheckpoint[]; turns: FileCheckpointTurn[] } {
@@ -70,7 +73,7 @@ export class FileCheckpoints {
   async restore(folder: string, threadId: string, itemId: string): Promise<void> {
     const row = this.#find(threadId, 'before', itemId) ?? this.#find(threadId, 'after', itemId)
     if (!row) throw notFound('There is no checkpoint of the files for this message.')
-    await restoreFiles(folder, row.tree)
+    await restoreFiles(folder, asSnapshot(row))
   }
 
   /** Lets go of all that was kept for a thread; git then cleans up in its own time. */
@@ -91,22 +94,31 @@ export class FileCheckpoints {
       itemId,
       baseItemId = null,
       repository,
-      tree,
+      snapshot: { tree, leftOut },
     }: {
       itemId: string
       baseItemId?: string | null
       repository: string
-      tree: string
+      snapshot: Snapshot
     },
   ): Promise<Row> {
     await git(repository, ['--git-dir=.', 'update-ref', reference(threadId, moment, itemId), tree])
     this.#store
       .prepare(
         `INSERT OR IGNORE INTO file_checkpoints
-           (thread_id, moment, item_id, base_item_id, repository, tree, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+           (thread_id, moment, item_id, base_item_id, repository, tree, left_out, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       )
-      .run(threadId, moment, itemId, baseItemId, repository, tree, new Date().toISOString())
+      .run(
+        threadId,
+        moment,
+        itemId,
+        baseItemId,
+        repository,
+        tree,
+        JSON.stringify(leftOut),
+        new Date().toISOString(),
+      )
     return this.#find(threadId, moment, itemId)!
   }
 
@@ -121,6 +133,10 @@ export class FileCheckpoints {
       .prepare('SELECT * FROM file_checkpoints WHERE thread_id = ? ORDER BY key')
       .all<Row>(threadId)
   }
+}
+
+function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {
+  return { tree, leftOut: JSON.parse(leftOut) as string[] }
 }
 
 function asCheckpoint({

@@ -25,6 +25,11 @@ const LOCK_PAUSE_MS = 150
 
 /** The user's settings must not change the form of what is read here. */
 const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
+/**
+ * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
+ * of its own. Filters stay, since tools for large files need them.
+ */
+const DISTRUST = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'] as const
 
 /**
  * Comes first where files are named: `app/[id]/page.tsx` would else also mean `app/i/page.tsx`. Not for commands
@@ -64,7 +69,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
   return new Promise((resolve, reject) => {
-    const child = spawn('git', [...ALWAYS, ...args], {
+    const child = spawn('git', [...ALWAYS, ...DISTRUST, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
       // Without a terminal of its own, neither git nor ssh can stop to ask there.

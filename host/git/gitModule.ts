@@ -7,6 +7,7 @@ import { FileCheckpoints } from './fileCheckpoints.ts'
 import { createGitProcedures } from './gitProcedures.ts'
 import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
+import { recoverInterruptedPulls } from './interruptedPulls.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
 const KEEP_WATCHES_MS = 2 * 60_000
@@ -18,6 +19,7 @@ export function createGitModule(host: HostContext): HostModule {
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
   const leaving = new Map<string, NodeJS.Timeout>()
+  const recovered = recoverInterruptedPulls(host).catch((error: Error) => host.log('git', error.message))
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onThreadRemoved((threadId) => {
@@ -27,7 +29,7 @@ export function createGitModule(host: HostContext): HostModule {
 
   return {
     procedures: onKnownFolders(host, [
-      ...createGitProcedures(signals, checkpoints),
+      ...createGitProcedures(host, checkpoints),
       procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
         watches.watchProject(session.id, projectId, locationHostPath(projectLocation))
         feed.watch(watches.targets())
@@ -57,7 +59,7 @@ export function createGitModule(host: HostContext): HostModule {
     async close() {
       for (const stop of stopListening) stop()
       for (const timer of leaving.values()) clearTimeout(timer)
-      await feed.close()
+      await Promise.all([feed.close(), recovered])
     },
   }
 }

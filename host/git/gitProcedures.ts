@@ -1,13 +1,17 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
-import type { HostSignals } from '../hostSignals.ts'
+import { resolveWorktreeRoot } from '../../renderer/contracts/settings/resolveWorktreeRoot.ts'
+import { isSamePath } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { deleteBranch, listBranches, switchBranch } from './branches.ts'
 import { revertAll, revertFile, stageAll, stageFile, unstageAll, unstageFile } from './changes.ts'
+import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { cloneRepository } from './cloneRepository.ts'
 import { commit } from './commit.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
+import { withPullNoted } from './interruptedPulls.ts'
 import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
 import { addRemote, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
@@ -19,7 +23,9 @@ import { readBranchNote } from './worktreeOwner.ts'
 import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
 
 /** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
-export function createGitProcedures(signals: HostSignals, checkpoints: FileCheckpoints): Procedure[] {
+export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoints): Procedure[] {
+  const { signals, store } = host
+
   /** Changes wait for each other, and everyone who watches the folder hears of them. */
   async function change<T>(location: ProjectLocation, work: (folder: string) => Promise<T>): Promise<T> {
     const folder = locationHostPath(location)
@@ -79,8 +85,9 @@ export function createGitProcedures(signals: HostSignals, checkpoints: FileCheck
     procedure('gitRevertAll', ({ projectLocation }) => change(projectLocation, revertAll)),
     procedure('gitCommit', ({ projectLocation, message, addAll, reapplyStashCommit }) =>
       change(projectLocation, async (folder) => {
+        const stash = checkStash(reapplyStashCommit)
         await commit(folder, { message, addAll })
-        return reapplyStashCommit === undefined ? {} : putChangesBack(folder, reapplyStashCommit)
+        return stash === undefined ? {} : putChangesBack(folder, stash)
       }),
     ),
     procedure('gitInit', ({ projectLocation }) =>
@@ -106,10 +113,14 @@ export function createGitProcedures(signals: HostSignals, checkpoints: FileCheck
       push(locationHostPath(projectLocation), options),
     ),
     procedure('gitPull', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) => pull(folder, { ...options, rebase: false })),
+      change(projectLocation, (folder) =>
+        withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase: false })),
+      ),
     ),
     procedure('gitPullRebase', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) => pull(folder, { ...options, rebase: true })),
+      change(projectLocation, (folder) =>
+        withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase: true })),
+      ),
     ),
     procedure('gitSync', ({ projectLocation, remote }) =>
       change(projectLocation, async (folder) => {
@@ -125,7 +136,12 @@ export function createGitProcedures(signals: HostSignals, checkpoints: FileCheck
     ),
 
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
-      change(projectLocation, (folder) => addWorktree(folder, options)),
+      change(projectLocation, (folder) =>
+        addWorktree(folder, {
+          ...options,
+          ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
+        }),
+      ),
     ),
     procedure('gitRemoveWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, (folder) => removeWorktree(folder, options)),
@@ -141,13 +157,15 @@ export function createGitProcedures(signals: HostSignals, checkpoints: FileCheck
       ),
     ),
     procedure('gitPullFromSource', ({ worktreeLocation, ...options }) =>
-      change(worktreeLocation, (folder) => pullFromSource(folder, options)),
+      change(worktreeLocation, (folder) =>
+        withPullNoted(store, folder, options, () => pullFromSource(folder, options)),
+      ),
     ),
     procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit }) =>
-      change(worktreeLocation, (folder) => abortMerge(folder, reapplyStashCommit)),
+      change(worktreeLocation, (folder) => abortMerge(folder, checkStash(reapplyStashCommit))),
     ),
     procedure('gitFinishMerge', ({ worktreeLocation, reapplyStashCommit }) =>
-      change(worktreeLocation, (folder) => finishMerge(folder, reapplyStashCommit)),
+      change(worktreeLocation, (folder) => finishMerge(folder, checkStash(reapplyStashCommit))),
     ),
     procedure('cloneRepo', async ({ parentLocation, name, source }) => ({
       path: await cloneRepository({ parentPath: locationHostPath(parentLocation), name, source }),
@@ -172,6 +190,18 @@ export function createGitProcedures(signals: HostSignals, checkpoints: FileCheck
     ),
   ]
 }
+
+/** Only a window of this machine names the place for a worktree. For all others the settings here decide. */
+function ownWorktreeRoot({ catalog, settings }: HostContext, location: ProjectLocation) {
+  const folder = locationHostPath(location)
+  const project = catalog
+    .projects()
+    .findLast((candidate) => isSamePath(locationHostPath(candidate.location), folder))
+  const { root, omitRepoDir } = resolveWorktreeRoot(settings.read(), project?.worktreeLocation, location)
+  return { worktreeRoot: root, worktreeOmitRepoDir: omitRepoDir }
+}
+
+const checkStash = (commit: string | undefined) => (commit === undefined ? undefined : checkRef(commit))
 
 const at = (location: ProjectLocation, signal: AbortSignal) => ({
   folder: locationHostPath(location),

@@ -50,16 +50,32 @@ export async function readDiffs(
 ): Promise<{ staged: DiffsByPath; unstaged: DiffsByPath }> {
   const readAll = async (staged: boolean) =>
     splitDiffs(await git(folder, [...DIFF, sideOf(staged), '--raw', '-z', '--patch'], { signal }))
-  const addFile = async (path: string) => {
-    await resolveProjectEntry(location, path)
-    return [path, await addedFileDiff(folder, path)] as const
-  }
   const [staged, unstaged, added] = await Promise.all([
     readAll(true),
     readAll(false),
-    Promise.all(untrackedPaths.map(addFile)),
+    readAddedFiles({ folder, location }, untrackedPaths),
   ])
-  return { staged, unstaged: { ...unstaged, ...Object.fromEntries(added) } }
+  return { staged, unstaged: { ...unstaged, ...added } }
+}
+
+/** Once this much is read, further new files are only named, like those that are too large by themselves. */
+const MAX_ADDED_LENGTH = 16 * 1024 * 1024
+const ADDED_AT_ONCE = 4
+
+async function readAddedFiles({ folder, location }: Place, paths: readonly string[]): Promise<DiffsByPath> {
+  const diffs = new Map(paths.map((path) => [path, '']))
+  const waiting = diffs.keys()
+  let room = MAX_ADDED_LENGTH
+  const readNext = async () => {
+    for (const path of waiting) {
+      await resolveProjectEntry(location, path)
+      const diff = await addedFileDiff(folder, path, room)
+      room -= diff.length
+      diffs.set(path, diff)
+    }
+  }
+  await Promise.all(Array.from({ length: ADDED_AT_ONCE }, readNext))
+  return Object.fromEntries(diffs)
 }
 
 /**

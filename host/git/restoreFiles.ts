@@ -1,18 +1,20 @@
 import { readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { git, LITERAL } from './git.ts'
-import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
+import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
 /** Gives the folder's files the state of a snapshot. Ignored files, the index and branches stay as they are. */
-export async function restoreFiles(folder: string, tree: string): Promise<void> {
-  const present = await snapshotFolder(folder)
+export async function restoreFiles(folder: string, { tree, leftOut }: Snapshot): Promise<void> {
+  const { tree: present } = await snapshotFolder(folder)
+  const older = new Set(leftOut)
   const args = ['diff-tree', '-r', '-z', '--name-status', '--no-renames', '--relative', present, tree]
   const fields = (await git(folder, args)).split('\0')
   const wanted: string[] = []
   for (let index = 0; index + 1 < fields.length; index += 2) {
     const path = fields[index + 1]!
-    if (fields[index] === 'D') await removeFile(folder, path)
-    else wanted.push(path)
+    if (fields[index] !== 'D') wanted.push(path)
+    // What the snapshot left out may no longer be ignored or large. It is not new for that, and nothing keeps it.
+    else if (!isAmong(older, path)) await removeFile(folder, path)
   }
   if (wanted.length === 0) return
   await withPrivateIndex(folder, async (env) => {
@@ -24,8 +26,15 @@ export async function restoreFiles(folder: string, tree: string): Promise<void> 
   })
 }
 
+function isAmong(paths: ReadonlySet<string>, path: string): boolean {
+  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
+    if (paths.has(`${parent}/`)) return true
+  }
+  return paths.has(path) || paths.has('./')
+}
+
 /** Git knows no empty folders, so they go with their last file. */
-async function removeFile(folder: string, path: string): Promise<void> {
+export async function removeFile(folder: string, path: string): Promise<void> {
   await rm(join(folder, path), { force: true })
   for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
     const rest = await readdir(join(folder, parent)).catch(() => undefined)

@@ -8,20 +8,33 @@ import { requireRepository } from './repository.ts'
 /** Larger new files are mostly results of a build or data, and would hold up every message. */
 const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
 
+export type Snapshot = {
+  tree: string
+  /** What was there but is not in the tree. Folders end with a slash. */
+  leftOut: string[]
+}
+
 /**
- * Keeps the folder's files as they are now, new ones included, and answers the tree's id. The user's index and
- * branches are not touched. Ignored files and very large new ones are left out.
+ * Keeps the folder's files as they are now, new ones included. The user's index and branches are not touched.
+ * Ignored files and very large new ones are left out.
  */
-export async function snapshotFolder(folder: string): Promise<string> {
+export async function snapshotFolder(folder: string): Promise<Snapshot> {
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['add', '--update', '--', '.'], { env })
-    const newFiles = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'], { env })).split(
-      '\0',
-    )
+    const list = async (...options: string[]) => {
+      const args = ['ls-files', '--others', '--exclude-standard', '-z', ...options]
+      return (await git(folder, args, { env })).split('\0').filter(Boolean)
+    }
+    const [newFiles, ignored] = await Promise.all([list(), list('--ignored', '--directory')])
     const kept = await Promise.all(newFiles.map((path) => isWorthKeeping(folder, path)))
     const input = newFiles.filter((_path, index) => kept[index]).join('\0')
     if (input !== '') await git(folder, [LITERAL, 'update-index', '--add', '-z', '--stdin'], { env, input })
-    return (await git(folder, ['write-tree'], { env })).trim()
+    const tree = (await git(folder, ['write-tree'], { env })).trim()
+    // A folder that merely holds nothing but ignored files is listed too, right before them.
+    const matched = ignored.filter(
+      (path, index) => !(path.endsWith('/') && ignored[index + 1]?.startsWith(path)),
+    )
+    return { tree, leftOut: [...matched, ...newFiles.filter((_path, index) => !kept[index])] }
   })
 }
 
@@ -43,7 +56,7 @@ export async function withPrivateIndex<T>(
 
 async function isWorthKeeping(folder: string, path: string): Promise<boolean> {
   // A repository inside this one ends with a slash and keeps its own history.
-  if (path === '' || path.endsWith('/')) return false
+  if (path.endsWith('/')) return false
   const found = await lstat(join(folder, path)).catch(() => undefined)
   return (
     found !== undefined && (found.isSymbolicLink() || (found.isFile() && found.size <= MAX_NEW_FILE_BYTES))

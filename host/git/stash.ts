@@ -13,12 +13,15 @@ export type StashOutcome = {
 
 /** Takes all local changes out of the folder, new files included. Answers the stash's commit, if there were any. */
 export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
-  const newest = async () =>
-    (await runGit(folder, ['rev-parse', '--verify', '--quiet', 'refs/stash'])).output.toString().trim()
-  const before = await newest()
+  const before = await newestStash(folder)
   await git(folder, ['stash', 'push', '--include-untracked', '--message', message])
-  const stash = await newest()
+  const stash = await newestStash(folder)
   return stash === before ? undefined : stash
+}
+
+/** Empty when there is none. */
+export async function newestStash(folder: string): Promise<string> {
+  return (await runGit(folder, ['rev-parse', '--verify', '--quiet', 'refs/stash'])).output.toString().trim()
 }
 
 /** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */

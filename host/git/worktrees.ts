@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
 import { deleteBranch, hasBranch } from './branches.ts'
@@ -23,8 +24,13 @@ export async function listWorktrees(folder: string): Promise<WorktreeInfo[]> {
     if (path === undefined || !existsSync(path)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
     const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
-    return [{ path, branch, commit, isMain: index === 0 }]
+    return [{ path: resolve(path), branch, commit, isMain: index === 0 }]
   })
+}
+
+export async function findWorktree(folder: string, path: string): Promise<WorktreeInfo | undefined> {
+  const wanted = await realpath(path).catch(() => path)
+  return (await listWorktrees(folder)).find((candidate) => isSamePath(candidate.path, wanted))
 }
 
 type NewWorktree = {
@@ -49,7 +55,7 @@ export async function addWorktree(
   const startPoint = options.startPoint === undefined ? undefined : checkRef(options.startPoint)
   const repository = await requireRepository(folder)
   const sourceBranch = await sourceOf(folder, startPoint)
-  const path = freePath(await worktreeFolder(repository.commonDir, options), branch)
+  const path = freePath(resolve(folder, worktreeFolder(repository.commonDir, options)), branch)
   await mkdir(dirname(path), { recursive: true })
   // Else the main checkout would list the worktree as a new file, and could commit it.
   const { root } = repository
@@ -80,8 +86,7 @@ export async function removeWorktree(
   },
 ): Promise<void> {
   const { path, force, expectedBranch, expectedOwnerToken } = options
-  const wanted = await realpath(path).catch(() => path)
-  const worktree = (await listWorktrees(folder)).find((candidate) => candidate.path === wanted)
+  const worktree = await findWorktree(folder, path)
   if (!worktree) {
     // Its folder may have been deleted by hand; git must forget it before the branch can go.
     await git(folder, ['worktree', 'prune'])
@@ -106,9 +111,8 @@ export async function removeWorktree(
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
 }
 
-async function worktreeFolder(commonDir: string, options: NewWorktree): Promise<string> {
-  const root =
-    options.worktreeRoot?.replace(/^~(?=[\\/]|$)/, homedir()) ?? join(homedir(), '.quorvane', 'worktrees')
+function worktreeFolder(commonDir: string, options: NewWorktree): string {
+  const root = expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees'))
   // The main checkout's name, also when the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   return options.worktreeOmitRepoDir ? root : join(root, name)

@@ -25,6 +25,8 @@ export type ThreadStateStore = {
   remove(threadId: string): void
   /** The threads whose turn was open when the host ended. */
   withOpenTurn(): string[]
+  /** The threads in which a message waits. */
+  withWaitingInput(): string[]
 }
 
 export function createThreadStateStore(store: Store): ThreadStateStore {
@@ -39,6 +41,9 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
   const open = store.prepare(
     "SELECT thread_id AS id FROM thread_states WHERE record ->> 'openTurnStartedAt' IS NOT NULL",
   )
+  const waiting = store.prepare(`
+    SELECT thread_id AS id FROM thread_states
+    WHERE record ->> 'followUps' IS NOT NULL OR record ->> 'pendingSteer' IS NOT NULL`)
   const read = (threadId: string) =>
     JSON.parse(get.get<{ record: string }>(threadId)?.record ?? '{}') as ThreadState
   return {
@@ -47,6 +52,7 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
     revision: (threadId) => get.get<{ revision: number }>(threadId)?.revision ?? 0,
     touch: (threadId) => void touch.run(threadId),
     remove: (threadId) => void drop.run(threadId),
+    withWaitingInput: () => waiting.all<{ id: string }>().map(({ id }) => id),
     withOpenTurn: () => open.all<{ id: string }>().map(({ id }) => id),
   }
 }

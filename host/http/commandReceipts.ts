@@ -12,12 +12,19 @@ export type CommandReceipts = {
 export type Commit = <T>(write: () => T) => T
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000
+const PRUNE_EVERY_MS = 60 * 60_000
 
 export function createCommandReceipts(store: Store): CommandReceipts {
   const running = new Map<string, Promise<unknown>>()
   const find = store.prepare('SELECT answer FROM command_receipts WHERE command = ?')
   const keep = store.prepare('INSERT INTO command_receipts (command, answer, created_at) VALUES (?, ?, ?)')
-  store.prepare('DELETE FROM command_receipts WHERE created_at < ?').run(Date.now() - KEPT_FOR_MS)
+  let prunedAt = 0
+
+  function prune(): void {
+    if (Date.now() - prunedAt < PRUNE_EVERY_MS) return
+    prunedAt = Date.now()
+    store.prepare('DELETE FROM command_receipts WHERE created_at < ?').run(prunedAt - KEPT_FOR_MS)
+  }
 
   async function runOnce(command: string, work: (commit: Commit) => unknown) {
     let kept = false
@@ -36,6 +43,7 @@ export function createCommandReceipts(store: Store): CommandReceipts {
   return {
     async run(command, work) {
       if (command === undefined) return work((write) => store.transaction(write))
+      prune()
       const receipt = find.get<{ answer: string }>(command)
       if (receipt) return JSON.parse(receipt.answer) as unknown
       const already = running.get(command)

@@ -6,22 +6,14 @@ import { HostError, notFound } from './hostError.ts'
 import type { Procedure } from './procedure.ts'
 import { parseRequest } from './readJsonBody.ts'
 import { post, type Route } from './route.ts'
-import { requireScope } from './session.ts'
+import { requireScope, type Session } from './session.ts'
 
 const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
 
 /** The one road of all catalogue procedures. Each has its own scope, which only its name can tell. */
 export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
-  return post('/api/git/call', 'session:read', CallSchema, async ({ body, session, signal }) => {
-    const { procedure: name } = body
-    if (!isRemoteRoutedProcedure(name)) {
-      throw new HostError(
-        403,
-        'git_procedure_not_allowed',
-        `Procedure "${name}" is not available to clients.`,
-      )
-    }
-    requireScope(session, RemoteOwnerRouteTable[name].scope)
+  const route = post('/api/git/call', 'session:read', CallSchema, async ({ body, session, signal }) => {
+    const name = requireAllowed(body.procedure, session)
     const procedure = procedures.get(name)
     if (!procedure) throw notFound(`This host does not offer "${name}".`)
     const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
@@ -29,4 +21,20 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
     // Clients refuse a `result` from a procedure that has none, null included.
     return result === undefined ? {} : { result }
   })
+  return {
+    ...route,
+    operation(body: z.output<typeof CallSchema>, session) {
+      const name = requireAllowed(body.procedure, session)
+      const { scope, mutation } = RemoteOwnerRouteTable[name]
+      return mutation || scope === 'session:operate' ? name : undefined
+    },
+  }
+}
+
+function requireAllowed(name: string, session: Session) {
+  if (!isRemoteRoutedProcedure(name)) {
+    throw new HostError(403, 'git_procedure_not_allowed', `Procedure "${name}" is not available to clients.`)
+  }
+  requireScope(session, RemoteOwnerRouteTable[name].scope)
+  return name
 }

@@ -1,16 +1,21 @@
 import type { IncomingMessage } from 'node:http'
 import type * as z from 'zod'
+import { isTooDeep } from '../isTooDeep.ts'
 import { HostError } from './hostError.ts'
 
-const MAX_BODY_BYTES = 64 * 1024 * 1024
-
 /** The request's body as its schema wants it. No body counts as an empty record. */
-export async function readJsonBody(request: IncomingMessage, schema: z.ZodType): Promise<unknown> {
+export async function readJsonBody(
+  request: IncomingMessage,
+  schema: z.ZodType,
+  maxBytes: number,
+): Promise<unknown> {
+  const tooLarge = () => new HostError(413, 'body_too_large', 'The request is too large.')
+  if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > MAX_BODY_BYTES) throw new HostError(413, 'body_too_large', 'The request is too large.')
+    if (size > maxBytes) throw tooLarge()
     chunks.push(chunk)
   }
   const text = Buffer.concat(chunks).toString('utf8').trim()
@@ -20,6 +25,7 @@ export async function readJsonBody(request: IncomingMessage, schema: z.ZodType):
   } catch {
     throw new HostError(400, 'invalid_request', 'The request is not valid JSON.')
   }
+  if (isTooDeep(value)) throw new HostError(400, 'invalid_request', 'The request is nested too deeply.')
   return parseRequest(schema, value)
 }
 

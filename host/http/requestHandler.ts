@@ -10,6 +10,7 @@ import { refuseForeignRequest } from './requestGuards.ts'
 import { requestUrl } from './requestUrl.ts'
 import { RawAnswer, type Route } from './route.ts'
 import { isReservedPath, type RouteTable } from './routeTable.ts'
+import type { PageServer } from './servePage.ts'
 import { requireScope, type Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
 
@@ -17,7 +18,7 @@ type Options = {
   routes: RouteTable
   sessions: Sessions
   receipts: CommandReceipts
-  servePage: RequestListener
+  servePage: PageServer
   log: HostLog
 }
 
@@ -56,19 +57,32 @@ type RoutedRequest = {
 async function answerRoute({ sessions, receipts }: Options, routed: RoutedRequest): Promise<void> {
   const { route, params, url, request, response } = routed
   const session = authorize(route, url, request, sessions)
-  const body = route.body && (await readJsonBody(request, route.body))
+  const maxBytes = session === NOBODY ? MAX_OPEN_BODY_BYTES : MAX_BODY_BYTES
+  const body = route.body && (await readJsonBody(request, route.body, maxBytes))
   const gone = new AbortController()
   response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]
   // A command's id names one operation on one thing, so the path and the kind belong to it.
-  const { kind = '' } = (body ?? {}) as { kind?: string }
-  const command = typeof commandId === 'string' ? `${url.pathname} ${kind} ${commandId}` : undefined
+  const operation = route.operation ? route.operation(body, session) : usualOperation(route, body)
+  const isCommand = typeof commandId === 'string' && operation !== undefined
+  const command = isCommand ? `${url.pathname} ${operation} ${commandId}` : undefined
   const result = await receipts.run(command, (commit) =>
     route.handle({ params, query: url.searchParams, body, session, request, signal: gone.signal, commit }),
   )
   if (result instanceof RawAnswer) await sendRaw(response, result)
   else sendJson(request, response, result)
+}
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024
+/** Every program on this machine can send these. */
+const MAX_OPEN_BODY_BYTES = 8 * 1024
+
+/** Reads and pairings leave no receipt: it would hand their answer to whoever names the id. */
+function usualOperation({ method, scope }: Route, body: unknown): string | undefined {
+  if (method !== 'POST' || scope === 'open' || scope.endsWith(':read')) return undefined
+  const { kind } = (body ?? {}) as { kind?: unknown }
+  return typeof kind === 'string' ? kind : ''
 }
 
 const NOBODY: Session = { id: '', scopes: [], expiresAt: 0 }

@@ -17,6 +17,11 @@ export type Route = {
   body?: z.ZodType
   /** Lets in a request without a token, such as an image's that names a ticket. It then has no session. */
   admits?(query: URLSearchParams): boolean
+  /**
+   * For a row that does several things: checks the permission for the one that is asked for and names it, or names
+   * nothing when it is a read. A repeated command is answered from its receipt and never gets to `handle`.
+   */
+  operation?(body: unknown, session: Session): string | undefined
   handle(call: RouteCall<Record<string, string>, unknown>): unknown
 }
 

@@ -1,20 +1,57 @@
 import {
+  keepAgentSecrets,
+  SECRET_AGENT_SETTING_KEYS,
+  withoutAgentSecrets,
+} from '../../renderer/contracts/settings/agentSecrets.ts'
+import {
   DesktopSettingsPatchSchema,
   DesktopSettingsSchema,
   patchSharedSettings,
 } from '../../renderer/contracts/settings/desktopSettings.ts'
+import { parseSharedSettings } from '../../renderer/contracts/settings/parseSharedSettings.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
 
-export function createSettingsModule({ settings }: HostContext): HostModule {
+export function createSettingsModule({ settings, signals }: HostContext): HostModule {
+  /** The whole document, for this machine's own windows. Credentials stay here even so. */
+  const forWindows = () => {
+    const stored = settings.read()
+    return { ...stored, agentSettings: withoutAgentSecrets(stored.agentSettings) }
+  }
+  function save(next: SharedSettings): void {
+    settings.write(next)
+    signals.tellWindows({ name: 'onSharedSettingsChanged', value: forWindows() })
+  }
   /** What clients may see: credentials of agents stay here. */
   const visible = () => ({ settings: DesktopSettingsSchema.parse(settings.read()) })
   return {
+    procedures: [
+      procedure('getSharedSettings', forWindows),
+      procedure('setSharedSettings', (document) => {
+        const written = parseSharedSettings(document)
+        save({
+          ...written,
+          agentSettings: keepAgentSecrets(written.agentSettings, settings.read().agentSettings),
+        })
+      }),
+      procedure('setAgentSecretSetting', ({ agentKind, key, value }) => {
+        if (!SECRET_AGENT_SETTING_KEYS.includes(key)) {
+          throw new HostError(400, 'invalid_request', `"${key}" is not a secret setting.`)
+        }
+        const stored = settings.read()
+        const { [key]: _former, ...others } = stored.agentSettings[agentKind] ?? {}
+        const values = value === '' ? others : { ...others, [key]: value }
+        save({ ...stored, agentSettings: { ...stored.agentSettings, [agentKind]: values } })
+      }),
+    ],
     routes: [
       get('/api/settings', 'session:read', visible),
       post('/api/settings', 'projects:manage', DesktopSettingsPatchSchema, ({ body }) => {
-        settings.write(patchSharedSettings(settings.read(), body))
+        save(patchSharedSettings(settings.read(), body))
         return visible()
       }),
     ],

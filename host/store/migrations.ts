@@ -100,4 +100,5 @@ export const migrations: readonly string[] = [
     record TEXT NOT NULL
   );
   `,
+  `ALTER TABLE file_checkpoints ADD COLUMN left_out TEXT NOT NULL DEFAULT '[]'`,
 ]

@@ -1,3 +1,4 @@
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { StartError } from '../startError.ts'
 import { migrations } from './migrations.ts'
@@ -16,6 +17,8 @@ export type Store = {
   prepare(sql: string): Statement
   /** All of it or nothing. A transaction inside another one joins it. */
   transaction<T>(work: () => T): T
+  /** The same without waiting for the disk: it outlives a kill, but perhaps not a power cut. For streamed events. */
+  quickTransaction<T>(work: () => T): T
   /** Runs once what the open transaction wrote is safe; at once when there is none. */
   afterCommit(followUp: () => void): void
   close(): void
@@ -25,12 +28,13 @@ export type Store = {
 export function openStore(file: string): Store {
   let database: InstanceType<typeof DatabaseSync>
   try {
+    if (file !== ':memory:') keepPrivate(file)
     database = new DatabaseSync(file)
     // Two hosts on one file would undo each other's work; the lock ends with the process, however that ends.
     database.exec(`
       PRAGMA locking_mode = EXCLUSIVE;
       PRAGMA journal_mode = WAL;
-      PRAGMA synchronous = NORMAL;
+      PRAGMA synchronous = FULL;
       PRAGMA foreign_keys = ON;
       BEGIN IMMEDIATE; COMMIT`)
     migrate(database, file)
@@ -44,33 +48,39 @@ export function openStore(file: string): Store {
   const statements = new Map<string, Statement>()
   let open = false
   let committed: (() => void)[] = []
+
+  function transaction<T>(work: () => T, isSynced: boolean): T {
+    if (open) return work()
+    let result
+    try {
+      if (!isSynced) database.exec('PRAGMA synchronous = NORMAL')
+      database.exec('BEGIN IMMEDIATE')
+      open = true
+      result = work()
+      database.exec('COMMIT')
+    } catch (error) {
+      committed = []
+      // A full disk has ended the transaction already.
+      if (database.isTransaction) database.exec('ROLLBACK')
+      throw error
+    } finally {
+      open = false
+      if (!isSynced) database.exec('PRAGMA synchronous = FULL')
+    }
+    const followUps = committed
+    committed = []
+    for (const followUp of followUps) followUp()
+    return result
+  }
+
   return {
     prepare(sql) {
       let statement = statements.get(sql)
       if (!statement) statements.set(sql, (statement = database.prepare(sql) as Statement))
       return statement
     },
-    transaction(work) {
-      if (open) return work()
-      database.exec('BEGIN IMMEDIATE')
-      open = true
-      let result
-      try {
-        result = work()
-        database.exec('COMMIT')
-      } catch (error) {
-        committed = []
-        // A full disk has ended the transaction already.
-        if (database.isTransaction) database.exec('ROLLBACK')
-        throw error
-      } finally {
-        open = false
-      }
-      const followUps = committed
-      committed = []
-      for (const followUp of followUps) followUp()
-      return result
-    },
+    transaction: (work) => transaction(work, true),
+    quickTransaction: (work) => transaction(work, false),
     afterCommit(followUp) {
       if (open) committed.push(followUp)
       else followUp()
@@ -84,6 +94,13 @@ export function openStore(file: string): Store {
       database.close()
     },
   }
+}
+
+/** The folder may be one that others can read. The database gives its log the permissions of this file. */
+function keepPrivate(file: string): void {
+  // Closing a file gives up all locks that this process has on it, so one that exists is not opened.
+  if (!existsSync(file)) writeFileSync(file, '', { mode: 0o600, flag: 'a' })
+  for (const part of [file, `${file}-wal`]) if (existsSync(part)) chmodSync(part, 0o600)
 }
 
 function migrate(database: InstanceType<typeof DatabaseSync>, file: string): void {

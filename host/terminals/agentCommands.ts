@@ -1,12 +1,13 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type {
   CreateTerminalRequest,
   TerminalExitStatus,
   TerminalOutputResponse,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 import { notFound } from '../http/hostError.ts'
 import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { spawnProgram } from '../spawnProgram.ts'
 import { OutputTail } from './outputTail.ts'
 import { userEnvironment } from './userEnvironment.ts'
 
@@ -51,7 +52,7 @@ export class AgentCommands {
       shell: args.length === 0,
       ...OWN_GROUP,
     }
-    const child = spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawnProgram(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
     endWithHost(child)
     const terminalId = randomUUID()
     const byteLimit = outputByteLimit ?? USUAL_BYTE_LIMIT

@@ -23,6 +23,9 @@ const MAX_WAITING_BYTES = 256 * 1024
 const RETRY_MS = 40
 /** Clients watch first and start the shell then; they wait 10 seconds for an answer. */
 const AWAIT_START_MS = 9_000
+/** A watch may wait for its terminal as long as the window is open, so what it can hold on to is limited. */
+const MAX_ID_LENGTH = 1_000
+const MAX_WATCHES_OF_A_WINDOW = 500
 
 /**
  * Who looks at which terminal. Nothing is queued for a slow window: it is sent what the terminal still keeps, and
@@ -38,6 +41,7 @@ export class TerminalWatches {
   }
 
   watch(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): void {
+    if (id.length > MAX_ID_LENGTH || (request?.watchId.length ?? 0) > MAX_ID_LENGTH) return
     this.unwatch(socket, id)
     if (request && request.version !== 1) {
       const error = {
@@ -49,6 +53,8 @@ export class TerminalWatches {
       return sendResult(socket, id, request.watchId, error)
     }
     const watch: Watch = { socket, watchId: request?.watchId, terminal: undefined, sentTo: 0 }
+    const count = [...this.#watches.values()].filter((others) => others.has(socket)).length
+    if (count >= MAX_WATCHES_OF_A_WINDOW) return this.#giveUp(id, watch)
     const watches = this.#watches.get(id) ?? new Map<HostSocket, Watch>()
     this.#watches.set(id, watches.set(socket, watch))
     const terminal = this.#find(id)

@@ -12,6 +12,7 @@ import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { post } from '../http/route.ts'
+import { requireScope, type Session } from '../http/session.ts'
 import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminals } from './terminals.ts'
 import { TerminalWatches } from './terminalWatches.ts'
@@ -31,6 +32,12 @@ export function createTerminalsModule({ dataDir, events }: HostContext): HostMod
       events.publish({ type: 'thread-exited', threadId: id, exitCode })
     },
   })
+
+  /** The table of procedures knows no permission for terminals. */
+  function findFor(session: Session, id: string) {
+    requireScope(session, 'terminal:read')
+    return terminals.find(id)
+  }
 
   function startShell({ shellId, projectLocation, worktreePath, startInHome, initialSize }: ShellStart) {
     const earlier = terminals.find(shellId)
@@ -68,9 +75,15 @@ export function createTerminalsModule({ dataDir, events }: HostContext): HostMod
       ),
     ],
     procedures: [
-      procedure('readTerminalSnapshot', ({ threadId }) => terminals.find(threadId)?.snapshot() ?? null),
-      procedure('readTerminalSize', ({ threadId }) => terminals.find(threadId)?.size ?? null),
-      procedure('readTerminalScrollback', ({ threadId }) => terminals.find(threadId)?.snapshot().data ?? ''),
+      procedure(
+        'readTerminalSnapshot',
+        ({ threadId }, { session }) => findFor(session, threadId)?.snapshot() ?? null,
+      ),
+      procedure('readTerminalSize', ({ threadId }, { session }) => findFor(session, threadId)?.size ?? null),
+      procedure(
+        'readTerminalScrollback',
+        ({ threadId }, { session }) => findFor(session, threadId)?.snapshot().data ?? '',
+      ),
     ],
     socketMessages: [
       {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { startHost } from '../startHost.ts'
 import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
@@ -14,6 +15,8 @@ export type TestHost = {
   pairingLink(): string
   /** A paired client with every permission. */
   client: TestClient
+  /** One more client, with these permissions only. */
+  pair(scopes: readonly Scope[]): Promise<TestClient>
   /** What the host logged. */
   log: string[]
   /** Ends the host and starts it again on the same data, at a new address. */
@@ -50,6 +53,7 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
     dataDir,
     pairingLink: () => host.pairingLink(),
     client: await createTestClient(host.address, pairingToken()),
+    pair: (scopes) => createTestClient(host.address, pairingToken(), scopes),
     log,
     async restart() {
       await host.close()

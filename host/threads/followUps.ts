@@ -1,14 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import type { FollowUp, FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
-import type { SteerInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 import { HostError } from '../http/hostError.ts'
+import { fitsFrame } from './fitEvents.ts'
 
 /** A message that waits for the agent, with how it is to be answered. */
 export type WaitingInput = FollowUp &
-  Pick<SteerInput, 'config' | 'clientContext'> & { segments?: PromptSegment[] }
+  Omit<ThreadInput, 'threadId' | 'prompt' | 'segments'> & {
+    segments?: PromptSegment[]
+    /** It was sent, not queued, and after the queue was paused, if it is. */
+    skipsPause?: boolean
+  }
 
 /**
  * What the user wrote while the agent worked: one message for the running turn, and a queue for afterwards.
@@ -17,6 +22,10 @@ export type WaitingInput = FollowUp &
 export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
+  /** Keeps a message that was sent while the agent works. It goes before those that were queued. */
+  addSent(input: ThreadInput): void
+  /** Whether the message with this id waits. */
+  holds(threadId: string, userMessageItemId: string): boolean
   remove(threadId: string, id: string): void
   /** Null moves to the end. */
   move(threadId: string, id: string, beforeId: string | null): void
@@ -27,25 +36,49 @@ export type FollowUps = {
   ): void
   pause(threadId: string): void
   resume(threadId: string): void
-  /** Takes a message out of the queue, to be sent now. */
-  take(threadId: string, id: string): WaitingInput
+  /** The turn that the steering message was meant for is lost: it waits at the head of the paused queue. */
+  holdAll(threadId: string): void
+  /** Makes a queued message the steering one. */
+  promote(threadId: string, id: string): WaitingInput
   steer(threadId: string, input: WaitingInput | null): void
-  /** The next message to send: the one meant for the running turn first. */
+  steering(threadId: string): WaitingInput | undefined
+  /** Takes the next message to send, the steering one first. Record it in the same transaction. */
   next(threadId: string): WaitingInput | undefined
 }
 
-export function toWaitingInput({ threadId: _thread, ...input }: SteerInput): WaitingInput {
-  return { id: randomUUID(), stagedAt: Date.now(), ...input }
+export function toWaitingInput({ threadId: _thread, ...input }: ThreadInput): WaitingInput {
+  const id = randomUUID()
+  return { id, stagedAt: Date.now(), ...input, userMessageItemId: input.userMessageItemId ?? `user-${id}` }
 }
 
-export function createFollowUps({ events }: HostContext, { states }: Histories): FollowUps {
+export function createFollowUps({ events, store }: HostContext, { states }: Histories): FollowUps {
   const read = (threadId: string) => states.read(threadId).followUps ?? { items: [], paused: false }
 
   function write(threadId: string, queue: FollowUpQueue): void {
     const isEmpty = queue.items.length === 0
     states.write(threadId, { followUps: isEmpty ? undefined : queue })
-    events.publish({ type: 'thread-follow-up-queue', threadId, queue: isEmpty ? null : queue })
+    store.afterCommit(() =>
+      events.publish({ type: 'thread-follow-up-queue', threadId, queue: isEmpty ? null : queue }),
+    )
   }
+
+  /** The whole queue travels in one frame. */
+  function writeGrown(threadId: string, queue: FollowUpQueue): void {
+    if (!fitsFrame(queue)) {
+      throw new HostError(
+        413,
+        'queue_too_large',
+        'The queue is full. Wait until the agent has read some of it.',
+      )
+    }
+    write(threadId, queue)
+  }
+
+  function pause(threadId: string, items = read(threadId).items): void {
+    write(threadId, { items: items.map(({ skipsPause: _no, ...item }) => item), paused: true })
+  }
+
+  const steering = (threadId: string) => states.read(threadId).pendingSteer as WaitingInput | undefined
 
   function find(threadId: string, id: string): { queue: FollowUpQueue; item: WaitingInput } {
     const queue = read(threadId)
@@ -58,7 +91,7 @@ export function createFollowUps({ events }: HostContext, { states }: Histories):
 
   function steer(threadId: string, input: WaitingInput | null): void {
     states.write(threadId, { pendingSteer: input ?? undefined })
-    events.publish({ type: 'thread-pending-steer', threadId, pending: input })
+    store.afterCommit(() => events.publish({ type: 'thread-pending-steer', threadId, pending: input }))
   }
 
   function take(threadId: string, id: string): WaitingInput {
@@ -71,8 +104,16 @@ export function createFollowUps({ events }: HostContext, { states }: Histories):
     queue: (threadId) => states.read(threadId).followUps ?? null,
     add(input) {
       const queue = read(input.threadId)
-      write(input.threadId, { ...queue, items: [...queue.items, toWaitingInput(input)] })
+      writeGrown(input.threadId, { ...queue, items: [...queue.items, toWaitingInput(input)] })
     },
+    addSent(input) {
+      const queue = read(input.threadId)
+      const place = queue.items.findLastIndex((item) => item.skipsPause) + 1
+      const items = queue.items.toSpliced(place, 0, { ...toWaitingInput(input), skipsPause: true })
+      writeGrown(input.threadId, { ...queue, items })
+    },
+    holds: (threadId, itemId) =>
+      [steering(threadId), ...read(threadId).items].some((item) => item?.userMessageItemId === itemId),
     remove: (threadId, id) => void take(threadId, id),
     move(threadId, id, beforeId) {
       const { queue, item } = find(threadId, id)
@@ -91,20 +132,41 @@ export function createFollowUps({ events }: HostContext, { states }: Histories):
         )
       }
       const edited = { ...item, prompt, segments, stagedAt: Date.now() }
-      write(threadId, { ...queue, items: queue.items.map((other) => (other.id === id ? edited : other)) })
+      writeGrown(threadId, {
+        ...queue,
+        items: queue.items.map((other) => (other.id === id ? edited : other)),
+      })
     },
-    pause: (threadId) => write(threadId, { ...read(threadId), paused: true }),
+    pause: (threadId) => pause(threadId),
     resume: (threadId) => write(threadId, { ...read(threadId), paused: false }),
-    take,
+    holdAll(threadId) {
+      const pending = steering(threadId)
+      const items = [...(pending ? [pending] : []), ...read(threadId).items]
+      if (items.length === 0) return
+      store.transaction(() => {
+        pause(threadId, items)
+        if (pending) steer(threadId, null)
+      })
+    },
+    promote: (threadId, id) =>
+      store.transaction(() => {
+        const { queue, item } = find(threadId, id)
+        const earlier = steering(threadId)
+        write(threadId, { ...queue, items: [...(earlier ? [earlier] : []), ...without(queue, id)] })
+        steer(threadId, item)
+        return item
+      }),
     steer,
+    steering,
     next(threadId) {
-      const { pendingSteer, followUps } = states.read(threadId)
-      if (pendingSteer) {
+      const pending = steering(threadId)
+      if (pending) {
         steer(threadId, null)
-        return pendingSteer as WaitingInput
+        return pending
       }
-      const [first] = followUps?.items ?? []
-      return first && !followUps?.paused ? take(threadId, first.id) : undefined
+      const { items, paused } = read(threadId)
+      const first = items.find((item) => !paused || item.skipsPause)
+      return first && take(threadId, first.id)
     },
   }
 }

@@ -6,10 +6,11 @@ import type {
   RequestPermissionRequest,
   RequestPermissionResponse,
   ToolCallUpdate,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
-import { answerQuestions, userQuestions } from './userQuestions.ts'
+import { fitsFrame, leftOutNotice } from './fitEvents.ts'
+import { answeredItem, answerQuestions, isChoice, userQuestions } from './userQuestions.ts'
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
@@ -27,6 +28,7 @@ export type OpenRequests = {
 
 type Waiting = {
   status: 'needs_approval' | 'needs_reply'
+  requestType: string
   payload: RequestPayload
   answer(response: unknown): void
   cancel(): void
@@ -36,8 +38,6 @@ type RequestPayload = {
   details: unknown
   options?: { optionId: string; label: string; kind: string }[]
 }
-
-const REQUEST_TYPE = 'permission'
 
 export function createOpenRequests(
   { threadId, cwd }: { threadId: string; cwd: string },
@@ -51,7 +51,13 @@ export function createOpenRequests(
     read: (response: unknown) => T,
     cancelled: T,
   ): Promise<T> {
+    // Nobody can answer what cannot be shown.
+    if (!fitsFrame(payload)) {
+      report(leftOutNotice(threadId))
+      return Promise.resolve(cancelled)
+    }
     const requestId = randomUUID()
+    const requestType = status === 'needs_reply' && payload.options ? 'tool_user_input' : 'permission'
     return new Promise((resolve) => {
       const close = (outcome: T) => {
         waiting.delete(requestId)
@@ -60,11 +66,12 @@ export function createOpenRequests(
       }
       waiting.set(requestId, {
         status,
+        requestType,
         payload,
         answer: (response) => close(read(response)),
         cancel: () => close(cancelled),
       })
-      report([{ type: 'request.opened', threadId, requestId, requestType: REQUEST_TYPE, payload }])
+      report([{ type: 'request.opened', threadId, requestId, requestType, payload }])
     })
   }
 
@@ -79,12 +86,15 @@ export function createOpenRequests(
         return open<RequestPermissionResponse>(
           'needs_reply',
           { summary: toolCall.title ?? undefined, details: { userInputForm: { questions } } },
-          (response) => answerQuestions(request, response),
+          (response) => {
+            report(answeredItem(threadId, questions, response))
+            return answerQuestions(request, response)
+          },
           { outcome: { outcome: 'cancelled' } },
         )
       }
       return open<RequestPermissionResponse>(
-        'needs_approval',
+        isChoice(request) ? 'needs_reply' : 'needs_approval',
         {
           summary: shortTitle(toolCall, cwd),
           details: { toolName: toolName(mergeToolCall({}, toolCall)), input: toolCall.rawInput ?? {} },
@@ -123,11 +133,11 @@ export function createOpenRequests(
       for (const request of waiting.values()) request.cancel()
     },
     items: () =>
-      [...waiting].map(([requestId, { payload }]) => ({
+      [...waiting].map(([requestId, { requestType, payload }]) => ({
         id: `request-${requestId}`,
         type: 'pending_request',
         state: 'started',
-        payload: { requestId, requestType: REQUEST_TYPE, payload },
+        payload: { requestId, requestType, payload },
         streams: {},
       })),
   }

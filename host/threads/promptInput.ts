@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
+import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
 import type {
   MessageContentPart,
   PromptSegment,
@@ -11,6 +11,7 @@ import type {
   ClientContext,
   QuestionAnswerRecord,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { HostError } from '../http/hostError.ts'
 
 /** What the user sends to an agent. */
 export type PromptInput = {
@@ -29,6 +30,20 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.jpeg': 'image/jpeg',
   '.gif': 'image/gif',
   '.webp': 'image/webp',
+}
+
+/** No model takes a larger one; the agent is told where it lies. */
+const MAX_IMAGE_BYTES = 20 * 1024 * 1024
+/** More than any model reads, and little enough for a frame and for a page of the history. */
+const MAX_MESSAGE_LENGTH = 2_000_000
+
+export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'prompt' | 'segments'>): void {
+  if (
+    JSON.stringify(prompt).length <= MAX_MESSAGE_LENGTH &&
+    JSON.stringify(segments ?? []).length <= MAX_MESSAGE_LENGTH
+  )
+    return
+  throw new HostError(413, 'message_too_long', 'This message is too long. Attach the text as a file instead.')
 }
 
 /** The input as the agent gets it. */
@@ -59,7 +74,7 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
     case 'attachment': {
       const path = isAbsolute(segment.path) ? segment.path : join(cwd, segment.path)
       const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
-      if (segment.kind === 'attachment' && image && mimeType?.startsWith('image/')) {
+      if (segment.kind === 'attachment' && image && mimeType?.startsWith('image/') && canEmbed(path)) {
         return [{ type: 'image', mimeType, data: readFileSync(path).toString('base64') }]
       }
       return [{ type: 'resource_link', name: basename(path), uri: pathToFileURL(path).href }]
@@ -81,6 +96,12 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
     default:
       return segment satisfies never
   }
+}
+
+/** Reading a pipe or a device never ends, and the whole host would wait for it. */
+function canEmbed(path: string): boolean {
+  const found = statSync(path)
+  return found.isFile() && found.size <= MAX_IMAGE_BYTES
 }
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value })

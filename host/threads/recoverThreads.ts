@@ -1,12 +1,11 @@
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { HostContext } from '../hostContext.ts'
-import type { Histories } from '../history/histories.ts'
+import type { ThreadParts } from './threadParts.ts'
 
 /**
  * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
  * open show as interrupted, and queued messages wait until the user lets them go on.
  */
-export function recoverThreads({ catalog, store }: HostContext, histories: Histories): void {
+export function recoverThreads({ host: { catalog, store }, histories, followUps }: ThreadParts): void {
   store.transaction(() => {
     for (const threadId of histories.states.withOpenTurn()) {
       const left = histories.items.unfinished(threadId)
@@ -28,9 +27,8 @@ export function recoverThreads({ catalog, store }: HostContext, histories: Histo
       if (rested.interruptedTurn && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
         histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt)
       }
-      const { followUps } = histories.states.read(thread.id)
-      if (followUps) histories.states.write(thread.id, { followUps: { ...followUps, paused: true } })
     }
+    for (const threadId of histories.states.withWaitingInput()) followUps.holdAll(threadId)
   })
 }
 

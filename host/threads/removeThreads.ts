@@ -1,31 +1,35 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
-import { removeWorktree } from '../git/worktrees.ts'
+import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
 import { archiveThreads, deleteThreads } from './threadCommands.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+type Worktree = { projectId: string; worktreePath: string }
 
 /** Deletes threads together with the worktree that only they use. */
 export async function removeWorktreeGroup(
-  host: HostContext,
+  parts: ThreadParts,
   { projectId, worktreePath, threadIds }: ThreadCommandOf<'delete-worktree-group'>,
   commit: Commit,
 ): Promise<void> {
   const worktree = { projectId, worktreePath }
-  if (!isOwnedBy(host, worktree, threadIds)) {
+  if (!isOwnedBy(parts.host, worktree, threadIds)) {
     throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree by now.')
   }
-  commit(() => deleteThreads(host, threadIds))
-  await removeFolder(host, worktree)
+  await deleteWithWorktrees(parts, threadIds, [worktree], commit)
 }
 
 /** Archives or deletes many threads at once, on request with the worktrees that nobody else uses. */
 export async function removeThreads(
-  host: HostContext,
+  parts: ThreadParts,
   { threadIds, action, removeOwnedWorktrees }: ThreadCommandOf<'remove-threads'>,
   commit: Commit,
 ): Promise<void> {
+  const { host } = parts
   if (action === 'archive') return commit(() => archiveThreads(host, threadIds))
   const worktrees = new Map<string, Worktree>()
   for (const id of removeOwnedWorktrees ? threadIds : []) {
@@ -34,32 +38,55 @@ export async function removeThreads(
     const worktree = { projectId, worktreePath }
     if (isOwnedBy(host, worktree, threadIds)) worktrees.set(`${projectId} ${worktreePath}`, worktree)
   }
-  commit(() => deleteThreads(host, threadIds))
-  for (const worktree of worktrees.values()) await removeFolder(host, worktree)
+  await deleteWithWorktrees(parts, threadIds, [...worktrees.values()], commit)
 }
 
-type Worktree = { projectId: string; worktreePath: string }
-
-function isOwnedBy(
-  { catalog }: HostContext,
-  { projectId, worktreePath }: Worktree,
+/** The worktrees go first: the threads of one that stays are the user's only way back to it. */
+async function deleteWithWorktrees(
+  parts: ThreadParts,
   threadIds: readonly string[],
-) {
-  const users = catalog.threadsOf(projectId).filter((thread) => thread.worktreePath === worktreePath)
-  return users.every(({ id }) => threadIds.includes(id))
+  worktrees: readonly Worktree[],
+  commit: Commit,
+): Promise<void> {
+  const { host, feed } = parts
+  const gone: string[] = []
+  try {
+    for (const worktree of worktrees) {
+      const users = usersOf(host, worktree)
+      await removeFolder(parts, worktree, users)
+      gone.push(...users.map(({ id }) => id))
+    }
+  } catch (error) {
+    feed.flush()
+    host.store.transaction(() => deleteThreads(host, gone))
+    host.events.publish({ type: 'remote-threads-changed' })
+    throw error
+  }
+  feed.flush()
+  commit(() => deleteThreads(host, threadIds))
 }
 
 async function removeFolder(
-  { catalog, log }: HostContext,
+  { host, threads }: ThreadParts,
   { projectId, worktreePath }: Worktree,
+  users: readonly Thread[],
 ): Promise<void> {
-  const project = catalog.project(projectId)
+  const project = host.catalog.project(projectId)
   if (!project) return
-  try {
-    const options = { path: worktreePath, force: true, deleteBranch: true }
-    await removeWorktree(locationHostPath(project.location), options)
-  } catch (error) {
-    // The threads are gone as asked; a folder that stays harms nobody.
-    log('threads', `A worktree could not be removed: ${error instanceof Error ? error.message : error}`)
-  }
+  // An agent would go on writing there, and on Windows it holds the folder.
+  await Promise.all(users.map(({ id }) => threads.close(id)))
+  await retireWorktree(locationHostPath(project.location), {
+    path: worktreePath,
+    cleanupScript: project.scripts?.cleanupScript,
+    hasPullRequest: users.some(({ prNumber }) => prNumber !== undefined),
+  })
+  host.signals.filesChanged(project.location)
+}
+
+function usersOf({ catalog }: HostContext, { projectId, worktreePath }: Worktree): Thread[] {
+  return catalog.threadsOf(projectId).filter((thread) => thread.worktreePath === worktreePath)
+}
+
+function isOwnedBy(host: HostContext, worktree: Worktree, threadIds: readonly string[]): boolean {
+  return usersOf(host, worktree).every(({ id }) => threadIds.includes(id))
 }

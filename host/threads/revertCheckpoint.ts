@@ -1,7 +1,9 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -10,8 +12,9 @@ export async function revertCheckpoint(
   parts: ThreadParts,
   threadId: string,
   checkpointItemId: string,
+  commit: Commit,
 ): Promise<ProcedureResult<'revertCheckpoint'>> {
-  const { host, histories, threads } = parts
+  const { host, histories, feed, threads } = parts
   const placed = histories.items.get(threadId, checkpointItemId)
   if (!placed) throw notFound('This message is no longer part of the conversation.')
   await threads.close(threadId)
@@ -22,8 +25,9 @@ export async function revertCheckpoint(
     .checkpoints.some((known) => known.checkpointItemId === checkpointItemId)
   if (hasFiles) {
     const location = threads.locationOf(threadId)
+    const folder = locationHostPath(location)
     try {
-      await checkpoints.restore(locationHostPath(location), threadId, checkpointItemId)
+      await inCheckoutQueue(folder, () => checkpoints.restore(folder, threadId, checkpointItemId))
     } catch (error) {
       host.log('threads', `Files could not be taken back: ${error instanceof Error ? error.message : error}`)
       return { outcome: 'failed' }
@@ -32,8 +36,12 @@ export async function revertCheckpoint(
   }
   // A message goes back into the composer, so it leaves the conversation too.
   const isMessage = placed.item.type === 'user_message'
-  truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
-  return { outcome: 'completed' }
+  feed.flush()
+  // Restoring the files bears repetition; the message can be found only once.
+  return commit(() => {
+    truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
+    return { outcome: 'completed' }
+  })
 }
 
 /** Drops what stands after a place. The agent cannot unlearn it, so the next message begins a new session. */

@@ -14,6 +14,7 @@ function createFeed() {
   const store = openStore(':memory:')
   const catalog = createCatalog(store)
   catalog.saveThread({ id: threadId } as never)
+  catalog.saveThread({ id: 'other' } as never)
   const events = createEventHub()
   const host = { store, catalog, events, log: vi.fn() } as unknown as HostContext
   const histories = createHistories(store)
@@ -64,4 +65,47 @@ it('keeps the beginning and the end of a command that prints without end', () =>
   expect(output.length).toBeLessThan(2_100_000)
   expect(output).toMatch(/^first\n/)
   expect(output).toMatch(/left out/)
+})
+
+it('sends words at once while they come at the pace of a model, and gathers a flood', () => {
+  const { events, feed } = createFeed()
+  for (let word = 1; word <= 100; word += 1) {
+    feed.record(threadId, [prints('word ')])
+    vi.advanceTimersByTime(1)
+    expect(events.seq).toBe(word)
+    vi.advanceTimersByTime(9)
+  }
+  for (let word = 0; word < 1000; word += 1) {
+    feed.record(threadId, [prints('word ')])
+    vi.advanceTimersByTime(1)
+  }
+  expect(events.seq).toBeLessThan(200)
+})
+
+it.each([
+  [
+    'is nested without end',
+    { payload: JSON.parse(`${'{"a":'.repeat(20_000)}1${'}'.repeat(20_000)}`) as object },
+  ],
+  ['fits no frame', { payload: { text: 'x'.repeat(9_000_000) } }],
+  ['the store refuses', { itemType: null }],
+])('puts an error in the place of an event that %s, and goes on', (_name, fault) => {
+  const { histories, feed } = createFeed()
+  feed.record(threadId, [{ ...start, itemId: 'bad', ...fault } as RuntimeEvent, start])
+  feed.record('other', [{ ...start, threadId: 'other' }])
+  feed.flush()
+  const types = (id: string) => [...histories.items.backwards(id)].map(({ item }) => item.type)
+  expect(types(threadId)).toEqual(['command_execution', 'error'])
+  expect(types('other')).toEqual(['command_execution'])
+})
+
+it('spreads much over frames that clients take', () => {
+  const { events, feed } = createFeed()
+  const payload = { text: 'x'.repeat(3_000_000) }
+  feed.record(
+    threadId,
+    ['a', 'b', 'c'].map((itemId) => ({ ...start, itemId, payload })),
+  )
+  feed.flush()
+  expect(events.since(0)?.map(({ frame }) => Math.round(frame.length / 1e6))).toEqual([6, 3])
 })

@@ -9,6 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
+import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
 /** A change of what a thread is doing. Null removes a member. */
 export type RuntimeChange = Partial<
@@ -19,11 +20,13 @@ export type RuntimeChange = Partial<
 }
 
 /**
- * The one road from an agent to the clients: everything is stored first, then numbered and sent. Events are
- * gathered for a moment, since agents report in single words.
+ * The one road from an agent to the clients: everything is stored first, then numbered and sent. An event goes
+ * out at once, unless so many come that gathering them for a moment saves work.
  */
 export type ThreadFeed = {
   record(threadId: string, events: readonly RuntimeEvent[]): void
+  /** Stores events as a part of the open transaction: they are gone with it when it fails. */
+  recordNow(threadId: string, events: readonly RuntimeEvent[]): void
   /** Stores and sends what was gathered. */
   flush(): void
   update(threadId: string, change: RuntimeChange): void
@@ -31,40 +34,84 @@ export type ThreadFeed = {
 
 const GATHER_MS = 16
 const RETRY_MS = 1000
+/** More reports than these within the span are pressure: about 300 a second. */
+const PRESSURE = { reports: 30, spanMs: 100 }
 
 export function createThreadFeed(host: HostContext, histories: Histories): ThreadFeed {
   const { store, catalog, events, log } = host
-  let gathered = new Map<string, RuntimeEvent[]>()
-  let timer: NodeJS.Timeout | undefined
+  const gathered = new Map<string, RuntimeEvent[]>()
+  /** When the latest reports came, the oldest first. */
+  const arrivals: number[] = []
+  let cancelFlush: (() => void) | undefined
 
   function flush(): void {
-    clearTimeout(timer)
-    timer = undefined
-    if (gathered.size === 0) return
-    // An agent may still report when its thread is gone.
-    const batches: RuntimeEventBatch[] = [...gathered]
-      .filter(([threadId]) => catalog.thread(threadId))
-      .map(([threadId, list]) => ({ threadId, events: joinDeltas(list).map(withoutFlood) }))
-    // Should they have to wait, they do so in their short form.
-    gathered = new Map(batches.map((batch) => [batch.threadId, [...batch.events]]))
-    store.transaction(() => {
-      for (const batch of batches) histories.apply(batch.threadId, batch.events)
-    })
-    gathered = new Map()
-    if (batches.length === 0) return
-    store.afterCommit(() => events.publish({ type: 'thread-runtime-events-multi', batches }))
+    cancelFlush?.()
+    cancelFlush = undefined
+    const stored: RuntimeEventBatch[] = []
+    try {
+      for (const [threadId, list] of gathered) {
+        // An agent may still report when its thread is gone.
+        if (catalog.thread(threadId)) {
+          const fitted = fitEvents(threadId, list)
+          // Should they have to wait, they do so in their short form.
+          gathered.set(threadId, fitted)
+          stored.push({ threadId, events: storeOrReplace(threadId, fitted) })
+        }
+        gathered.delete(threadId)
+      }
+    } catch (error) {
+      // A full disk, for instance. Nothing of this was sent, so nothing is lost yet.
+      flushLater(RETRY_MS)
+      throw error
+    } finally {
+      publish(stored)
+    }
   }
 
-  function flushLater(delayMs = GATHER_MS): void {
-    timer ??= setTimeout(() => {
+  /** What fails for another reason than the disk would fail again and again, and hold up all threads. */
+  function storeOrReplace(threadId: string, list: RuntimeEvent[]): RuntimeEvent[] {
+    try {
+      store.quickTransaction(() => histories.apply(threadId, list))
+      return list
+    } catch (error) {
+      if (isDiskFailure(error)) throw error
+      if (list.length > 1) return list.flatMap((event) => storeOrReplace(threadId, [event]))
+      const notice = leftOutNotice(threadId)
+      histories.apply(threadId, notice)
+      return notice
+    }
+  }
+
+  function publish(stored: readonly RuntimeEventBatch[]): void {
+    store.afterCommit(() => {
+      for (const batches of splitIntoFrames(stored)) {
+        events.publish({ type: 'thread-runtime-events-multi', batches })
+      }
+    })
+  }
+
+  function flushLater(delayMs: number): void {
+    if (cancelFlush) return
+    const run = () => {
       try {
         flush()
       } catch (error) {
-        // A full disk, for instance. Nothing was sent, so nothing is lost yet: try again.
         log('history', `Events could not be stored: ${error instanceof Error ? error.message : error}`)
-        flushLater(RETRY_MS)
       }
-    }, delayMs)
+    }
+    if (delayMs === 0) {
+      // Not in the middle of what is being read: all of one piece of the agent's output goes out together.
+      const immediate = setImmediate(run)
+      cancelFlush = () => clearImmediate(immediate)
+    } else {
+      const timer = setTimeout(run, delayMs).unref()
+      cancelFlush = () => clearTimeout(timer)
+    }
+  }
+
+  function isUnderPressure(): boolean {
+    const now = performance.now()
+    return arrivals.push(now) > PRESSURE.reports && now - arrivals.shift()! < PRESSURE.spanMs
   }
 
   return {
@@ -73,7 +120,12 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       const known = gathered.get(threadId)
       if (known) known.push(...list)
       else gathered.set(threadId, [...list])
-      flushLater()
+      flushLater(isUnderPressure() ? GATHER_MS : 0)
+    },
+    recordNow(threadId, list) {
+      if (list.length === 0) return
+      histories.apply(threadId, list)
+      publish([{ threadId, events: [...list] }])
     },
     flush,
     update(threadId, change) {
@@ -81,7 +133,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       const thread = catalog.thread(threadId)
       if (!thread) return
       const next = changedThread(thread, change)
-      store.transaction(() => {
+      store.quickTransaction(() => {
         catalog.saveThread(next)
         if (next.lastTurnStartedAt && next.lastTurnEndedAt !== thread.lastTurnEndedAt) {
           histories.addTurn(threadId, next.lastTurnStartedAt, next.lastTurnEndedAt!)
@@ -136,35 +188,10 @@ function changedThread(
   return next
 }
 
-/** Words of one text that came one after the other become one event. */
-function joinDeltas(events: readonly RuntimeEvent[]): RuntimeEvent[] {
-  const joined: RuntimeEvent[] = []
-  for (const event of events) {
-    const last = joined.at(-1)
-    const continues =
-      event.type === 'content.delta' &&
-      last?.type === 'content.delta' &&
-      last.itemId === event.itemId &&
-      last.stream === event.stream
-    if (!continues) joined.push(event)
-    else if (event.replace) joined[joined.length - 1] = event
-    else joined[joined.length - 1] = { ...last, delta: last.delta + event.delta }
-  }
-  return joined
-}
+/** The database's numbers for a file that is read-only, cannot be written, is full or cannot be opened. */
+const DISK_FAILURES = new Set([8, 10, 13, 14])
 
-/** More than anyone can read of what a command prints in one moment. */
-const MAX_OUTPUT_AT_ONCE = 64_000
-
-/** A command that prints as fast as it can would keep host, disk and windows busy with text that nobody sees. */
-function withoutFlood(event: RuntimeEvent): RuntimeEvent {
-  const isFlood =
-    event.type === 'content.delta' &&
-    event.stream === 'command_output' &&
-    event.delta.length > MAX_OUTPUT_AT_ONCE &&
-    !event.replace
-  if (!isFlood) return event
-  const dropped = event.delta.length - MAX_OUTPUT_AT_ONCE
-  const rest = event.delta.slice(-MAX_OUTPUT_AT_ONCE)
-  return { ...event, delta: `\n[... ${dropped} characters left out ...]\n${rest}` }
+function isDiskFailure(error: unknown): boolean {
+  const { errcode = 0 } = error as { errcode?: number }
+  return DISK_FAILURES.has(errcode & 0xff)
 }

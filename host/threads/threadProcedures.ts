@@ -2,6 +2,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -21,6 +22,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
         const message = 'The thread session is not available for queued follow-ups.'
         throw new HostError(409, NO_LIVE_SESSION_CODE, message)
       }
+      refuseOverlongMessage(input)
       followUps.add(input)
       threads.wake(input.threadId)
     }),
@@ -28,9 +30,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('reorderQueuedThreadFollowUp', ({ threadId, id, beforeId }) =>
       followUps.move(threadId, id, beforeId),
     ),
-    procedure('editQueuedThreadFollowUp', ({ threadId, id, ...change }) =>
-      followUps.edit(threadId, id, change),
-    ),
+    procedure('editQueuedThreadFollowUp', ({ threadId, id, ...change }) => {
+      refuseOverlongMessage(change)
+      followUps.edit(threadId, id, change)
+    }),
     procedure('steerQueuedThreadFollowUp', ({ threadId, id }) => threads.steerQueued(threadId, id)),
     procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
     procedure('resumeThreadFollowUps', ({ threadId }) => {
@@ -40,8 +43,37 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       if (threads.isLive(threadId)) threads.wake(threadId)
       else threads.launch(thread, { prompt: '', config: thread.config })
     }),
+    procedure('getThreadSnapshots', () =>
+      threads.liveThreadIds().flatMap((threadId) => {
+        const thread = host.catalog.thread(threadId)
+        if (!thread) return []
+        const { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt } = thread
+        const state = { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt }
+        return { threadId, ...state, threadStatusSource: 'server' as const, ...threads.offers(threadId) }
+      }),
+    ),
+    procedure('closeThreadConfirmed', async ({ threadId }) => {
+      await threads.close(threadId)
+      return { confirmed: true }
+    }),
     procedure('getThreadFollowUpQueue', ({ threadId }) => followUps.queue(threadId)),
-    procedure('startThread', (start) => startThread(parts, start)),
+    procedure('invokeThreadSessionAction', ({ threadId, actionId, payload }) =>
+      threads.act(threadId, actionId, payload),
+    ),
+    procedure(
+      'readThreadBackgroundTasks',
+      ({ threadId }) => parts.histories.states.read(threadId).backgroundTasks ?? [],
+    ),
+    // The steps of sub-agents are items of their thread, which every client has already.
+    procedure('subagentSubscribe', ({ threadId }) => {
+      requireThread(host, threadId)
+      return { history: [] }
+    }),
+    procedure('subagentUnsubscribe', () => undefined),
+    procedure('startThread', (start) => {
+      parts.feed.flush()
+      return host.store.transaction(() => startThread(parts, start))
+    }),
     procedure('ensureThreadRunning', ({ threadId, config }) => {
       threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }

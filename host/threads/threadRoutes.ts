@@ -59,13 +59,13 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         case 'import-session':
           throw notFound('This host cannot do that yet.')
         case 'delete-worktree-group':
-          await removeWorktreeGroup(host, command, commit)
+          await removeWorktreeGroup(parts, command, commit)
           break
         case 'remove-threads':
-          await removeThreads(host, command, commit)
+          await removeThreads(parts, command, commit)
           break
         default:
-          commit(() => applyThreadCommand(host, command))
+          apart(commit)(() => applyThreadCommand(host, command))
       }
       if (isCatalogThreadCommand(command) || command.kind === 'start') {
         events.publish({ type: 'remote-threads-changed' })
@@ -75,7 +75,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       return {}
     }),
     post('/api/threads/:threadId/send', 'session:operate', InputSchema, ({ params, body, commit }) =>
-      commit(() => {
+      apart(commit)(() => {
         requireThread(host, params.threadId)
         threads.send({ ...body, threadId: params.threadId })
         return {}
@@ -97,7 +97,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '/api/threads/:threadId/checkpoint-revert',
       'session:operate',
       z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
-      ({ params, body }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId),
+      ({ params, body, commit }) => revertCheckpoint(parts, params.threadId, body.checkpointItemId, commit),
     ),
     post(
       '/api/threads/:threadId/runtime/truncate',

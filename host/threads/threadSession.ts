@@ -3,7 +3,7 @@ import type {
   RequestPermissionResponse,
   SessionUpdate,
   StopReason,
-} from '@agentclientprotocol/sdk'
+} from '@agentclientprotocol/sdk/unstable'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -88,6 +88,16 @@ export class ThreadSession {
     return this.#isWorking
   }
 
+  /** Whether a further message would have to wait. */
+  get isBusy(): boolean {
+    return this.#isWorking || this.#inputs.length > 0
+  }
+
+  /** Helpers and commands may go on after their turn. */
+  get hasOpenCalls(): boolean {
+    return this.#mapper.hasOpenCalls
+  }
+
   get isOpen(): boolean {
     return this.#session !== undefined
   }
@@ -114,7 +124,9 @@ export class ThreadSession {
         signal: this.#closing.signal,
         mcpServers: toAgentMcpServers(mcpServers),
         listener: {
-          onUpdate: (update) => this.#onUpdate(update),
+          onUpdate: (update, subSessionId) => this.#onUpdate(update, subSessionId),
+          onBackgroundTasks: (tasks) =>
+            feed.record(threadId, [{ type: 'background_tasks.changed', threadId, tasks }]),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request) => this.#askPermission(request),
           onElicitation: (request) => this.#requests.elicitation(request),
@@ -159,6 +171,11 @@ export class ThreadSession {
 
   answer(requestId: string, response: unknown): boolean {
     return this.#requests.answer(requestId, response)
+  }
+
+  /** Does what a background task offers. Nothing while the agent starts. */
+  act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown> | undefined {
+    return this.#session?.act(actionId, payload)
   }
 
   async interrupt(): Promise<void> {
@@ -222,7 +239,7 @@ export class ThreadSession {
     this.#requests.cancelAll()
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
     const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
-    feed.record(threadId, [...this.#mapper.endTurn(), { type: 'turn.completed', threadId, state }])
+    feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     const isFailed = failure !== undefined && !wasCancelled
     if (isFailed) this.#fail(failure)
     else {
@@ -237,18 +254,18 @@ export class ThreadSession {
   }
 
   async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
-    this.#report(this.#mapper.mapQuestion(request.toolCall))
+    this.#report(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
     const answer = await this.#requests.permission(request)
     if (!isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }
 
-  #onUpdate(update: SessionUpdate): void {
+  #onUpdate(update: SessionUpdate, subSessionId: string | undefined): void {
     if (update.sessionUpdate === 'session_info_update') {
-      if (update.title) this.#options.onTitle(update.title)
+      if (update.title && !subSessionId) this.#options.onTitle(update.title)
       return
     }
-    this.#report(this.#mapper.map(update))
+    this.#report(this.#mapper.map(update, subSessionId))
     // Agents that count what a turn cost do so at its end.
     if (update.sessionUpdate === 'usage_update' && update.cost) this.#endOwnWork('completed')
   }
@@ -277,7 +294,7 @@ export class ThreadSession {
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
-    feed.record(threadId, [...this.#mapper.endTurn(), { type: 'turn.completed', threadId, state }])
+    feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     onTurnEnded()
   }
@@ -319,6 +336,8 @@ export class ThreadSession {
   #onExit(): void {
     const { threadId, feed, onGone } = this.#options
     this.#endOwnWork('failed')
+    // Sub-agents in the background end with their agent. A running turn closes its own.
+    if (!this.#isWorking) feed.record(threadId, this.#mapper.endTurn('failed'))
     feed.record(threadId, [{ type: 'session.exited', threadId }])
     // A running turn tells its own end.
     if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })

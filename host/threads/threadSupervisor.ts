@@ -17,8 +17,8 @@ import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resol
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import { HostError } from '../http/hostError.ts'
-import { toWaitingInput } from './followUps.ts'
-import { toMessageContent, type PromptInput } from './promptInput.ts'
+import { toWaitingInput, type WaitingInput } from './followUps.ts'
+import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
 import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -41,16 +41,25 @@ export type ThreadSupervisor = {
   steerQueued(threadId: string, id: string): Promise<void>
   /** Whether an agent runs or starts for the thread. */
   isLive(threadId: string): boolean
+  liveThreadIds(): string[]
   /** Lets the queue go on when the agent is free. */
   wake(threadId: string): void
   interrupt(threadId: string): Promise<void>
   close(threadId: string): Promise<void>
   answer(threadId: string, requestId: string, response: unknown): void
+  /** Does what a background task offers. */
+  act(
+    threadId: string,
+    actionId: string,
+    payload: Record<string, unknown> | undefined,
+  ): Record<string, unknown>
   requestItems(threadId: string): HostRuntimeItem[]
   /** What a thread's row leaves out because only its running agent can tell. */
   offers(threadId: string): Partial<Thread>
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation
+  /** Ends the agents that have had nothing to do since then. The next message takes their sessions up again. */
+  closeIdle(since: number): void
   closeAll(): Promise<void>
 }
 
@@ -64,7 +73,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     threadId: string,
     input: Pick<ThreadInput, 'userMessageItemId' | 'questionAnswer'> & SwitchedInput & PromptInput,
   ): void {
-    feed.record(threadId, switchMarkers(histories, threadId, input))
+    feed.recordNow(threadId, switchMarkers(histories, threadId, input))
     const content = toMessageContent(input)
     if (content.length === 0) return
     const itemId = input.userMessageItemId ?? `user-${randomUUID()}`
@@ -75,10 +84,31 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
       { type: 'item.completed', threadId, itemId },
     ]
-    feed.record(threadId, events)
-    feed.flush()
+    feed.recordNow(threadId, events)
     // The next message goes to the same model, from whatever window.
     if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.update(threadId, { config })
+  }
+
+  /** What agents reported before is stored by itself: it must not be undone with a write that fails. */
+  function inOneWrite<T>(write: () => T): T {
+    feed.flush()
+    return store.transaction(write)
+  }
+
+  /** A client that isn't sure whether a message arrived sends it again, perhaps on another road. */
+  function isKnownMessage(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
+    if (itemId === undefined) return false
+    return histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId)
+  }
+
+  function deliver(session: ThreadSession, input: ThreadInput): void {
+    const { threadId } = input
+    // Until its turn begins it stays where a kill, a crash and a stop leave it in sight.
+    if (session.isBusy) return followUps.addSent(input)
+    recordMessage(threadId, input)
+    feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    // An agent that began with what could not be stored would do it twice when the client tries again.
+    store.afterCommit(() => session.send(input))
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
@@ -101,13 +131,17 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       feed,
       agents,
       transcript,
-      nextInput() {
-        const next = followUps.next(thread.id)
-        if (next) recordMessage(thread.id, next)
-        return next
-      },
+      nextInput: () =>
+        inOneWrite(() => {
+          const next = followUps.next(thread.id)
+          if (!next) return undefined
+          recordMessage(thread.id, next)
+          // After a kill the message then shows as interrupted, not as answered.
+          feed.update(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
+          return next
+        }),
       onTurnEnded: () => signals.filesChanged(location),
-      onFailed: () => holdQueue(thread.id),
+      onFailed: () => followUps.holdAll(thread.id),
       onTitle: (title) => adoptTitle(thread.id, title),
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
@@ -138,10 +172,6 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     host.events.publish({ type: 'remote-threads-changed' })
   }
 
-  function holdQueue(threadId: string): void {
-    if (followUps.queue(threadId)) followUps.pause(threadId)
-  }
-
   function live(threadId: string): ThreadSession {
     const session = sessions.get(threadId)
     if (session) return session
@@ -164,14 +194,14 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     )
   }
 
-  async function steerNow(threadId: string, input: ReturnType<typeof toWaitingInput>): Promise<void> {
-    const session = live(threadId)
-    followUps.steer(threadId, input)
+  async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
     if (!session.isWorking) return session.wake()
     // Without steering the message waits for the end of the turn.
     if (!(await session.steer(input).catch(() => false))) return
-    recordMessage(threadId, input)
-    followUps.steer(threadId, null)
+    inOneWrite(() => {
+      recordMessage(threadId, input)
+      if (followUps.steering(threadId)?.id === input.id) followUps.steer(threadId, null)
+    })
   }
 
   async function close(threadId: string): Promise<void> {
@@ -179,6 +209,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
     sessions.delete(threadId)
     const thread = catalog.thread(threadId)
     if (thread && (session || isTurnActiveStatus(thread.status))) {
+      followUps.holdAll(threadId)
       feed.update(threadId, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
       host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
     }
@@ -186,38 +217,48 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
   }
 
   return {
-    launch(thread, launch) {
+    launch(thread, asked) {
+      refuseOverlongMessage(asked)
+      const launch = isKnownMessage(thread.id, asked) ? { ...asked, prompt: '', segments: [] } : asked
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
-      if (running && !hasInput) return
+      if (running) {
+        if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
+        return
+      }
       // Fails here rather than once the command is noted as done.
       locationOf(thread)
       const transcript = transcriptOf(histories, thread.id)
-      recordMessage(thread.id, launch)
-      feed.update(thread.id, {
-        status: hasInput ? 'working' : 'launching',
-        attention: hasInput ? 'working' : 'none',
-        config: launch.config,
-        interruptedTurn: null,
+      inOneWrite(() => {
+        recordMessage(thread.id, launch)
+        feed.update(thread.id, {
+          status: hasInput ? 'working' : 'launching',
+          attention: hasInput ? 'working' : 'none',
+          config: launch.config,
+          interruptedTurn: null,
+        })
+        store.afterCommit(() => begin(thread, launch, transcript))
       })
-      // An agent that began with what could not be stored would do it twice when the client tries again.
-      store.afterCommit(() => (running ? running.send(launch) : begin(thread, launch, transcript)))
     },
     send(input) {
+      refuseOverlongMessage(input)
+      if (isKnownMessage(input.threadId, input)) return
+      inOneWrite(() => deliver(live(input.threadId), input))
+    },
+    steer(input) {
+      refuseOverlongMessage(input)
       const session = live(input.threadId)
-      recordMessage(input.threadId, input)
-      store.afterCommit(() => session.send(input))
+      const waiting = toWaitingInput(input)
+      followUps.steer(input.threadId, waiting)
+      return steerNow(session, input.threadId, waiting)
     },
-    steer: (input) => steerNow(input.threadId, toWaitingInput(input)),
-    steerQueued(threadId, id) {
-      live(threadId)
-      return steerNow(threadId, followUps.take(threadId, id))
-    },
+    steerQueued: (threadId, id) => steerNow(live(threadId), threadId, followUps.promote(threadId, id)),
     isLive: (threadId) => sessions.has(threadId),
+    liveThreadIds: () => [...sessions.keys()],
     wake: (threadId) => sessions.get(threadId)?.wake(),
     async interrupt(threadId) {
       // Whoever stops the agent does not want the next message sent at once.
-      holdQueue(threadId)
+      if (followUps.queue(threadId)) followUps.pause(threadId)
       const session = sessions.get(threadId)
       await (session?.isOpen ? session.interrupt() : close(threadId))
     },
@@ -226,9 +267,24 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       if (sessions.get(threadId)?.answer(requestId, response)) return
       throw new HostError(404, 'request_not_found', 'The agent no longer waits for this answer.')
     },
+    act(threadId, actionId, payload) {
+      const result = live(threadId).act(actionId, payload)
+      if (result) return result
+      throw new HostError(409, NO_LIVE_SESSION_CODE, 'The agent is still starting.')
+    },
     offers: (threadId) => sessions.get(threadId)?.offers ?? {},
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     locationOf: (threadId) => locationOf(requireThread(host, threadId)),
+    closeIdle(since) {
+      for (const [threadId, session] of sessions) {
+        const thread = catalog.thread(threadId)
+        if (!thread || session.isBusy || session.hasOpenCalls || isTurnActiveStatus(thread.status)) continue
+        if (Date.parse(thread.updatedAt) > since || histories.states.read(threadId).backgroundTasks) continue
+        // The row stays as it is: to the user nothing has happened, and an unread answer stays unread.
+        sessions.delete(threadId)
+        ignoreFailure(session.close())
+      }
+    },
     async closeAll() {
       const stopped = [...sessions].map(async ([threadId, session]) => {
         const startedAt = catalog.thread(threadId)?.activeTurnStartedAt

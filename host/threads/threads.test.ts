@@ -8,9 +8,9 @@ import { hostEventSchema, PairedHostNoticeSchema } from '../../renderer/contract
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import type { ScriptStep } from '../agents/practice/script.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import type { TestSocket } from '../testing/testClient.ts'
@@ -39,42 +39,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true })
 })
 
-const config = { model: 'quick' }
-const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
-
-/** A thread as a user drives it. */
-async function startThread(prompt: string) {
-  const threadId = randomUUID()
-  const path = `/api/threads/${threadId}`
-  const { client } = host
-  await client.post(`${path}/command`, {
-    kind: 'start',
-    projectId,
-    agentKind: PRACTICE_AGENT_KIND,
-    config,
-    prompt,
-  })
-  const history = () => client.get<ThreadSnapshot>(`${path}/history`)
-  return {
-    threadId,
-    history,
-    lines: () => readConversation(client, threadId),
-    post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
-    send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
-    async until(status: Thread['status']) {
-      await expect.poll(async () => (await history()).thread.status).toBe(status)
-    },
-    async answer(optionId: string) {
-      const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
-      const { requestId } = open!.payload
-      await client.post(`${path}/requests/resolve`, {
-        requestId,
-        method: 'requestPermission',
-        response: { optionId },
-      })
-    },
-  }
-}
+const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
 
 describe('a turn', () => {
   it('edits a file once the user has seen the change and agreed', async () => {

@@ -13,6 +13,7 @@ import type { ThreadParts } from './threadParts.ts'
 import { createThreadProcedures } from './threadProcedures.ts'
 import { createThreadRoutes } from './threadRoutes.ts'
 import { createThreadSupervisor } from './threadSupervisor.ts'
+import { tidyThreads } from './tidyThreads.ts'
 
 /** Conversations with agents: their rows, their histories and what runs. */
 export function createThreadsModule(host: HostContext): HostModule {
@@ -22,7 +23,8 @@ export function createThreadsModule(host: HostContext): HostModule {
   const followUps = createFollowUps(host, histories)
   const threads = createThreadSupervisor({ host, histories, feed, agents, followUps })
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads }
-  recoverThreads(host, histories)
+  recoverThreads(parts)
+  const stopTidying = tidyThreads(parts)
   host.signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
     histories.remove(threadId)
@@ -44,6 +46,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createThreadProcedures(parts),
     ],
     async close() {
+      stopTidying()
       await Promise.all([agents.close(), threads.closeAll()])
     },
   }

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { globPattern } from './globPattern.ts'
+
+it.each([
+  ['**/dist', 'dist', true],
+  ['**/dist', 'a/b/dist/c.js', true],
+  ['**/dist', 'a/distant', false],
+  ['/docs/', 'docs/a', true],
+  ['*.log', 'a/b.log', false],
+  ['src/**/*.{js,t?}', 'src/a/b.ts', true],
+  ['src/**/*.{js,t?}', 'src/b.tsx', false],
+  ['a{,b}[1]{', 'a[1]{', true],
+  [`${'{*,?,*}'.repeat(40)}!`, 'a'.repeat(100), false],
+  [`${'**/'.repeat(40)}!`, 'a/'.repeat(100), false],
+])('tests %s on %s', (pattern, path, fits) => {
+  expect(globPattern(['other', pattern])(path)).toBe(fits)
+})

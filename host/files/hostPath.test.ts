@@ -1,0 +1,36 @@
+import { homedir } from 'node:os'
+import { join, posix, relative, win32 } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testFolder } from '../git/testRepository.ts'
+import { isSamePath } from './hostPath.ts'
+
+const { host } = hostForFolders()
+const addProject = (path: string) =>
+  host().client.post('/api/projects/command', { kind: 'add-existing', path })
+
+it.each([
+  ['C:\\work\\tree', 'C:/work/tree', win32, true],
+  ['c:\\Work\\tree\\', 'C:/work/tree', win32, true],
+  ['\\\\server\\share\\tree', '//server/share/tree', win32, true],
+  ['C:\\work\\tree', 'D:/work/tree', win32, false],
+  ['C:\\work\\tree', 'C:/work/tree-2', win32, false],
+  ['/work/tree/', '/work/tree', posix, true],
+  ['/work/Tree', '/work/tree', posix, false],
+])('compares %s with %s', (one, other, platform, isSame) => {
+  expect(isSamePath(one, other, platform)).toBe(isSame)
+})
+
+it('understands a folder that is named from home', async () => {
+  const { path } = testFolder()
+  expect(await addProject(`~/${relative(homedir(), path)}`)).toMatchObject({
+    project: { location: { path } },
+  })
+})
+
+it('says why a folder is refused', async () => {
+  const folder = testFolder()
+  folder.write({ file: '' })
+  await expect(addProject('work/app')).rejects.toThrow('not a full path')
+  await expect(addProject(join(folder.path, 'file'))).rejects.toThrow('is a file')
+  await expect(addProject(join(folder.path, 'missing'))).rejects.toThrow('There is no folder')
+})

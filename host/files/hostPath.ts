@@ -1,0 +1,47 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import nodePath, { isAbsolute, resolve, type PlatformPath } from 'node:path'
+import { HostError } from '../http/hostError.ts'
+
+/* Paths of this machine, as people type them and as other programs print them. */
+
+export function expandHome(path: string): string {
+  return path.replace(/^~(?=[\\/]|$)/, () => homedir())
+}
+
+/** On Windows git prints slashes where the system has backslashes, and case means nothing. */
+export function isSamePath(one: string, other: string, platform: PlatformPath = nodePath): boolean {
+  return platform.relative(one, other) === ''
+}
+
+/** A relative path would mean a place below wherever the host was started. */
+export function requireFullPath(typed: string): string {
+  const path = expandHome(typed)
+  if (isAbsolute(path) && !path.includes('\0')) return resolve(path)
+  throw new HostError(
+    422,
+    'invalid_project_path',
+    `"${typed}" is not a full path. Name the folder from the top, or from ~.`,
+  )
+}
+
+/** The full path of a folder that can be worked in, or a refusal that says why not. */
+export function requireFolder(typed: string): string {
+  const path = requireFullPath(typed)
+  const reason = whyNoFolder(path)
+  if (reason === undefined) return path
+  // Not the code for an invalid path: clients show one sentence of their own for that.
+  throw new HostError(422, 'project_folder_missing', reason)
+}
+
+function whyNoFolder(path: string): string | undefined {
+  try {
+    if (!statSync(path).isDirectory()) return `${path} is a file, not a folder.`
+    accessSync(path, constants.R_OK | constants.X_OK)
+    return undefined
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    const isForbidden = code === 'EACCES' || code === 'EPERM'
+    return isForbidden ? `You have no permission to open ${path}.` : `There is no folder ${path}.`
+  }
+}

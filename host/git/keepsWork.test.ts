@@ -1,0 +1,111 @@
+import { cpSync, existsSync, truncateSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { startTestHost } from '../testing/startTestHost.ts'
+import { openStore } from '../store/openStore.ts'
+import { withPullNoted } from './interruptedPulls.ts'
+import { setChangesAside } from './stash.ts'
+import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
+
+const { call } = hostForFolders()
+
+it('goes back to a checkpoint without deleting what was there but left out', async () => {
+  const folder = testRepository({ '.gitignore': '.env\ncache/\n*.log\n' })
+  folder.write({ '.env': 'secret', 'cache/a/b': 'old', 'logs/a.log': 'old', large: '' })
+  truncateSync(join(folder.path, 'large'), 21 * 1024 * 1024)
+  const at = { threadId: 't', checkpointItemId: 'm', projectLocation: folder.location }
+  await call('createFileCheckpoint', at)
+  folder.write({ '.gitignore': '', large: 'shrunk', 'logs/new': 'new' })
+  await call('restoreFileCheckpoint', at)
+  const read = ['.env', 'cache/a/b', 'logs/a.log', 'large', 'logs/new'].map((path) => folder.read(path))
+  expect(read).toEqual(['secret', 'old', 'old', 'shrunk', undefined])
+})
+
+it('discards only the new files that the status lists', async () => {
+  const folder = testRepository({ '.gitignore': '' })
+  folder.write({
+    '.gitignore': '.env\n',
+    '.env': 'secret',
+    'new/.gitignore': 'key',
+    'new/key': 'secret',
+    'gone/a': '',
+  })
+  await call('gitRevertAll', { projectLocation: folder.location })
+  expect(['.gitignore', '.env', 'new/key'].map((path) => folder.read(path))).toEqual(['', 'secret', 'secret'])
+  expect(existsSync(join(folder.path, 'gone'))).toBe(false)
+})
+
+it.each(['gitRevert', 'gitStage', 'gitUnstage'] as const)('keeps %s inside the project', async (name) => {
+  const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
+  folder.write({ 'other/b': 'mine' })
+  const projectLocation = testFolder(join(folder.path, 'app')).location
+  await expect(call(name, { projectLocation, filePath: '../other/b' })).rejects.toMatchObject({ status: 403 })
+  expect(folder.git('status', '--porcelain')).toBe(' M other/b\n')
+})
+
+it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
+  'takes no option for a stash in %s',
+  async (name) => {
+    const folder = testRepository({ a: '1' })
+    folder.write({ a: '2' })
+    const { location } = folder
+    const payload = { projectLocation: location, worktreeLocation: location, message: 'm', addAll: true }
+    await expect(call(name, { ...payload, reapplyStashCommit: '--quiet' })).rejects.toMatchObject({
+      code: 'invalid_git_name',
+    })
+    expect(folder.git('status', '--porcelain')).toBe(' M a\n')
+  },
+)
+
+it.each(['own', 'docs'])('runs no program that the %s settings of a repository name', async (kind) => {
+  const folder = testRepository({ 'docs/a': '1', 'docs/.gitattributes': 'a diff=x filter=x' })
+  const touch = `touch ${join(folder.path, 'ran')}; cat`
+  if (kind === 'own') {
+    folder.git('config', 'core.fsmonitor', touch)
+    folder.git('config', 'diff.x.textconv', touch)
+  } else {
+    // What a clone can bring along.
+    cpSync(join(folder.path, '.git'), join(folder.path, 'docs'), { recursive: true })
+    folder.write({
+      'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = ..\n[filter "x"]\nclean = "${touch}"\n`,
+    })
+  }
+  folder.write({ 'docs/a': '2' })
+  const projectLocation = testFolder(join(folder.path, 'docs')).location
+  await Promise.allSettled([
+    call('getGitStatus', { projectLocation }),
+    call('generateCommitMessage', { projectLocation, agentKind: 'none', selection: { model: 'm' } }),
+  ])
+  expect(folder.read('ran')).toBeUndefined()
+})
+
+it('limits what one call reads of new files, however it names them', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.write({ big: 'x'.repeat(4_000_000) })
+  const untrackedPaths = Array.from({ length: 100 }, (_, index) => `${'./'.repeat(index)}big`)
+  const { unstaged } = await call('getGitDiffBatch', { projectLocation: folder.location, untrackedPaths })
+  expect(Object.keys(unstaged)).toHaveLength(100)
+  expect(JSON.stringify(unstaged).length).toBeLessThan(40_000_000)
+})
+
+it.each([
+  ['brings them back', {}, 'mine', []],
+  ['says where they are when the user has gone on', { b: 'newer' }, '1', [expect.stringContaining('stash')]],
+])('after dying in a pull with changes set aside, %s', async (_name, meanwhile, text, log) => {
+  const folder = testRepository({ a: '1' })
+  folder.write({ a: 'mine' })
+  const dataDir = testFolder().path
+  const store = openStore(join(dataDir, 'quorvane.sqlite'))
+  await new Promise((died) => {
+    void withPullNoted(store, folder.path, { preserveLocalChanges: true }, async () => {
+      died(await setChangesAside(folder.path, 'Changes before a pull'))
+      await new Promise(() => undefined)
+    })
+  })
+  store.close()
+  folder.write(meanwhile)
+  const next = await startTestHost({ dataDir })
+  await next.stop()
+  expect(folder.read('a')).toBe(text)
+  expect(next.log).toEqual(log)
+})

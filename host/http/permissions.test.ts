@@ -1,0 +1,141 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
+
+const { host } = hostForFolders()
+const refused = { status: 403, code: 'scope_missing' }
+const pairViewer = () => host().pair(['session:read'])
+
+async function addProject(path: string): Promise<string> {
+  const command = { kind: 'add-existing', path }
+  return (await host().client.post<{ project: { id: string } }>('/api/projects/command', command)).project.id
+}
+
+describe('a viewer', () => {
+  it('reads a project and its part of a worktree, not the repository around it', async () => {
+    const repository = testRepository({ 'app/a': 'open', 'private/a': 'secret' })
+    const worktree = join(testFolder().path, 'work')
+    repository.git('worktree', 'add', '--quiet', worktree)
+    await addProject(join(repository.path, 'app'))
+    const viewer = await pairViewer()
+    const read = (...folder: string[]) =>
+      viewer.call('readProjectFile', { projectLocation: { kind: 'posix', path: join(...folder) }, path: 'a' })
+    expect(await read(worktree, 'app')).toMatchObject({ content: 'open' })
+    await expect(read(repository.path, 'private')).rejects.toMatchObject(refused)
+    await expect(read(worktree, 'private')).rejects.toMatchObject(refused)
+  })
+
+  it("cannot read git's settings, which hold passwords", async () => {
+    const folder = testRepository({ a: '1' })
+    symlinkSync('.git', join(folder.path, 'link'))
+    await addProject(folder.path)
+    const viewer = await pairViewer()
+    const projectLocation = folder.location
+    for (const [name, payload] of [
+      ['readProjectFile', { path: '.git/config' }],
+      ['readProjectFile', { path: 'link/config' }],
+      [
+        'readProjectFile',
+        { path: 'config', projectLocation: { kind: 'posix', path: join(folder.path, '.git') } },
+      ],
+      ['getGitDiff', { filePath: '.git/config', staged: false }],
+      ['getGitFileContent', { filePath: '.git/config', staged: false }],
+      ['getGitDiffBatch', { untrackedPaths: ['.git/config'] }],
+    ] as const) {
+      await expect(viewer.call(name, { projectLocation, ...payload })).rejects.toMatchObject(refused)
+    }
+  })
+
+  it('sees no secret of an MCP server', async () => {
+    const projectId = await addProject(testFolder().path)
+    const mcpServers = [
+      { id: 's', name: 's', transport: { type: 'stdio', command: 'x', env: { KEY: 'hush' } } },
+    ]
+    await host().client.post('/api/projects/command', { kind: 'update', projectId, patch: { mcpServers } })
+    const viewer = await pairViewer()
+    for (const path of [
+      'snapshot',
+      'projects',
+      'projects?mode=inventory',
+      `projects/${projectId}/settings`,
+    ]) {
+      expect(JSON.stringify(await host().client.get(`/api/${path}`))).toContain('hush')
+      expect(JSON.stringify(await viewer.get(`/api/${path}`).catch(String))).not.toContain('hush')
+    }
+  })
+
+  it.each(['readTerminalScrollback', 'readTerminalSnapshot'])(
+    'needs the terminal permission for %s',
+    async (name) => {
+      await expect((await pairViewer()).call(name, { threadId: 'shell' })).rejects.toMatchObject(refused)
+    },
+  )
+})
+
+it('lets no agent describe changes in a folder that is no project', async () => {
+  const operator = await host().pair(['session:read', 'session:operate'])
+  const payload = { projectLocation: testRepository().location, agentKind: 'none', selection: { model: 'm' } }
+  await expect(operator.call('generateCommitMessage', payload)).rejects.toMatchObject(refused)
+})
+
+describe('a known command id', () => {
+  const once = { commandId: 'known' }
+
+  it('replays no read, and keeps no other procedure from acting', async () => {
+    const folder = testRepository({ a: 'secret' })
+    const projectLocation = folder.location
+    const read = {
+      procedure: 'readAbsoluteFile',
+      payload: { projectLocation, absolutePath: join(folder.path, 'a') },
+    }
+    await host().client.post('/api/git/call', read, once)
+    await expect((await pairViewer()).post('/api/git/call', read, once)).rejects.toMatchObject(refused)
+    folder.write({ a: 'changed' })
+    expect(await host().client.post('/api/git/call', read, once)).toMatchObject({
+      result: { content: 'changed' },
+    })
+    await host().client.post(
+      '/api/git/call',
+      { procedure: 'gitStageAll', payload: { projectLocation } },
+      once,
+    )
+    expect(folder.git('status', '--porcelain')).toBe('M  a\n')
+  })
+
+  it('replays no command to one who may not give it', async () => {
+    const path = join(testFolder().path, 'new')
+    mkdirSync(path)
+    const command = { kind: 'add-existing', path }
+    await host().client.post('/api/projects/command', command, once)
+    const operator = await host().pair(['session:read', 'session:operate'])
+    await expect(operator.post('/api/projects/command', command, once)).rejects.toMatchObject(refused)
+  })
+
+  it('hands out no tokens', async () => {
+    const pair = (credential: string | null) =>
+      host().client.post('/oauth/token', { grantType: 'pairing-token', credential }, once)
+    await pair(new URLSearchParams(new URL(host().pairingLink()).hash.slice(1)).get('token'))
+    await expect(pair('guessed')).rejects.toMatchObject({ status: 401 })
+  })
+})
+
+describe('a body', () => {
+  it('is small without a token', async () => {
+    const body = { grantType: 'refresh_token', refreshToken: 'x'.repeat(100_000) }
+    await expect(host().client.post('/oauth/token', body)).rejects.toMatchObject({ status: 413 })
+  })
+
+  it('is refused when it is nested without end', async () => {
+    const doc = `${'['.repeat(20_000)}${']'.repeat(20_000)}`
+    const answer = await fetch(
+      `${host().address}/api/projects/${await addProject(testFolder().path)}/notes`,
+      {
+        method: 'POST',
+        headers: { authorization: `Bearer ${host().client.accessToken}` },
+        body: `{"baseRevision":null,"replacement":{"todos":[],"doc":${doc}}}`,
+      },
+    )
+    expect(answer.status).toBe(400)
+  })
+})

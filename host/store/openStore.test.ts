@@ -1,0 +1,34 @@
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { openStore } from './openStore.ts'
+
+function openIn(prepare: (file: string) => void = () => undefined) {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvane-store-'))
+  prepare(join(folder, 'data'))
+  const store = openStore(join(folder, 'data'))
+  onTestFinished(() => {
+    store.close()
+    rmSync(folder, { recursive: true })
+  })
+  return { folder, store }
+}
+
+it.each([
+  ['a new file', undefined],
+  ['a file that others could read', (file: string) => writeFileSync(file, '', { mode: 0o644 })],
+])('keeps %s and its log private', (_name, prepare) => {
+  const { folder } = openIn(prepare)
+  expect(readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
+})
+
+it('waits for the disk except in a quick transaction, also after one that failed', () => {
+  const { store } = openIn()
+  const isSynced = () =>
+    store.prepare('SELECT * FROM pragma_synchronous').get<{ synchronous: number }>()!.synchronous === 2
+  expect(store.transaction(isSynced)).toBe(true)
+  expect(store.quickTransaction(isSynced)).toBe(false)
+  expect(() => store.quickTransaction(() => JSON.parse(''))).toThrow()
+  expect(store.transaction(() => store.quickTransaction(isSynced))).toBe(true)
+})

@@ -1,0 +1,48 @@
+import { randomUUID } from 'node:crypto'
+import { expect } from 'vitest'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import type { ScriptStep } from '../agents/practice/script.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { readConversation } from './readHistory.ts'
+import type { TestClient } from './testClient.ts'
+
+export const config = { model: 'quick' }
+export const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
+
+/** A thread with the practice agent, as a user drives it. */
+export async function driveThread(client: TestClient, prompt: string, start: object = {}) {
+  const threadId = randomUUID()
+  const path = `/api/threads/${threadId}`
+  const command = {
+    kind: 'start',
+    projectId: HOME_PROJECT_ID,
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    prompt,
+  }
+  await client.post(`${path}/command`, { ...command, ...start })
+  const history = () => client.get<ThreadSnapshot>(`${path}/history`)
+  return {
+    threadId,
+    history,
+    lines: () => readConversation(client, threadId),
+    post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
+    send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
+    /** The other road of a message, which also starts the agent. */
+    restart: (input: object) => client.post(`${path}/command`, { ...command, ...start, ...input }),
+    async until(status: Thread['status']) {
+      await expect.poll(async () => (await history()).thread.status).toBe(status)
+    },
+    async answer(optionId: string) {
+      const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
+      const { requestId } = open!.payload
+      await client.post(`${path}/requests/resolve`, {
+        requestId,
+        method: 'requestPermission',
+        response: { optionId },
+      })
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import { expect, it, vi } from 'vitest'
+import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import type { Store } from '../store/openStore.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
+
+/* A write that fails leaves the store as a kill at that moment would, and can be aimed. */
+
+const opened = vi.hoisted(() => ({ store: undefined as Store | undefined }))
+vi.mock(import('../store/openStore.ts'), async (importOriginal) => {
+  const { openStore } = await importOriginal()
+  return { openStore: (file: string) => (opened.store = openStore(file)) }
+})
+
+const { host, call } = hostForFolders()
+
+/** Until the answered function is called. */
+function failInserts(table: string, when = 'true'): () => void {
+  const run = (sql: string) => void opened.store!.prepare(sql).run()
+  run(`CREATE TRIGGER failing BEFORE INSERT ON ${table} WHEN ${when} BEGIN SELECT RAISE(ABORT, 'cut'); END`)
+  return () => run('DROP TRIGGER failing')
+}
+
+it.each(['queue', 'steer'])('keeps a message of the %s until the history has it', async (road) => {
+  const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
+  await thread.until('needs_approval')
+  const input = { threadId: thread.threadId, prompt: 'precious', config }
+  await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
+  const mend = failInserts('items', "NEW.type = 'user_message'")
+  await thread.answer('allow')
+  await thread.until('error').finally(mend)
+  expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
+})
+
+it('loses no word of another thread with a message that could not be stored', async () => {
+  const idle = await driveThread(host().client, script({ say: 'Ready' }))
+  await idle.until('finished')
+  const words = 20_000
+  const busy = await driveThread(host().client, script({ flood: words, text: 'x' }))
+  const mend = failInserts('command_receipts')
+  try {
+    do {
+      const sent = host().client.post(
+        `/api/threads/${idle.threadId}/send`,
+        { prompt: 'Lost', config },
+        { commandId: 'c' },
+      )
+      await expect(sent).rejects.toMatchObject({ status: 500 })
+    } while (
+      opened
+        .store!.prepare("SELECT 1 FROM threads WHERE id = ? AND record ->> 'status' = 'working'")
+        .get(busy.threadId)
+    )
+  } finally {
+    mend()
+  }
+  expect((await busy.lines()).at(-1)).toHaveLength('agent: '.length + words)
+  expect(await idle.lines()).not.toContain('user: Lost')
+})
+
+it('goes back to a checkpoint in its turn, and again when the receipt was not written', async () => {
+  const folder = testRepository({ a: 'before' })
+  const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: folder.path,
+  })
+  const thread = await driveThread(host().client, script(), { projectId: project.id, userMessageItemId: 'm' })
+  await thread.until('finished')
+  const { threadId } = thread
+  await call('createFileCheckpoint', { threadId, checkpointItemId: 'm', projectLocation: folder.location })
+  const body = { checkpointItemId: 'm', operationKey: 'k' }
+  const revert = () =>
+    host().client.post(`/api/threads/${threadId}/checkpoint-revert`, body, { commandId: 'k' })
+
+  const mend = failInserts('command_receipts')
+  await expect(revert().finally(mend)).rejects.toMatchObject({ status: 500 })
+  const earlierChange = inCheckoutQueue(folder.path, async () => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    folder.write({ a: 'after' })
+  })
+  expect(await revert()).toEqual({ outcome: 'completed' })
+  await earlierChange
+  expect(folder.read('a')).toBe('before')
+})

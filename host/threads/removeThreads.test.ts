@@ -1,0 +1,71 @@
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
+import { driveThread } from '../testing/driveThread.ts'
+
+const { host, call } = hostForFolders()
+
+async function projectWith(patch: object) {
+  const folder = testRepository({ a: '1' })
+  const command = (body: object) =>
+    host().client.post<{ project: { id: string } }>('/api/projects/command', body)
+  const projectId = (await command({ kind: 'add-existing', path: folder.path })).project.id
+  await command({ kind: 'update', projectId, patch })
+  const addWorktree = async (branch: string) =>
+    (await call('gitAddWorktree', { projectLocation: folder.location, branch, createBranch: true } as never))
+      .path
+  return { folder, projectId, addWorktree }
+}
+
+async function threadInWorktree(row: object = {}) {
+  const scripts = { cleanupScript: 'cp a ../../../cleaned', actions: [] }
+  const { folder, projectId, addWorktree } = await projectWith({
+    scripts,
+    worktreeLocation: { mode: 'project-relative' },
+  })
+  const worktreePath = await addWorktree('work')
+  const worktree = testFolder(worktreePath)
+  worktree.write({ a: 'worked' })
+  worktree.git('commit', '--quiet', '--all', '--message=work')
+  const thread = await driveThread(host().client, '', {
+    kind: 'create',
+    title: 'Work',
+    projectId,
+    worktreePath,
+    ...row,
+  })
+  const command = { kind: 'delete-worktree-group', projectId, worktreePath, threadIds: [thread.threadId] }
+  return { folder, worktree, thread, remove: () => thread.post('command', command) }
+}
+
+it('puts worktrees where the project says, else where the settings say', async () => {
+  const [shared, own] = [testFolder().path, testFolder().path]
+  await host().client.post('/api/settings', { worktreeStorageMode: 'global', worktreeBasePath: shared })
+  const plain = await projectWith({ name: 'Plain' })
+  expect(await plain.addWorktree('x')).toBe(join(shared, basename(plain.folder.path), 'x'))
+
+  await host().client.post('/api/settings', { worktreeStorageMode: 'project-relative' })
+  expect(await plain.addWorktree('y')).toBe(join(plain.folder.path, '.quorvane', 'worktrees', 'y'))
+  const special = await projectWith({ worktreeLocation: { mode: 'global', basePath: own } })
+  expect(await special.addWorktree('x')).toBe(join(own, basename(special.folder.path), 'x'))
+})
+
+it.each([
+  ['with its branch', {}, ''],
+  ['but not the unmerged branch of a pull request', { prNumber: 7 }, 'work'],
+])('cleans a worktree up and removes it, %s', async (_name, row, branchLeft) => {
+  const { folder, worktree, thread, remove } = await threadInWorktree(row)
+  await remove()
+  expect(folder.read('cleaned')).toBe('worked')
+  expect(existsSync(worktree.path)).toBe(false)
+  expect(folder.git('branch', '--list', 'work').trim()).toBe(branchLeft)
+  await expect(thread.history()).rejects.toMatchObject({ status: 404 })
+})
+
+it('fails and keeps the threads when their worktree cannot be removed', async () => {
+  const { worktree, thread, remove } = await threadInWorktree()
+  worktree.write({ '.git': 'damaged' })
+  await expect(remove()).rejects.toMatchObject({ code: 'git_failed' })
+  expect((await thread.history()).thread.worktreePath).toBe(worktree.path)
+})

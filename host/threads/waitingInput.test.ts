@@ -1,0 +1,89 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testFolder } from '../git/testRepository.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
+import { toPromptBlocks } from './promptInput.ts'
+
+const { host } = hostForFolders()
+
+const later = script({ say: 'later' })
+const waiting = { paused: true, items: [{ prompt: later }] }
+
+async function busyThread(...afterwards: Parameters<typeof script>) {
+  const thread = await driveThread(host().client, script({ ask: 'Wait?' }, ...afterwards))
+  await thread.until('needs_approval')
+  return thread
+}
+
+it('sends a message that came during a turn after it, before the queue and under its own id', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'queued' }), config })
+  await host().client.call('pauseThreadFollowUps', { threadId, id: 'any' })
+  await thread.post('send', { prompt: later, config, userMessageItemId: 'mine' })
+  await thread.answer('allow')
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
+  const { runtimeItems, followUpQueue } = await thread.history()
+  expect(runtimeItems.at(-2)?.id).toBe('mine')
+  expect(followUpQueue?.items).toHaveLength(1)
+})
+
+it.each([
+  ['send', 'fails', { fail: 'No.' }],
+  ['send', 'dies', { crash: 1 }],
+  ['steer/set', 'fails', { fail: 'No.' }],
+])('keeps what came by %s in sight when the agent %s', async (road, _name, step) => {
+  const thread = await busyThread(step)
+  await thread.post(road, { prompt: later, config })
+  await thread.answer('allow')
+  await thread.until('error')
+  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+  expect(await thread.lines()).not.toContain(`user: ${later}`)
+})
+
+it('holds a sent message back when the user stops the agent', async () => {
+  const thread = await busyThread()
+  await thread.send(later)
+  await thread.post('interrupt')
+  await thread.until('finished')
+  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+})
+
+it.each(['send', 'steer/set'])('shows what came by %s as waiting after a restart', async (road) => {
+  const thread = await busyThread()
+  await thread.post(road, { prompt: later, config })
+  await host().restart()
+  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+  await thread.restart({ prompt: script({ say: 'next' }) })
+  await thread.until('finished')
+  expect(await thread.lines()).not.toContain('agent: later')
+})
+
+it('runs a message once that comes on two roads', async () => {
+  const thread = await driveThread(host().client, script({ say: 'first' }))
+  await thread.until('finished')
+  const message = { prompt: later, config, userMessageItemId: 'twice' }
+  await thread.post('send', message)
+  await thread.restart(message)
+  await thread.send(script({ say: 'last' }))
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: last')
+  expect((await thread.lines()).filter((line) => line === 'agent: later')).toHaveLength(1)
+})
+
+it('refuses a message that no frame could carry, on every road', async () => {
+  const thread = await busyThread()
+  const input = { threadId: thread.threadId, prompt: 'x'.repeat(8_000_000), config }
+  const refused = { status: 413 }
+  await expect(thread.post('send', input)).rejects.toMatchObject(refused)
+  await expect(thread.post('steer/set', input)).rejects.toMatchObject(refused)
+  await expect(host().client.call('queueThreadFollowUp', input)).rejects.toMatchObject(refused)
+  await expect(driveThread(host().client, input.prompt)).rejects.toMatchObject(refused)
+})
+
+it('does not wait for an image that is a pipe', async () => {
+  const path = join(testFolder().path, 'pipe.png')
+  execFileSync('mkfifo', [path])
+  const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
+  expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
+})

@@ -1,0 +1,31 @@
+import { type ProjectLocation, projectLocationPath } from '../records/projects/location.ts'
+import type { ProjectWorktreeLocation } from '../records/projects/project.ts'
+import type { SharedSettings } from './sharedSettings.ts'
+
+/** Where new worktrees go. Without a root the host has a place for them. */
+export type WorktreeRoot = {
+  root?: string
+  /** Inside the project's own folder, its name is not needed to tell worktrees apart. */
+  omitRepoDir: boolean
+}
+
+export function resolveWorktreeRoot(
+  settings: Pick<SharedSettings, 'worktreeStorageMode' | 'worktreeBasePath' | 'wslWorktreeBasePath'>,
+  worktreeLocation: ProjectWorktreeLocation | undefined,
+  location: ProjectLocation,
+): WorktreeRoot {
+  if ((worktreeLocation?.mode ?? settings.worktreeStorageMode) === 'project-relative') {
+    const separator = location.kind === 'windows' ? '\\' : '/'
+    return {
+      root: joinRootPath(projectLocationPath(location), ['.quorvane', 'worktrees'], separator),
+      omitRepoDir: true,
+    }
+  }
+  const base = location.kind === 'wsl' ? settings.wslWorktreeBasePath : settings.worktreeBasePath
+  const root = (worktreeLocation?.basePath?.trim() || base).trim()
+  return { ...(root && { root }), omitRepoDir: false }
+}
+
+function joinRootPath(base: string, segments: readonly string[], separator: string): string {
+  return [base.replace(/[\\/]+$/, ''), ...segments].join(separator)
+}
