@@ -82,6 +82,11 @@ function useTheme(
     document.documentElement.dataset.sidebarGlass = hasGlass ? 'on' : 'off'
   }, [hasGlass])
 
+  // What drives the window from outside waits for this mark.
+  useEffect(() => {
+    document.documentElement.toggleAttribute('data-content-ready', contentReady)
+  }, [contentReady])
+
   // After the theme: the request reads the colours that were just applied.
   useWindowChrome({ appearance, materialEnabled: hasGlass, isSynced: syncWindowChrome })
 

@@ -1,0 +1,117 @@
+import { mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Locator, Page, Request } from 'playwright-core'
+
+export type Setting = 'desktop' | 'browser' | 'phone'
+export type Appearance = 'light' | 'dark'
+
+/** One window of the product. Steps that many tests take stand here, so that a changed screen is followed once. */
+export type AppWindow = ReturnType<typeof appWindow>
+
+export function appWindow(page: Page, setting: Setting) {
+  const settle = watchLoading(page)
+  const press = (target: Locator) => (setting === 'phone' ? target.tap() : target.click())
+
+  async function ready() {
+    const crash = page.locator('[data-renderer-crash-screen]')
+    await page.locator('html[data-content-ready]').or(crash).first().waitFor({ state: 'attached' })
+    if (await crash.count()) throw new Error('The window crashed while it started.')
+    await settle()
+  }
+
+  return {
+    page,
+    setting,
+    /** Waits until the window shows its content rather than a loading screen. */
+    ready,
+    /** Waits until nothing is being fetched and fonts are there. Never in place of waiting for an element. */
+    settle,
+    /** A finger on a phone, else the pointer. */
+    press,
+
+    async reload() {
+      await page.reload()
+      await ready()
+    },
+
+    /** A finger that stays down on a phone, else the right button. */
+    async openContextMenu(target: Locator) {
+      if (setting !== 'phone') return target.click({ button: 'right' })
+      await touch(page, target, () => wait(800))
+    },
+
+    /** Draws a finger from the middle of the target, by so many pixels. */
+    swipe: (target: Locator, by: { x?: number; y?: number }) =>
+      touch(page, target, async (moveBy) => {
+        for (let step = 1; step <= 10; step += 1)
+          await moveBy(((by.x ?? 0) * step) / 10, ((by.y ?? 0) * step) / 10)
+      }),
+
+    /** From the list of threads, which must be in sight. */
+    openThread: ({ title }: { title: string }) =>
+      press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
+
+    /** Writes into the composer and sends. */
+    async send(text: string) {
+      await page.getByLabel('Ask the agent to do something').fill(text)
+      await press(page.getByRole('button', { name: 'Send', exact: true }))
+    },
+
+    /** Follows as long as the theme mode is `system`, which it is unless the test has set another. */
+    async setAppearance(colorScheme: Appearance) {
+      await page.emulateMedia({ colorScheme })
+      await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
+    },
+
+    async picture(path: string): Promise<string> {
+      await settle()
+      await mkdir(dirname(path), { recursive: true })
+      await page.screenshot({ path, animations: 'disabled' })
+      return path
+    },
+  }
+}
+
+const QUIET_MS = 250
+/** Streams and held answers never end. */
+const LONGEST_SETTLING_MS = 4000
+
+function watchLoading(page: Page): () => Promise<void> {
+  const open = new Set<Request>()
+  let lastChange = 0
+  const end = (request: Request) => {
+    open.delete(request)
+    lastChange = Date.now()
+  }
+  page.on('request', (request) => {
+    if (request.isNavigationRequest() && request.frame() === page.mainFrame()) open.clear()
+    open.add(request)
+  })
+  page.on('requestfinished', end).on('requestfailed', end)
+  return async () => {
+    const deadline = Date.now() + LONGEST_SETTLING_MS
+    do await wait(50)
+    while ((open.size > 0 || Date.now() - lastChange < QUIET_MS) && Date.now() < deadline)
+    await page.evaluate('document.fonts.ready.then(() => {})')
+  }
+}
+
+/** Playwright only taps; held and moving fingers take the browser's own protocol. */
+async function touch(
+  page: Page,
+  target: Locator,
+  whileDown: (moveBy: (x: number, y: number) => Promise<unknown>) => Promise<void>,
+): Promise<void> {
+  await target.scrollIntoViewIfNeeded()
+  const box = await target.boundingBox()
+  if (!box) throw new Error(`${String(target)} is not on the screen.`)
+  const at = (x: number, y: number) => [{ x: box.x + box.width / 2 + x, y: box.y + box.height / 2 + y }]
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0, 0) })
+  await whileDown((x, y) =>
+    session.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(x, y) }),
+  )
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await session.detach()
+}

@@ -1,0 +1,21 @@
+import { showHeadlessDesktop } from '../../desktop/testing/showHeadlessDesktop.ts'
+import { type HostOptions, startHost } from '../../host/startHost.ts'
+
+/* The host as the harness runs it: it answers every message with a new pairing link, and ends with its parent. */
+
+const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & { chromiumPath?: string }
+const host = await startHost({ ...options, log: (area, message) => console.error(`[${area}] ${message}`) })
+
+const { chromiumPath: program, agentPath = '' } = options
+const desktop = program
+  ? await showHeadlessDesktop({ ...options, host, program, standIns: agentPath })
+  : undefined
+
+const close = () =>
+  void Promise.resolve(desktop?.close())
+    .finally(host.close)
+    .finally(() => process.exit(0))
+process.once('disconnect', close).once('SIGINT', close).once('SIGTERM', close)
+process.on('message', () => process.send?.(host.pairingLink()))
+if (process.connected) process.send?.(host.address)
+else close()

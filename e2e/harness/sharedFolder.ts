@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+export type FolderRecipe = {
+  /** Holds all folders of this kind. */
+  shelf: string
+  /** Stands for what the folder is made from. Without a hyphen. */
+  version: () => string
+  make: (folder: string) => Promise<void>
+}
+
+/**
+ * A folder that is slow to make, shared among processes. It never changes once made and stays while a process that
+ * got it lives. One is made at a time, and all who waited meanwhile share the next.
+ */
+export async function sharedFolder({ shelf, version, make }: FolderRecipe): Promise<string> {
+  mkdirSync(shelf, { recursive: true })
+  const askedAt = Date.now()
+  const wanted = version()
+  for (;;) {
+    const unlock = tryLock(join(shelf, 'lock'))
+    try {
+      const [newest] = finished(shelf)
+      const [begunAt, madeFrom] = newest?.split('-') ?? []
+      // One that was begun after we asked has all that we wanted in it, whatever else has changed.
+      if (newest && (madeFrom === wanted || Number(begunAt) > askedAt)) return markAsUsed(shelf, newest)
+      if (unlock) {
+        prune(shelf)
+        const name = `${Date.now()}-${version()}`
+        await make(join(shelf, name, 'content'))
+        writeFileSync(join(shelf, name, 'finished'), '')
+        return markAsUsed(shelf, name)
+      }
+    } finally {
+      unlock?.()
+    }
+    await wait(100)
+  }
+}
+
+/** The last one made, whatever it was made from. */
+export function newestSharedFolder(shelf: string): string | undefined {
+  const [newest] = finished(shelf)
+  return newest && markAsUsed(shelf, newest)
+}
+
+const entries = (folder: string) => {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // Not there yet, or just removed by another process.
+  }
+}
+
+/** Newest first. */
+function finished(shelf: string): string[] {
+  return entries(shelf)
+    .filter((name) => existsSync(join(shelf, name, 'finished')))
+    .sort()
+    .reverse()
+}
+
+function markAsUsed(shelf: string, name: string): string {
+  writeFileSync(join(shelf, name, `${process.pid}`), '')
+  return join(shelf, name, 'content')
+}
+
+/** Spares the newest two: somebody may be about to use them. */
+function prune(shelf: string): void {
+  const spared = finished(shelf).slice(0, 2)
+  for (const name of entries(shelf)) {
+    if (!/^\d/.test(name) || spared.includes(name) || entries(join(shelf, name)).some(isAlive)) continue
+    rmSync(join(shelf, name), { recursive: true, force: true })
+  }
+}
+
+/**
+ * The lock is a folder with its owner's name in it. A folder can be renamed over an empty one but not over a full
+ * one, so of all who clear away a dead owner only one follows it.
+ */
+function tryLock(lock: string): (() => void) | undefined {
+  for (const owner of entries(lock)) if (!isAlive(owner)) rmSync(join(lock, owner), { force: true })
+  const owner = `${process.pid}.${randomUUID()}`
+  const claim = `${lock}.${owner}`
+  mkdirSync(claim)
+  writeFileSync(join(claim, owner), '')
+  try {
+    renameSync(claim, lock)
+    return () => rmSync(join(lock, owner))
+  } catch (error) {
+    rmSync(claim, { recursive: true })
+    if (['ENOTEMPTY', 'EEXIST'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+    throw error
+  }
+}
+
+function isAlive(name: string): boolean {
+  const pid = Number.parseInt(name)
+  try {
+    return pid > 0 && process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

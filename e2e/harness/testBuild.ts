@@ -1,0 +1,67 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import { newestSharedFolder, sharedFolder } from './sharedFolder.ts'
+
+export const ROOT = fileURLToPath(new URL('../..', import.meta.url))
+const SHELVES = join(ROOT, '.cache', 'e2e')
+
+export type TestBuild = { clientDir: string; hostDir: string }
+
+const TOOLING = ['package-lock.json', 'vite.config.ts', 'bin', 'e2e/harness/buildPart.mjs']
+const SOURCES = {
+  client: ['renderer', 'locales', ...TOOLING],
+  host: ['host', 'main', 'desktop', 'renderer/contracts', 'e2e/harness/hostProgram.ts', ...TOOLING],
+}
+
+let build: Promise<TestBuild> | undefined
+
+/** The product as it was when this run first asked for it: later edits and other runs leave it alone. */
+export function testBuild(): Promise<TestBuild> {
+  const given = process.env.QUORVANE_TEST_BUILD
+  return (build ??= given
+    ? Promise.resolve(JSON.parse(given) as TestBuild)
+    : Promise.all([part('client'), part('host')]).then(([clientDir, hostDir]) => ({ clientDir, hostDir })))
+}
+
+/** Vitest's global set-up: its workers all get this one build. */
+export async function setup(): Promise<void> {
+  process.env.QUORVANE_TEST_BUILD = JSON.stringify(await testBuild())
+}
+
+async function part(name: keyof typeof SOURCES): Promise<string> {
+  const shelf = join(SHELVES, name)
+  const last = process.env.QUORVANE_LAST_BUILD ? newestSharedFolder(shelf) : undefined
+  if (last) return last
+  return sharedFolder({
+    shelf,
+    version: () => sourcesVersion(SOURCES[name]),
+    make: (to) => compile(name, to),
+  })
+}
+
+/** In a process of its own: under a test runner's environment the bundler would build for development. */
+async function compile(name: string, folder: string): Promise<void> {
+  await promisify(execFile)(process.execPath, [join(ROOT, 'e2e/harness/buildPart.mjs'), name, folder], {
+    cwd: ROOT,
+    env: { ...process.env, NODE_ENV: 'production', NO_COLOR: '1' },
+  }).catch((error: Error & { stderr?: string }) => {
+    throw new Error(`The ${name} does not build.\n${error.stderr || error.message}`)
+  })
+}
+
+/** Changes when a file below these paths does, tests and notes aside. */
+export function sourcesVersion(paths: readonly string[]): string {
+  const hash = createHash('sha1')
+  const visit = (path: string) => {
+    const stat = statSync(path, { throwIfNoEntry: false })
+    if (!stat || /\.test\.tsx?$|\.md$/.test(path)) return
+    if (stat.isDirectory()) for (const name of readdirSync(path)) visit(join(path, name))
+    else hash.update(`${path} ${stat.size} ${stat.mtimeMs}\n`)
+  }
+  for (const path of paths) visit(join(ROOT, path))
+  return hash.digest('hex').slice(0, 12)
+}

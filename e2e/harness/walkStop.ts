@@ -1,0 +1,85 @@
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+import type { Appearance, Setting } from './appWindow.ts'
+import { ROOT } from './testBuild.ts'
+import { type App, type AppOptions, withApp } from './withApp.ts'
+
+/** A screen or state worth looking at, and the way there from a window that has just opened. */
+export type Stop = AppOptions & {
+  /** Where it exists; everywhere unless told. */
+  on?: Setting[]
+  /** Ends by waiting for something that only this screen shows. */
+  reach: (app: App) => Promise<unknown>
+}
+
+/** What a file in `tour/` exports as `stops`. */
+export type Stops = Record<string, Stop>
+
+const TOUR = join(ROOT, 'e2e', 'tour')
+
+export const tourFolders = () => readdirSync(TOUR).flatMap((file) => /^(.+)\.tour\.ts$/.exec(file)?.[1] ?? [])
+
+/** A folder's stops, each named `folder/stop`. */
+export async function loadStops(folder: string): Promise<[name: string, stop: Stop][]> {
+  const { stops } = (await import(pathToFileURL(join(TOUR, `${folder}.tour.ts`)).href)) as { stops: Stops }
+  return Object.entries(stops).map(([name, stop]) => [`${folder}/${name}`, stop])
+}
+
+export const existsOn = ({ on }: Stop, setting: Setting) => !on || on.includes(setting)
+
+/** One wide window, and the phone. The browser stands in for the desktop where it can: it opens faster. */
+export function usualSettings(stop: Stop): Setting[] {
+  const settings: Setting[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
+  return settings.filter((setting) => existsOn(stop, setting))
+}
+
+export type Visit = { pictures: string[]; findings: string[] }
+
+/** Reaches the stop once, then photographs and examines it in each appearance. */
+export function walkStop(
+  name: string,
+  stop: Stop,
+  setting: Setting,
+  appearances: Appearance[],
+): Promise<Visit> {
+  const path = (ending: string) => join(ROOT, 'test-results', 'tour', `${name}.${setting}.${ending}.png`)
+  // An old picture would pass for a new one.
+  for (const ending of [...appearances, 'failed']) rmSync(path(ending), { force: true })
+  const options = { appearance: appearances[0], ...stop, failurePicture: path('failed') }
+  return withApp(setting, options, async (app) => {
+    await stop.reach(app)
+    const pictures: string[] = []
+    const findings = new Set<string>()
+    for (const appearance of appearances) {
+      await app.setAppearance(appearance)
+      pictures.push(await app.picture(path(appearance)))
+      for (const finding of await seriousFindings(app.page)) findings.add(finding)
+    }
+    return { pictures, findings: [...findings] }
+  })
+}
+
+const MOST_PLACES_TOLD = 3
+
+async function seriousFindings(page: Page): Promise<string[]> {
+  const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+  if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(`${axe}; undefined`)
+  const violations = await page.evaluate<AxeResults['violations']>(
+    `axe.run({ resultTypes: ['violations'], iframes: false, preload: false }).then((found) => found.violations)`,
+  )
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, help, nodes }) => {
+      const places = nodes
+        .slice(0, MOST_PLACES_TOLD)
+        .map(
+          ({ html, any }) =>
+            `\n  ${html.slice(0, 140)}${id === 'color-contrast' ? ` ${any[0]?.message}` : ''}`,
+        )
+      return `${id}: ${help} (${nodes.length})${places.join('')}`
+    })
+}

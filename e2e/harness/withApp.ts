@@ -1,0 +1,196 @@
+import type { BrowserContext, BrowserContextOptions } from 'playwright-core'
+import { ensureBrowser } from '../../bin/browser.mjs'
+import type { TestClient } from '../../host/testing/testClient.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { copyWorld, writeHostSettings } from '../world/copyWorld.ts'
+import { addLiveThreads } from '../world/threads.ts'
+import { type World, worldOn } from '../world/world.ts'
+import { emptyPlace, type Place, removePlace } from '../world/place.ts'
+import { type Appearance, appWindow, type AppWindow, type Setting } from './appWindow.ts'
+import { openDesktop } from './openDesktop.ts'
+import { type Host, type HostSetup, pairClient, runHost } from './runHost.ts'
+import { holdBrowser } from './sharedBrowser.ts'
+import { testBuild } from './testBuild.ts'
+import { watchProblems } from './watchProblems.ts'
+
+export type AppOptions = {
+  /** A first start: no projects, no threads, no first-run screen passed. The repositories are on the disk. */
+  fresh?: boolean
+  /** Adds the threads that need a running agent: idle, working, asking for approval, asking a question. */
+  live?: boolean
+  settings?: Partial<SharedSettings>
+  /** Web storage as the first window finds it. */
+  storage?: Record<string, string>
+  /** For the host and all that it starts. */
+  env?: Record<string, string>
+  /** Before the host starts: files, or stand-ins for programs in `place.bin`. */
+  prepare?: (place: Place) => unknown
+  /** Before the window opens: more threads, projects and changes. */
+  seed?: (world: World) => unknown
+  /** Errors that this test provokes. */
+  expectedErrors?: RegExp[]
+  appearance?: Appearance
+  viewport?: { width: number; height: number }
+}
+
+export type App = AppWindow & {
+  world: World
+  /** Another browser or phone, paired with the same host. */
+  openAnother(setting: Exclude<Setting, 'desktop'>): Promise<AppWindow>
+  /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
+  nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
+  /** Ends the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
+  restartHost(meanwhile?: () => unknown): Promise<void>
+}
+
+const SCREENS = {
+  browser: { viewport: { width: 1280, height: 800 } },
+  phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
+} satisfies Record<string, BrowserContextOptions>
+
+const FIRST_RUN_PASSED = {
+  storage: { 'quorvane-welcome-seen-v16': 'true' },
+  settings: {
+    privacy: { productAnalytics: false, crashReports: false, nativeCrashDumps: false, consentDecided: true },
+  },
+}
+
+/** There for hangs only. Who is at work on a test may want to hear sooner. */
+const PATIENCE_MS = Number(process.env.QUORVANE_PATIENCE_MS) || 30_000
+
+/**
+ * Opens the real product on a world of its own, lets `walk` work with it, and ends all that was started. Fails if
+ * `walk` does or a window had a problem, with a picture at `failurePicture` and all that the pages and the host said.
+ */
+export async function withApp<T>(
+  setting: Setting,
+  options: AppOptions & { failurePicture?: string },
+  walk: (app: App) => Promise<T>,
+): Promise<T> {
+  const run: Run = { problems: [], hostLog: '', windows: [], endings: [] }
+  const unexpected = () =>
+    [...new Set(run.problems)].filter((text) => !options.expectedErrors?.some((known) => known.test(text)))
+  try {
+    const app = await openApp(setting, options, run)
+    const result = await walk(app)
+    if (!app.page.isClosed()) await app.settle()
+    if (unexpected().length > 0) throw new Error('The window had problems.')
+    return result
+  } catch (thrown) {
+    const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+    const picture = await pictureOfFailure(run, options.failurePicture)
+    const notes = [
+      ...unexpected(),
+      run.hostLog && `The host said:\n${run.hostLog}`,
+      picture && `See ${picture}`,
+    ]
+    throw Object.assign(error, { message: [error.message, ...notes].filter(Boolean).join('\n') })
+  } finally {
+    for (const end of run.endings.reverse()) await Promise.resolve(end()).catch(console.error)
+  }
+}
+
+type Run = { problems: string[]; hostLog: string; windows: AppWindow[]; endings: (() => unknown)[] }
+
+async function openApp(setting: Setting, options: AppOptions, run: Run): Promise<App> {
+  const passed = options.fresh ? undefined : FIRST_RUN_PASSED
+  const settings: Partial<SharedSettings> = { themeMode: 'system', ...passed?.settings, ...options.settings }
+  // In a browser, the settings that are no host's business live in web storage alone.
+  const storage = {
+    'quorvane-shared-settings': JSON.stringify(settings),
+    ...passed?.storage,
+    ...options.storage,
+  }
+
+  const build = await testBuild()
+  const place = emptyPlace()
+  run.endings.push(() => removePlace(place))
+  await copyWorld(build, place, { fresh: options.fresh })
+  writeHostSettings(place, settings)
+  await options.prepare?.(place)
+
+  const setup: HostSetup = {
+    ...build,
+    dataDir: place.dataDir,
+    agentPath: place.bin,
+    env: { ...place.env, ...options.env },
+    log: (text) => (run.hostLog = (run.hostLog + text).slice(-4000)),
+  }
+  const desktop =
+    setting === 'desktop' ? await openDesktop({ ...setup, chromiumPath: await ensureBrowser() }) : undefined
+  let host: Host = desktop ?? (await runHost(setup))
+  run.endings.push(() => host.close())
+  const client: TestClient = await pairClient(host)
+  const world = worldOn(place, client)
+  if (options.live) await addLiveThreads(world)
+  await options.seed?.(world)
+
+  async function adopt(context: BrowserContext, kind: Setting, page = context.pages()[0]) {
+    context.setDefaultTimeout(PATIENCE_MS)
+    await watchProblems(context, (problem) => run.problems.push(problem))
+    // Functions that tsx has compiled call this helper, also when they are sent into a page.
+    await context.addInitScript('globalThis.__name = (value) => value')
+    await context.addInitScript(fillStorageOnce, { origin: host.address, storage })
+    const window = appWindow(page ?? (await context.newPage()), kind)
+    run.windows.push(window)
+    await window.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
+    if (options.viewport && kind !== 'phone') await window.page.setViewportSize(options.viewport)
+    return window
+  }
+
+  async function openAnother(kind: keyof typeof SCREENS) {
+    const { browser, release } = await holdBrowser()
+    run.endings.push(release)
+    const permissions = ['clipboard-read', 'clipboard-write']
+    const context = await browser.newContext({ ...SCREENS[kind], locale: 'en-US', permissions })
+    run.endings.push(() => context.close())
+    const window = await adopt(context, kind)
+    await window.page.goto(await host.pairingLink())
+    await window.page.waitForFunction(
+      () => !location.hash || document.querySelector('[data-renderer-crash-screen]'),
+    )
+    await window.ready()
+    // As on any later morning: without the toasts of pairing.
+    await window.reload()
+    return window
+  }
+
+  async function nextWindow(open: () => Promise<unknown>) {
+    if (!desktop) throw new Error('Only the desktop has further windows.')
+    const further = appWindow(await desktop.nextWindow(open), 'desktop')
+    run.windows.push(further)
+    await further.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
+    await further.ready()
+    return further
+  }
+
+  async function restartHost(meanwhile?: () => unknown) {
+    if (desktop) throw new Error("The desktop's host never restarts alone.")
+    await host.close()
+    await meanwhile?.()
+    host = await runHost(setup, Number(new URL(host.address).port))
+  }
+
+  const window = desktop
+    ? await adopt(desktop.context, 'desktop', desktop.page)
+    : await openAnother(setting === 'phone' ? 'phone' : 'browser')
+  if (desktop) await window.reload()
+  return { ...window, world, openAnother, nextWindow, restartHost }
+}
+
+/** Runs in the page. Only once, so that a reload shows what the product itself has kept or removed. */
+function fillStorageOnce({ origin, storage }: { origin: string; storage: Record<string, string> }) {
+  if (self.origin !== origin || localStorage.getItem('harness-filled')) return
+  for (const [key, text] of Object.entries({ ...storage, 'harness-filled': 'true' }))
+    localStorage.setItem(key, text)
+}
+
+async function pictureOfFailure({ windows }: Run, path: string | undefined): Promise<string | undefined> {
+  const page = windows.findLast((window) => !window.page.isClosed())?.page
+  return page && path
+    ? page.screenshot({ path, timeout: 10_000 }).then(
+        () => path,
+        () => undefined,
+      )
+    : undefined
+}

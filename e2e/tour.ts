@@ -1,0 +1,87 @@
+// npm run tour [folder | folder/stop | stop …]: photographs screens of the real product. See README.md.
+import { parseArgs } from 'node:util'
+import type { Appearance, Setting } from './harness/appWindow.ts'
+import { holdBrowser } from './harness/sharedBrowser.ts'
+import { testBuild } from './harness/testBuild.ts'
+import { existsOn, loadStops, type Stop, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
+
+const SETTINGS: Setting[] = ['desktop', 'browser', 'phone']
+const APPEARANCES: Appearance[] = ['light', 'dark']
+const FLAGS = [...SETTINGS, ...APPEARANCES, 'list', 'last-build']
+const SIDE_BY_SIDE = 3
+
+const { values: flags, positionals: names } = parseArgs({
+  allowPositionals: true,
+  options: Object.fromEntries(FLAGS.map((flag) => [flag, { type: 'boolean' as const }])),
+})
+if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
+// A mistyped label should not cost the half minute that a slow CI machine is given.
+process.env.QUORVANE_PATIENCE_MS ??= '15000'
+
+const stops = await chosenStops()
+const visits = stops.flatMap(([name, stop]) => settingsOf(stop).map((setting) => ({ name, stop, setting })))
+if (visits.length === 0) fail(`No stop fits. The tour has: ${tourFolders().join(', ')}.`)
+if (flags.list) console.log(stops.map(([name]) => name).join('\n'))
+else await walk()
+
+async function walk() {
+  await testBuild().catch((error: Error) =>
+    fail(`${error.message}\n--last-build takes the last that worked.`),
+  )
+  const { release } = await holdBrowser()
+  const failed: string[] = []
+  const queue = visits.values()
+  const walker = async () => {
+    for (const { name, stop, setting } of queue) {
+      try {
+        const { pictures, findings } = await walkStop(name, stop, setting, appearancesOn(setting))
+        tell(`✓ ${name} (${setting})`, [...pictures, ...findings.map((finding) => `axe ${finding}`)])
+      } catch (error) {
+        failed.push(`${name} (${setting})`)
+        tell(`✗ ${name} (${setting})`, [(error as Error).message])
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: SIDE_BY_SIDE }, walker))
+  await release()
+  console.log(`\n${visits.length - failed.length} of ${visits.length} reached.`)
+  if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)
+}
+
+/** Loads no more files than it must, and goes on without one that is broken. */
+async function chosenStops(): Promise<[string, Stop][]> {
+  const all = tourFolders()
+  const named = names.map((name) => name.split('/')[0] ?? '')
+  const folders = names.length > 0 && named.every((name) => all.includes(name)) ? [...new Set(named)] : all
+  const loaded = await Promise.all(
+    folders.map((folder) =>
+      loadStops(folder).catch((error: Error) => {
+        process.exitCode = 1
+        tell(`✗ ${folder} does not load`, [error.message])
+        return []
+      }),
+    ),
+  )
+  const isChosen = (stop: string) => names.some((name) => `/${stop}/`.includes(`/${name}/`))
+  return loaded.flat().filter(([name]) => names.length === 0 || isChosen(name))
+}
+
+function settingsOf(stop: Stop): Setting[] {
+  const asked = SETTINGS.filter((setting) => flags[setting])
+  return asked.length > 0 ? asked.filter((setting) => existsOn(stop, setting)) : usualSettings(stop)
+}
+
+function appearancesOn(setting: Setting): Appearance[] {
+  const asked = APPEARANCES.filter((appearance) => flags[appearance])
+  if (asked.length > 0) return asked
+  return setting === 'phone' ? ['dark'] : APPEARANCES
+}
+
+function tell(heading: string, lines: string[]) {
+  console.log([heading, ...lines].join('\n').replaceAll('\n', '\n    '))
+}
+
+function fail(message: string): never {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,11 @@
+import type { Stops } from '../harness/walkStop.ts'
+
+export const stops: Stops = {
+  'crash-screen': {
+    expectedErrors: [/The oven is on fire/],
+    async reach({ page }) {
+      await page.evaluate(`void setTimeout(() => { throw new Error('The oven is on fire') })`)
+      await page.getByRole('button', { name: 'Copy report' }).waitFor()
+    },
+  },
+}

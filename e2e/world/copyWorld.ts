@@ -1,0 +1,101 @@
+import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { pairClient, runHost } from '../harness/runHost.ts'
+import { sharedFolder } from '../harness/sharedFolder.ts'
+import { sourcesVersion, type TestBuild } from '../harness/testBuild.ts'
+import { emptyPlace, type Place, removePlace } from './place.ts'
+import {
+  makeRepositories,
+  PROJECT_NAMES,
+  projectPath,
+  WORKTREE_BRANCH,
+  worktreePath,
+} from './repositories.ts'
+import { addRestingThreads } from './threads.ts'
+import { worldOn } from './world.ts'
+
+let original: Promise<string> | undefined
+
+/** Making the world takes seconds and copying it next to none, so it is made once for each build of the host. */
+export async function copyWorld(build: TestBuild, place: Place, { fresh = false }): Promise<void> {
+  // Beside the host that made it, with which it is also cleared away.
+  const shelf = join(build.hostDir, '..', 'worlds')
+  original ??= sharedFolder({
+    shelf,
+    version: () => sourcesVersion(['e2e/world']),
+    make: (to) => makeWorld(build, to),
+  })
+  const source = await original
+  const madeAt = readFileSync(join(source, 'made-at'), 'utf8')
+  for (const part of ['home', 'remotes', fresh ? 'fresh-data' : 'data']) {
+    cpSync(join(source, part), part === 'fresh-data' ? place.dataDir : join(place.folder, part), {
+      recursive: true,
+    })
+  }
+  relocateRepositories(place, madeAt)
+  relocateStore(place, madeAt)
+}
+
+/** The whole document, which is more than a paired client may write. The host must not be running. */
+export function writeHostSettings(place: Place, settings: object): void {
+  withStore(place, (store) =>
+    store
+      .prepare(`INSERT OR REPLACE INTO host (name, value) VALUES ('settings', ?)`)
+      .run(JSON.stringify(settings)),
+  )
+}
+
+async function makeWorld(build: TestBuild, to: string): Promise<void> {
+  const place = emptyPlace()
+  const start = (dataDir: string) =>
+    runHost({ ...build, dataDir, env: place.env, agentPath: place.bin, log: () => undefined })
+  makeRepositories(place)
+  const [unused, host] = await Promise.all([start(join(place.folder, 'fresh-data')), start(place.dataDir)])
+  try {
+    const world = worldOn(place, await pairClient(host))
+    for (const name of PROJECT_NAMES) await world.addProject(projectPath(place, name))
+    await addRestingThreads(world)
+  } finally {
+    await Promise.all([unused.close(), host.close()])
+  }
+  writeFileSync(join(place.folder, 'made-at'), place.folder)
+  cpSync(place.folder, to, { recursive: true })
+  removePlace(place)
+}
+
+function relocateRepositories(place: Place, madeAt: string): void {
+  const files = [
+    ...PROJECT_NAMES.map((name) => join(projectPath(place, name), '.git', 'config')),
+    join(projectPath(place, 'bakery'), '.git', 'worktrees', WORKTREE_BRANCH, 'gitdir'),
+    join(worktreePath(place), '.git'),
+  ]
+  for (const file of files) writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt, place.folder))
+}
+
+/** Paths stand in rows of many kinds, and in what agents said. */
+function relocateStore(place: Place, madeAt: string): void {
+  withStore(place, (store) => {
+    const columns = store
+      .prepare(
+        `SELECT t.name AS tableName, c.name FROM pragma_table_list t, pragma_table_info(t.name) c
+         WHERE t.schema = 'main' AND t.type = 'table' AND c.type = 'TEXT' AND t.name NOT LIKE 'sqlite%'`,
+      )
+      .all() as { tableName: string; name: string }[]
+    for (const { tableName, name } of columns) {
+      store
+        .prepare(`UPDATE "${tableName}" SET "${name}" = replace("${name}", ?, ?) WHERE instr("${name}", ?)`)
+        .run(madeAt, place.folder, madeAt)
+    }
+  })
+}
+
+function withStore({ dataDir }: Place, change: (store: InstanceType<typeof DatabaseSync>) => void): void {
+  const store = new DatabaseSync(join(dataDir, 'quorvane.sqlite'))
+  try {
+    store.exec('PRAGMA synchronous = OFF')
+    change(store)
+  } finally {
+    store.close()
+  }
+}

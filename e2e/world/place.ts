@@ -1,0 +1,72 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+
+/** The folders of one world. Nothing that a test does reaches the real user's home. */
+export type Place = {
+  folder: string
+  home: string
+  dataDir: string
+  /** First on the host's PATH, and the only place where it looks for agents. */
+  bin: string
+  env: NodeJS.ProcessEnv
+}
+
+export type Checkout = {
+  path: string
+  git(...args: string[]): string
+  read(file: string): string
+  write(files: Record<string, string>): void
+  /** Writes the files and commits all changes. */
+  commit(message: string, files?: Record<string, string>): void
+}
+
+const inUse = new Set<string>()
+// A run that is interrupted never comes to its clean-up.
+process.once('exit', () => inUse.forEach((folder) => removePlace({ folder })))
+
+export function emptyPlace(): Place {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-')))
+  inUse.add(folder)
+  const home = join(folder, 'home')
+  const bin = join(folder, 'bin')
+  for (const path of [home, bin]) mkdirSync(path)
+  const inherited = Object.entries(process.env).filter(
+    ([name]) => !/^(GIT_|XDG_|NODE_|VITEST|npm_)/.test(name),
+  )
+  const env = {
+    ...Object.fromEntries(inherited),
+    HOME: home,
+    USERPROFILE: home,
+    PATH: `${bin}${delimiter}${process.env.PATH}`,
+  }
+  return { folder, home, bin, dataDir: join(folder, 'data'), env }
+}
+
+export function removePlace({ folder }: Pick<Place, 'folder'>): void {
+  inUse.delete(folder)
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+}
+
+export function checkoutAt({ env }: Place, path: string): Checkout {
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: path, env, encoding: 'utf8', stdio: 'pipe' })
+  const write = (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(dirname(join(path, name)), { recursive: true })
+      writeFileSync(join(path, name), text)
+    }
+  }
+  return {
+    path,
+    git,
+    write,
+    read: (file) => readFileSync(join(path, file), 'utf8'),
+    commit(message, files = {}) {
+      write(files)
+      git('add', '--all')
+      git('commit', '--message', message)
+    },
+  }
+}

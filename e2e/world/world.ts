@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ScriptStep } from '../../host/agents/practice/script.ts'
+import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
+import type { TestClient } from '../../host/testing/testClient.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { Thread, ThreadStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { type Checkout, checkoutAt, type Place } from './place.ts'
+import { PROJECT_NAMES, type ProjectName, projectPath, worktreePath } from './repositories.ts'
+
+/** With the host's own id; a paired client puts its name for the host in front. */
+export type ThreadName = { id: string; title: string }
+
+export type NewThread = Partial<Omit<ThreadCommandOf<'start'>, 'kind' | 'prompt'>> & {
+  title: string
+  prompt: string
+  /** The bakery unless told. */
+  project?: ProjectName
+  /** Edits and runs without asking. */
+  trusted?: boolean
+  /** What to wait for: `finished` unless told. */
+  until?: ThreadStatus
+}
+
+const named = (number: number, title: string): ThreadName => ({
+  id: `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`,
+  title,
+})
+
+const THREADS = {
+  finished: named(1, 'Find my way around the shop'),
+  starred: named(2, 'Explain the cart'),
+  inWorktree: named(3, 'Sell gift cards'),
+  failed: named(4, 'Import the harbour tables'),
+  interrupted: named(5, 'Check the spring tides'),
+  done: named(6, 'Look over the last commits'),
+  archived: named(7, 'Tidy the release notes'),
+  // Only with the option `live`.
+  idle: named(8, 'List the chapters'),
+  working: named(9, 'Speed up the checkout'),
+  needsApproval: named(10, 'Update the opening hours'),
+  needsReply: named(11, 'Store the measurements'),
+}
+
+/** A prompt that makes the practice agent take these steps. */
+export const scripted = (text: string, ...steps: ScriptStep[]) => `${text}\nscript ${JSON.stringify(steps)}`
+
+export type World = ReturnType<typeof worldOn>
+
+const SLOWEST_TURN_MS = 60_000
+
+/** What a test sees of the host and its disk, and can do there behind the window's back. */
+export function worldOn(place: Place, client: TestClient) {
+  const readThread = async ({ id }: ThreadName) =>
+    (await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)).thread
+
+  async function waitForThread(name: ThreadName, isThere: (thread: Thread) => boolean) {
+    const deadline = Date.now() + SLOWEST_TURN_MS
+    for (let thread = await readThread(name); !isThere(thread); thread = await readThread(name)) {
+      if (thread.status === 'error' || Date.now() > deadline) {
+        throw new Error(`"${name.title}" stays ${thread.status}. ${thread.errorMessage ?? ''}`)
+      }
+      await wait(40)
+    }
+  }
+
+  /** Answers the project that is there already, if there is one. */
+  async function addProject(path: string): Promise<Project> {
+    return (await client.post<{ project: Project }>('/api/projects/command', { kind: 'add-existing', path }))
+      .project
+  }
+
+  const checkouts = PROJECT_NAMES.map((name) => [name, checkoutAt(place, projectPath(place, name))])
+  return {
+    ...place,
+    /** Paired, with every right: `get`, `post`, `call`. */
+    client,
+    projects: Object.fromEntries(checkouts) as Record<ProjectName, Checkout>,
+    worktree: checkoutAt(place, worktreePath(place)),
+    threads: THREADS,
+    addProject,
+    readThread,
+    waitForThread,
+
+    async addThread({ project = 'bakery', trusted, until = 'finished', threadId, ...start }: NewThread) {
+      const name: ThreadName = { id: threadId ?? randomUUID(), title: start.title }
+      await client.post(`/api/threads/${name.id}/command`, {
+        kind: 'start',
+        projectId: start.projectId ?? (await addProject(projectPath(place, project))).id,
+        agentKind: PRACTICE_AGENT_KIND,
+        config: { model: 'quick', ...(trusted && { approvalPolicy: 'bypass' }) },
+        presentationMode: 'gui',
+        ...start,
+      })
+      await waitForThread(name, ({ status }) => {
+        if (status === 'finished' && until !== status) throw new Error(`"${name.title}" was never ${until}.`)
+        return status === until
+      })
+      return name
+    },
+
+    /** One more turn in a thread whose agent is running. */
+    async prompt(name: ThreadName, prompt: string, until: ThreadStatus = 'finished') {
+      const before = await readThread(name)
+      await client.post(`/api/threads/${name.id}/send`, { prompt, config: before.config })
+      await waitForThread(
+        name,
+        ({ status, lastTurnEndedAt }) =>
+          status === until && (until !== 'finished' || lastTurnEndedAt !== before.lastTurnEndedAt),
+      )
+    },
+
+    /** Such as `{ kind: 'archive' }`. */
+    command: ({ id }: ThreadName, command: { kind: string; [member: string]: unknown }) =>
+      client.post(`/api/threads/${id}/command`, command),
+  }
+}
