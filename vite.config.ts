@@ -6,6 +6,7 @@ import { defineConfig } from 'vite'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
 import { compileTexts } from './bin/texts/compileTexts.ts'
+import { fileIcons } from './bin/fileIcons.ts'
 import { messageCatalogs } from './bin/texts/messageCatalogs.ts'
 import { SUPPORTED_LOCALES } from './renderer/contracts/settings/locales.ts'
 
@@ -28,6 +29,7 @@ export default defineConfig({
   plugins: [
     compileTexts(),
     messageCatalogs(),
+    fileIcons(),
     pageScripts(),
     pagePreloads(),
     // The kit brings its own texts in 34 languages, all of them in the first load.

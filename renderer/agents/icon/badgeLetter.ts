@@ -1,0 +1,20 @@
+import {
+  genericAgentDisplayName,
+  normalizeProviderKind,
+} from '../../contracts/records/agents/providerKind.ts'
+
+/** The one character that stands for an agent without an icon. */
+export function badgeLetter(text: string): string {
+  const name = text.replace(/^acp-generic:/, '').trim()
+  const first = /[A-Za-z0-9]/.exec(name)?.[0] ?? new Intl.Segmenter().segment(name).containing(0)?.segment
+  return first?.toUpperCase() ?? '?'
+}
+
+/** A label that only repeats the kind would give all registry agents the same letter. */
+export function genericAgentBadgeText(kind: string, fallbackLabel = ''): string {
+  const base = normalizeProviderKind(kind)
+  const id = kind.slice(base.length + 1)
+  const label = fallbackLabel.trim()
+  if (label.toLowerCase().startsWith(`${base.toLowerCase()}:`)) return id
+  return genericAgentDisplayName(label, kind) || id
+}

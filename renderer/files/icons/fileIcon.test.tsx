@@ -1,0 +1,21 @@
+import { beforeAll, expect, it } from 'vitest'
+import { fileIconUrl, folderIconUrl, loadFileIconTheme } from './fileIconUrl.ts'
+
+beforeAll(loadFileIconTheme)
+
+it.each([
+  ['README.MD', 'readme'],
+  ['index.d.ts', 'typescript-def'],
+  ['report.final.pdf', 'pdf'],
+  ['main.ts', 'typescript'],
+  ['notes.R', 'r'],
+  ['constructor', 'file'],
+])('gives %s the icon %s', (name, icon) => {
+  expect(fileIconUrl(name)).toBe(`./assets/material-icons/${icon}.svg`)
+})
+
+it('finds folders whatever their case, and serves their icons', async () => {
+  const url = folderIconUrl('Src')
+  expect(url).toContain('folder-src.svg')
+  expect(await (await fetch(url.slice(1))).text()).toMatch(/^<svg/)
+})

@@ -1,0 +1,51 @@
+import type FileIconTheme from 'virtual:file-icon-theme'
+import { create } from 'zustand'
+import { buildAssetBase } from '../../boot/assetBase.ts'
+import { languageOfExtension } from './languageOfExtension.ts'
+
+type Theme = typeof FileIconTheme
+
+const useThemeStore = create<{ theme?: Theme }>(() => ({}))
+let loading: Promise<void> | undefined
+let assetBase: string | undefined
+
+/** The plain icon until the theme has loaded. Components take `useFileIconUrl`, which follows. */
+export const fileIconUrl = (name: string): string => fileOrFolderIconUrl(name, false)
+
+export const folderIconUrl = (name: string): string => fileOrFolderIconUrl(name, true)
+
+export function fileOrFolderIconUrl(name: string, isFolder: boolean): string {
+  void loadFileIconTheme()
+  const { theme } = useThemeStore.getState()
+  const key = name.toLowerCase()
+  const icon = theme && (isFolder ? own(theme.folderNames, key) : findFileIcon(theme, key))
+  assetBase ??= buildAssetBase()
+  return `${assetBase}assets/material-icons/${encodeURIComponent(icon ?? (isFolder ? 'folder' : 'file'))}.svg`
+}
+
+export function useFileIconUrl(name: string, isFolder = false): string {
+  return useThemeStore(() => fileOrFolderIconUrl(name, isFolder))
+}
+
+export function loadFileIconTheme(): Promise<void> {
+  return (loading ??= import('virtual:file-icon-theme').then(
+    ({ default: theme }) => useThemeStore.setState({ theme }),
+    // Plain icons will do.
+    () => undefined,
+  ))
+}
+
+function findFileIcon(theme: Theme, name: string): string | undefined {
+  const byName = own(theme.fileNames, name)
+  if (byName || !name.includes('.')) return byName
+  const extension = name.slice(name.lastIndexOf('.') + 1)
+  return (
+    own(theme.fileExtensions, name.slice(name.indexOf('.') + 1)) ??
+    own(theme.fileExtensions, extension) ??
+    own(theme.languageIds, languageOfExtension(extension) ?? '')
+  )
+}
+
+/** A file may well be called "constructor". */
+const own = (table: Record<string, string>, key: string) =>
+  Object.hasOwn(table, key) ? table[key] : undefined

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { matchProjectPathRef, PROJECT_PATH_REF_PATTERN } from './projectPathRef.ts'
+
+const roots = new Set(['src', 'docs'])
+
+it.each([
+  ['src/app.json:12-20', { kind: 'file', path: 'src/app.json', line: 12, endLine: 20 }],
+  ['src/app.json:20-12', { kind: 'file', path: 'src/app.json', line: 20 }],
+  ['src/app.json:0', { kind: 'file', path: 'src/app.json' }],
+  ['README.md', { kind: 'file', path: 'README.md' }],
+  ['src/config/.env', { kind: 'file', path: 'src/config/.env' }],
+  ['/tmp/report.pdf', { kind: 'file', path: '/tmp/report.pdf' }],
+  ['docs/', { kind: 'folder', path: 'docs' }],
+  ['src/config', { kind: 'folder', path: 'src/config' }],
+  ['lib/util.json', undefined],
+  ['/etc/hosts', undefined],
+  ['.env', undefined],
+  ['src/…/app.json', undefined],
+  ['src/.../app.json', undefined],
+])('judges %s', (text, reference) => {
+  expect(matchProjectPathRef(text, roots)).toEqual(reference)
+})
+
+it('takes files but no folders while the root is unknown', () => {
+  expect(matchProjectPathRef('lib/util.json')?.kind).toBe('file')
+  expect(matchProjectPathRef('and/or')).toBeUndefined()
+})
+
+it('finds paths in prose, but no addresses and no numbers', () => {
+  const text = 'See src/a.ts:3-4, docs/guide/ and …/b.ts (v 1.2.3, https://example.com/c.ts, docs/).'
+  expect(text.match(new RegExp(PROJECT_PATH_REF_PATTERN, 'g'))).toEqual([
+    'src/a.ts:3-4',
+    'docs/guide',
+    '…/b.ts',
+  ])
+})

@@ -1,0 +1,11 @@
+import type { Thread } from '../contracts/records/threads/thread.ts'
+
+/** The status to show: a live thread that waits for the user says so, whichever of the two fields knows it. */
+export function mergeThreadStatusAttention(
+  status: Thread['status'],
+  attention: Thread['attention'] | undefined,
+): Thread['status'] {
+  if (status === 'error' || status === 'inactive' || status === 'launching') return status
+  if (status === 'needs_approval' || attention === 'needs_approval') return 'needs_approval'
+  return attention === 'needs_reply' ? 'needs_reply' : status
+}
