@@ -1,0 +1,27 @@
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
+
+/** The mode in which to run an agent. Unlike `presentationModeFor`, an agent that is unknown runs in a terminal. */
+export function choosePresentationMode(
+  agent: AgentStatus | undefined,
+  preferredByKind: Readonly<Record<string, PresentationMode | undefined>> | undefined,
+  fallback?: PresentationMode,
+): PresentationMode {
+  if (!agent) return 'terminal'
+  const wishes = [preferredByKind?.[agent.kind], fallback, 'gui' as const]
+  const { presentationModes, presentationMode } = agent.capabilities
+  return (
+    wishes.find((mode) => mode && supportsPresentationMode(agent, mode)) ??
+    presentationModes?.[0] ??
+    presentationMode
+  )
+}
+
+export function supportsPresentationMode({ capabilities }: AgentStatus, mode: PresentationMode): boolean {
+  return (capabilities.presentationModes ?? [capabilities.presentationMode]).includes(mode)
+}
+
+/** Only then can a thread change its agent in place. */
+export function areBothGui(a: PresentationMode | undefined, b: PresentationMode | undefined): boolean {
+  return a === 'gui' && b === 'gui'
+}

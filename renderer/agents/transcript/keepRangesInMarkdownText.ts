@@ -1,0 +1,67 @@
+import { fromMarkdown } from 'mdast-util-from-markdown'
+
+export type TextRange = { start: number; end: number }
+
+type MarkdownNode = ReturnType<typeof fromMarkdown>['children'][number]
+
+/** Of ranges in ascending order, those that lie in ordinary prose: not in code, links, images or HTML. */
+export function keepRangesInMarkdownText<Range extends TextRange>(
+  text: string,
+  ranges: readonly Range[],
+): Range[] {
+  const last = ranges.at(-1)
+  if (!last) return []
+  const spans = proseSpans(mask(text.slice(0, decisiveLength(text, last.end)), ranges))
+  return ranges.filter(({ start, end }) => spans.some((span) => span.start <= start && end <= span.end))
+}
+
+export function isEscapedAt(text: string, position: number): boolean {
+  let start = position
+  while (text[start - 1] === '\\') start--
+  return (position - start) % 2 === 1
+}
+
+/**
+ * What follows the block of the last range changes nothing before it, unless it defines a link. Leaving it out lets
+ * an answer grow without being parsed anew for every word.
+ */
+function decisiveLength(text: string, position: number): number {
+  const blockEnd = text.indexOf('\n\n', position)
+  return blockEnd < 0 || text.includes(']:', blockEnd) ? text.length : blockEnd
+}
+
+/** The ranges' own content must not read as markdown. Lines and their indentation stay: they decide the blocks. */
+function mask(text: string, ranges: readonly TextRange[]): string {
+  let masked = ''
+  for (const { start, end } of ranges) {
+    const hidden = text
+      .slice(start, end)
+      .replace(/([ \t]*)([^\r\n]*)/g, (_, indent: string, rest: string) => indent + 'x'.repeat(rest.length))
+    masked += text.slice(masked.length, start) + hidden
+  }
+  return masked + text.slice(masked.length)
+}
+
+const REMEMBERED_TEXTS = 8
+const remembered = new Map<string, TextRange[]>()
+
+function proseSpans(markdown: string): TextRange[] {
+  let spans = remembered.get(markdown)
+  if (spans) return spans
+  try {
+    spans = fromMarkdown(markdown).children.flatMap(spansOf)
+  } catch {
+    // Nested too deeply: the text stays as the agent wrote it.
+    spans = []
+  }
+  if (remembered.size === REMEMBERED_TEXTS) remembered.clear()
+  remembered.set(markdown, spans)
+  return spans
+}
+
+function spansOf(node: MarkdownNode): TextRange[] {
+  if (node.type === 'link' || node.type === 'linkReference') return []
+  if ('children' in node) return node.children.flatMap(spansOf)
+  const [start, end] = [node.position?.start.offset, node.position?.end.offset]
+  return node.type === 'text' && start !== undefined && end !== undefined ? [{ start, end }] : []
+}

@@ -1,0 +1,14 @@
+import { create } from 'zustand'
+import { readStoredFlag } from '../../contracts/settings/storedValues.ts'
+
+export const WELCOME_SEEN_KEY = 'quorvane-welcome-seen-v16'
+
+/** Polling and other work that nobody asked for waits until the user is past the welcome page. */
+export const useBackgroundWorkStore = create<{
+  backgroundWorkReleased: boolean
+  releaseBackgroundWork: () => void
+}>((set) => ({
+  backgroundWorkReleased: readStoredFlag(WELCOME_SEEN_KEY, false),
+  releaseBackgroundWork: () =>
+    set((state) => (state.backgroundWorkReleased ? state : { backgroundWorkReleased: true })),
+}))

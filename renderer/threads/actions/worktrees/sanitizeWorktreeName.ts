@@ -1,0 +1,8 @@
+/** The name of the folder for a branch's worktree. */
+export function sanitizeWorktreeName(branch: string): string {
+  const name = branch
+    .replace(/^origin\//, '')
+    .replace(/[^A-Za-z0-9._]+/g, '-')
+    .replace(/^[-.]+|[-.]+$/g, '')
+  return name || 'worktree'
+}
