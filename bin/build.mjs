@@ -2,15 +2,23 @@
 // Builds the client and the host, each only when its sources are newer than the last build.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { buildPreload } from './buildPreload.mjs'
 import { fail, newest, root } from './tools.mjs'
 
 const shared = ['package-lock.json', 'vite.config.ts', 'bin']
 const parts = {
   client: { sources: ['renderer', 'locales', ...shared], output: 'dist/client/index.html', name: 'client' },
   host: {
-    sources: ['host', 'main', 'renderer/contracts', ...shared],
+    sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared],
     output: 'dist/host/main.js',
     name: 'host',
+  },
+}
+
+const withPreload = {
+  name: 'desktop-preload',
+  async generateBundle() {
+    this.emitFile({ type: 'asset', fileName: 'preload.js', source: await buildPreload() })
   },
 }
 
@@ -18,19 +26,23 @@ async function buildClient(build) {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
 }
 
-async function buildHost(build) {
+export async function buildHost(build) {
   await build({
     configFile: false,
     root,
     logLevel: 'error',
+    plugins: [withPreload],
     build: {
       ssr: true,
+      ssrEmitAssets: true,
       target: 'node20',
       outDir: 'dist/host',
       emptyOutDir: true,
       rollupOptions: {
+        // Shared code too must lie beside the programs that it starts.
+        output: { chunkFileNames: '[name]-[hash].js' },
         input: {
-          main: join(root, 'host/main.ts'),
+          main: join(root, 'desktop/main.ts'),
           practiceAgent: join(root, 'host/agents/practice/main.ts'),
         },
       },

@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// npm start: installs and builds what is missing, then becomes the local host.
+// npm start: installs and builds what is missing, then becomes the local host and its desktop shell.
 import { pathToFileURL } from 'node:url'
 import { join } from 'node:path'
 import { ensureInstalled, requireNode, root } from './tools.mjs'

@@ -1,18 +1,20 @@
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { StartError } from './startError.ts'
 
-export type CommandLine = { openBrowser: boolean; port: number; dataDir: string }
+export type CommandLine = { openBrowser: boolean; port: number; dataDir: string; switches: string[] }
 
 const DEFAULT_PORT = 4780
 
-export function parseCommandLine(args: string[]): CommandLine {
+/** `more` names further switches; those that were given come back in `switches`. */
+export function parseCommandLine(args: string[], more: readonly string[] = []): CommandLine {
   let values
   try {
     values = parseArgs({
       args,
       options: {
+        ...Object.fromEntries(more.map((name) => [name, { type: 'boolean' } as const])),
         'no-open': { type: 'boolean', default: false },
         port: { type: 'string', default: String(DEFAULT_PORT) },
         data: { type: 'string' },
@@ -20,14 +22,15 @@ export function parseCommandLine(args: string[]): CommandLine {
     }).values
   } catch (error) {
     throw new StartError(
-      `${(error as Error).message.split('. ')[0]}. The options are --no-open, --port NUMBER and --data FOLDER.`,
+      `${(error as Error).message.split('. ')[0]}. The options are ${more.map((name) => `--${name}, `).join('')}--no-open, --port NUMBER and --data FOLDER.`,
     )
   }
   const port = Number(values.port)
   if (!/^\d+$/.test(values.port) || port > 65535) {
     throw new StartError(`--port takes a number from 0 (any free port) to 65535, not "${values.port}".`)
   }
-  return { openBrowser: !values['no-open'], port, dataDir: values.data ?? usualDataDir() }
+  const switches = more.filter((name) => name in values)
+  return { openBrowser: !values['no-open'], port, dataDir: resolve(values.data ?? usualDataDir()), switches }
 }
 
 /** Where programs of this platform keep what they must not lose. */

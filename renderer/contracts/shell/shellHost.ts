@@ -1,7 +1,7 @@
 import type { ProcedureInvocation } from '../procedures/catalogue.ts'
 import type { StandaloneAttachInfo } from '../records/hosts/attach.ts'
 import type { HostCapabilities } from '../records/hosts/hostCapabilities.ts'
-import type { RemoteHttpBridgeHost } from './httpBridge.ts'
+import type { HttpBridgeFacade } from '../wire/httpBridge.ts'
 import type { NativeHost } from './nativeHost.ts'
 
 /** Changes when a client and a desktop shell of different builds could no longer work together. */
@@ -12,7 +12,7 @@ type UsageLogin = Extract<keyof NativeHost, `${string}UsageLogin${string}` | 'su
 
 /** `window.quorvaneHost`: what the desktop shell puts into each of its windows before any script runs. */
 export interface ShellHost
-  extends Omit<NativeHost, UsageLogin>, Partial<Pick<NativeHost, UsageLogin>>, RemoteHttpBridgeHost {
+  extends Omit<NativeHost, UsageLogin>, Partial<Pick<NativeHost, UsageLogin>>, HttpBridgeFacade {
   clientRuntimeVersion: number
   ipcProcedureMapVersion: number
   hostCapabilities: HostCapabilities

@@ -1,0 +1,38 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { posix, win32 } from 'node:path'
+
+/** The browser that draws our windows: the first Chrome, Edge or Chromium of this machine. */
+export function findEngine(): string | undefined {
+  return enginePlaces(process.platform, process.env).find(isProgram)
+}
+
+const NAMES = ['google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium', 'chromium-browser']
+const MAC_APPS = ['Google Chrome', 'Microsoft Edge', 'Chromium']
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
+]
+
+/** Only whole paths: a relative one would run whatever lies in the folder where Quorvane was started. */
+export function enginePlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+  const { join, isAbsolute, delimiter } = platform === 'win32' ? win32 : posix
+  const within = (folders: (string | undefined)[], programs: string[]) =>
+    programs.flatMap((program) => folders.map((folder = '') => join(folder, program))).filter(isAbsolute)
+  if (platform === 'win32') {
+    return within([env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA], WINDOWS_PROGRAMS)
+  }
+  const onPath = within(env.PATH?.split(delimiter) ?? [], NAMES)
+  if (platform !== 'darwin') return onPath
+  const apps = MAC_APPS.map((name) => `${name}.app/Contents/MacOS/${name}`)
+  return [...within(['/Applications', join(env.HOME ?? '', 'Applications')], apps), ...onPath]
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,91 @@
+import { spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../../host/processGroup.ts'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { createPipeClient, type PipeClient } from './pipeClient.ts'
+
+export type EngineOptions = {
+  program: string
+  /** Ours alone, never the user's own: whoever holds the pipe reads all of a profile. */
+  profileDir: string
+  /** What the first window shows. */
+  address: string
+  extraFlags?: readonly string[]
+}
+
+export type Engine = PipeClient & {
+  version: string
+  /** Resolves when the browser and all its processes are gone, for whatever reason. */
+  ended: Promise<void>
+  close(): Promise<void>
+}
+
+/** Why there can be no desktop window, as a sentence. */
+export class EngineError extends Error {
+  override name = 'EngineError'
+}
+
+const ANSWER_LIMIT_MS = 30_000
+const CLOSE_LIMIT_MS = 5000
+
+/** The browser ends by itself when its pipe closes, so it doesn't outlive even a killed shell. */
+export async function launchEngine(options: EngineOptions): Promise<Engine> {
+  const flags = engineFlags(options, { platform: process.platform, isRoot: process.getuid?.() === 0 })
+  const child = spawn(options.program, flags, {
+    ...OWN_GROUP,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
+  endWithHost(child)
+  const ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve)).then(
+    async () => {
+      // Its helpers write the last of the profile.
+      await groupEnds(child, 1000)
+      endGroup(child)
+    },
+  )
+  const pipe = createPipeClient(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const killAfter = (ms: number) => setTimeout(() => endGroup(child), ms)
+
+  const silence = killAfter(ANSWER_LIMIT_MS)
+  const answer = await Promise.race([pipe.send<{ product: string }>('Browser.getVersion'), ended])
+    .catch(() => undefined)
+    .finally(() => clearTimeout(silence))
+  if (!answer) {
+    endGroup(child)
+    throw new EngineError(
+      `${options.program} did not answer. It needs a display, and no policy may forbid its remote debugging.`,
+    )
+  }
+  return {
+    ...pipe,
+    version: answer.product.split('/').at(-1)!,
+    ended,
+    async close() {
+      const patience = killAfter(CLOSE_LIMIT_MS)
+      ignoreFailure(pipe.send('Browser.close'))
+      await ended
+      clearTimeout(patience)
+    },
+  }
+}
+
+export function engineFlags(
+  { profileDir, address, extraFlags = [] }: EngineOptions,
+  { platform, isRoot }: { platform: NodeJS.Platform; isRoot: boolean },
+): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileDir}`,
+    `--app=${address}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-sync',
+    '--disable-features=Translate',
+    ...(platform === 'linux' ? ['--class=Quorvane'] : []),
+    // The sandbox refuses to start for root.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...extraFlags,
+  ]
+}

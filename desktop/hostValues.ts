@@ -1,0 +1,32 @@
+import { homedir } from 'node:os'
+import { PROCEDURE_MAP_VERSION } from '../renderer/contracts/procedures/catalogue.ts'
+import { DEFAULT_HOST_CAPABILITIES } from '../renderer/contracts/records/hosts/hostCapabilities.ts'
+import { CLIENT_RUNTIME_VERSION } from '../renderer/contracts/shell/shellHost.ts'
+import { HTTP_BRIDGE_VERSION } from '../renderer/contracts/wire/httpBridge.ts'
+import type { HostValues } from './preload/preloadValues.ts'
+
+export const SHELL_CAPABILITIES = { ...DEFAULT_HOST_CAPABILITIES, osNotifications: true }
+
+export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' | 'windowKind'>): HostValues {
+  const { platform, arch, versions } = process
+  return {
+    ...own,
+    clientRuntimeVersion: CLIENT_RUNTIME_VERSION,
+    ipcProcedureMapVersion: PROCEDURE_MAP_VERSION,
+    remoteHttpBridgeVersion: HTTP_BRIDGE_VERSION,
+    hostCapabilities: SHELL_CAPABILITIES,
+    platform: platform === 'darwin' || platform === 'win32' ? platform : 'linux',
+    arch,
+    homeDir: homedir(),
+    shellVersion: own.appVersion,
+    nodeVersion: versions.node,
+    isDev: false,
+    channel: 'stable',
+    sentryEnabled: false,
+    posthogEnabled: false,
+    posthogEnableDev: false,
+    posthogHost: '',
+    posthogKey: '',
+    telemetryHardDisabled: true,
+  }
+}

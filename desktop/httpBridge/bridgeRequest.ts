@@ -1,0 +1,107 @@
+import { request as plainRequest, type Agent, type IncomingMessage } from 'node:http'
+import { request as secureRequest } from 'node:https'
+import {
+  HTTP_BRIDGE_WINDOW_BYTES,
+  type HttpBridgeErrorCode,
+  type HttpBridgeFrame,
+  type HttpBridgeOpenRequest,
+  type HttpBridgeWindowFrame,
+} from '../../renderer/contracts/wire/httpBridge.ts'
+import { CertificateMismatchError } from './pinnedAgent.ts'
+
+type WithoutAddress<Frame> = Frame extends unknown ? Omit<Frame, 'v' | 'requestId' | 'generation'> : never
+export type Answer = WithoutAddress<HttpBridgeFrame>
+
+/** The connection's own business, whatever the window says. */
+const OWN_HEADERS = /^(?:host|connection|content-length|transfer-encoding|upgrade|accept-encoding)$/i
+
+/**
+ * Makes one request and returns what takes the window's frames for it. The last answer is `end` or `error`.
+ * Redirects are not followed: they would carry the token to another place.
+ */
+export function bridgeRequest(
+  { url, method, headers, hasBody, bodyBytes }: HttpBridgeOpenRequest,
+  agent: Agent,
+  answer: (frame: Answer) => void,
+): (frame: HttpBridgeWindowFrame) => void {
+  const request = (new URL(url).protocol === 'https:' ? secureRequest : plainRequest)(url, {
+    agent,
+    method,
+    headers: {
+      ...Object.fromEntries(Object.entries(headers).filter(([name]) => !OWN_HEADERS.test(name))),
+      ...(hasBody && { 'content-length': bodyBytes }),
+    },
+  })
+  let isOver = false
+  let credit = 0
+  let onCredit = () => {}
+  let granted = 0
+  let uploaded = 0
+
+  function finish(last: Answer) {
+    if (isOver) return
+    isOver = true
+    // A host may answer before it has read the body; that connection is of no further use.
+    if (last.kind === 'error' || !request.writableEnded) request.destroy()
+    onCredit()
+    answer(last)
+  }
+  const fail = (code: HttpBridgeErrorCode, message: string) =>
+    finish({ kind: 'error', code, message: message.slice(0, 512) })
+  const failWith = (error: Error) =>
+    fail(
+      error instanceof CertificateMismatchError ? 'certificate_fingerprint_mismatch' : 'network',
+      error.message,
+    )
+
+  function grant(wanted: number) {
+    const bytes = Math.min(wanted, bodyBytes - granted)
+    if (isOver || bytes <= 0) return
+    granted += bytes
+    answer({ kind: 'upload-grant', bytes })
+  }
+
+  async function download(response: IncomingMessage) {
+    answer({
+      kind: 'head',
+      status: response.statusCode!,
+      statusText: (response.statusMessage ?? '').slice(0, 1024),
+      headers: Object.fromEntries(
+        Object.entries(response.headersDistinct).map(([name, values = []]) => [name, values.join(', ')]),
+      ),
+    })
+    for await (let rest of response as AsyncIterable<Buffer>) {
+      while (rest.length > 0) {
+        while (credit === 0 && !isOver) await new Promise<void>((resolve) => (onCredit = resolve))
+        if (isOver) return
+        const data = rest.subarray(0, credit)
+        credit -= data.length
+        rest = rest.subarray(data.length)
+        answer({ kind: 'chunk', data })
+      }
+    }
+    finish({ kind: 'end' })
+  }
+
+  request.on('error', failWith).once('response', (response) => download(response).catch(failWith))
+  if (hasBody) grant(HTTP_BRIDGE_WINDOW_BYTES)
+  else request.end()
+
+  return (frame) => {
+    switch (frame.kind) {
+      case 'credit':
+        credit += frame.bytes
+        return onCredit()
+      case 'upload-chunk':
+        uploaded += frame.data.length
+        if (uploaded > granted) return fail('protocol', 'More was sent than was granted.')
+        return void request.write(frame.data, () => grant(frame.data.length))
+      case 'upload-end':
+        return uploaded === bodyBytes ? void request.end() : fail('protocol', 'The body ended early.')
+      case 'cancel':
+        return fail('cancelled', 'The request was cancelled.')
+      default:
+        return frame satisfies never
+    }
+  }
+}

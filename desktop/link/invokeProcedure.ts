@@ -1,0 +1,25 @@
+import { notBuilt } from '../../renderer/contracts/notBuilt.ts'
+import {
+  ProcedureCatalogue,
+  procedureDescriptor,
+  type ProcedureInvocation,
+  type ProcedureName,
+} from '../../renderer/contracts/procedures/catalogue.ts'
+import type { Shell } from '../shell.ts'
+import { shellProcedures } from './shellProcedures.ts'
+
+const namesByChannel = new Map(
+  Object.entries(ProcedureCatalogue).map(([name, { channel }]) => [channel, name as ProcedureName]),
+)
+
+/** The shell's row, or else the host's. */
+export function invokeProcedure(
+  { channel, payload }: ProcedureInvocation,
+  { shell }: { shell: Shell },
+): unknown {
+  const name = namesByChannel.get(channel)
+  if (!name) throw new Error(`Unknown host procedure "${channel}".`)
+  const row = shellProcedures[name] as ((payload: unknown, shell: Shell) => unknown) | undefined
+  if (row) return row(procedureDescriptor(name)!.payloadSchema.parse(payload), shell)
+  return shell.host.procedures.has(name) ? shell.host.procedures.call(name, payload) : notBuilt(name)
+}

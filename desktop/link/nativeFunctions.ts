@@ -1,0 +1,96 @@
+import { WINDOW_NOTICES } from '../../host/hostSignals.ts'
+import type { ProcedureInvocation } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
+import { QuickComposerLaunchSchema, ThreadWindowInfoSchema } from '../../renderer/contracts/shell/windows.ts'
+import type { HttpBridgeOpenRequest } from '../../renderer/contracts/wire/httpBridge.ts'
+import type { WindowMembers } from '../preload/createHostObject.ts'
+import type { HostValues } from '../preload/preloadValues.ts'
+import type { Shell } from '../shell.ts'
+import type { Caller } from '../windows/openWindows.ts'
+import type { Area } from '../windows/shellWindow.ts'
+import { invokeProcedure } from './invokeProcedure.ts'
+
+type Call = Caller & { shell: Shell }
+type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers>
+type EventName = Extract<keyof Members, `on${string}`>
+type Rows = {
+  [Name in keyof Members as Exclude<Name, EventName>]: NonNullable<Members[Name]> extends (
+    ...args: infer Args
+  ) => Promise<infer Result>
+    ? (argument: Args[0], call: Call) => Result | Promise<Result>
+    : never
+}
+
+const NO_UPDATER = 'This Quorvane has no updater. Update its folder and start it again.'
+
+/** The functions of the host object. A row here is a member there. */
+export const nativeFunctions: Rows = {
+  getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
+  openExternalNative: (address, { shell }) => shell.system.openExternal(address),
+  reloadRenderer: (_, { window }) => window.reload(),
+  checkForUpdate: (_, { link }) => link.send('onUpdateStatus', { type: 'error', message: NO_UPDATER }),
+  installUpdate: () => Promise.reject(new Error(NO_UPDATER)),
+
+  openThreadWindow: (info, { shell }) => shell.threadWindows.open(ThreadWindowInfoSchema.parse(info)),
+  focusThreadWindow: (threadId, { shell }) => shell.threadWindows.focus(threadId),
+  closeThreadWindow: (threadId, { shell }) => shell.threadWindows.close(threadId),
+  getThreadWindowInfo: (_, { shell, window }) => shell.threadWindows.infoOf(window),
+  getThreadWindowIds: (_, { shell }) => shell.threadWindows.ids(),
+
+  openSideChatPanel: (request, { shell }) => shell.sideChats.open(request, 'panel'),
+  openSideChatWindow: (request, { shell }) => shell.sideChats.open(request, 'window'),
+  attachSideChatWindow: (draft, { shell, window }) => shell.sideChats.attach(window, draft),
+  closeSideChatPanel: (sourceThreadId, { shell }) => shell.sideChats.close(sourceThreadId),
+  bindSideChatThread: (binding, { shell, window }) => shell.sideChats.bind(window, binding),
+  getSideChatThreadIds: (_, { shell }) => shell.sideChats.state().threadIds,
+  getSideChatWindowInfo: (_, { shell, window }) => shell.sideChats.entryOf(window) ?? null,
+
+  notifyQuickComposerMainReady(_, { shell, window }) {
+    if (window.kind === 'main') shell.quickComposer.setMainReady(true)
+  },
+  submitQuickComposer: (launch, { shell }) =>
+    shell.quickComposer.submit(QuickComposerLaunchSchema.parse(launch)),
+  dismissQuickComposer: (_, { shell }) => shell.quickComposer.hide(),
+}
+
+/** The subscriptions of the host object. */
+export const NATIVE_EVENTS = [
+  ...WINDOW_NOTICES,
+  'onUpdateStatus',
+  'onThreadWindowsChanged',
+  'onThreadOpenRequested',
+  'onWindowPanelState',
+  'onQuickComposerShown',
+  'onQuickComposerSubmit',
+  'onQuickComposerDismissRequested',
+  // Silent: events come over the host's socket, the host never restarts alone, and there are no embedded pages yet.
+  'onSupervisorEvent',
+  'onBackendSupervisorReset',
+  'onBrowserEvent',
+] as const satisfies readonly EventName[]
+
+/** What only the preload calls. */
+const preloadFunctions = {
+  invokeProcedure: (invocation: ProcedureInvocation, call: Call) => invokeProcedure(invocation, call),
+  openRemoteHttpBridge: (request: HttpBridgeOpenRequest, { link }: Call) => link.bridge.open(request),
+  grantGesture: (_: unknown, { window }: Call) => window.runAsUser('0'),
+  pathOfHeldFile: (number: number, { window }: Call) => window.pathOfHeldFile(number),
+  captureArea: (area: Area, { window }: Call) => window.capture(area),
+  saveBounds: async (_: unknown, { shell, window }: Call) =>
+    shell.bounds.save(window.kind, await window.bounds()),
+  toggleQuickComposer: (_: unknown, { shell }: Call) => shell.quickComposer.toggle(),
+  async openNotification(threadId: string | undefined, { shell }: Call) {
+    if (threadId && (await shell.threadWindows.focus(threadId))) return
+    const { main } = shell.windows()
+    if (threadId) main.deliver('onThreadOpenRequested', { threadId })
+    await main.focus()
+  },
+}
+
+const rows = new Map<string, unknown>(Object.entries({ ...nativeFunctions, ...preloadFunctions }))
+
+export function callNativeFunction(name: string, argument: unknown, call: Call): unknown {
+  const row = rows.get(name) as ((argument: unknown, call: Call) => unknown) | undefined
+  if (!row) throw new Error(`The shell has no function "${name}".`)
+  return row(argument, call)
+}

@@ -1,0 +1,73 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { ProcedureInvocation, ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
+import { bridgePorts } from './bridgePorts.ts'
+import { followFileDrops, pickFiles } from './filePaths.ts'
+import { guardKeys, matchesChord } from './guardKeys.ts'
+import { openLink, type WindowLink } from './openLink.ts'
+import type { PreloadValues } from './preloadValues.ts'
+import { windowProcedures } from './windowProcedures.ts'
+
+/** The members that the window answers itself. All others are the shell's, reached by name. */
+export type WindowMembers = Pick<
+  ShellHost,
+  'invokeProcedure' | 'getDroppedFilePaths' | 'pickQuickComposerFiles' | keyof ReturnType<typeof bridgePorts>
+>
+
+export function createHostObject({ linkAddress, secret, values, functions, events }: PreloadValues): object {
+  const link = openLink(linkAddress, secret)
+  serveShell(link, values.platform === 'darwin')
+  const members: WindowMembers = {
+    ...bridgePorts(link),
+    invokeProcedure: (invocation) => invokeProcedure(link, invocation),
+    getDroppedFilePaths: followFileDrops(link),
+    pickQuickComposerFiles: () => pickFiles(link, {}),
+  }
+  return Object.freeze({
+    ...values,
+    ...Object.fromEntries(functions.map((name) => [name, (argument: unknown) => link.call(name, argument)])),
+    ...Object.fromEntries(
+      events.map((name) => [name, (listener: () => void) => link.listen(name, listener)]),
+    ),
+    ...members,
+  })
+}
+
+function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Promise<unknown> {
+  // The catalogue would tell the name, but it is too large to be in every page twice.
+  const name = invocation.channel
+    .replace('quorvane:', '')
+    .replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
+  return Object.hasOwn(windowProcedures, name)
+    ? windowProcedures[name as keyof typeof windowProcedures](invocation.payload as never, link)
+    : link.call('invokeProcedure', invocation)
+}
+
+/** What the shell needs of a page, whatever the client in it does. */
+function serveShell(link: WindowLink, isMac: boolean): void {
+  const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
+
+  link.listen('showNotification', ({ title, body, threadId }: ProcedurePayload<'showNotification'>) => {
+    const notification = new Notification(title, { body })
+    notification.onclick = () => {
+      notification.close()
+      tell('openNotification', threadId)
+    }
+  })
+
+  let chords: string[] = []
+  link.listen('quickComposerChords', (told: string[]) => (chords = told))
+  guardKeys(isMac, (event) => {
+    if (!chords.some((chord) => matchesChord(chord, event))) return false
+    if (!event.repeat) tell('toggleQuickComposer')
+    return true
+  })
+
+  // No event says that a window has moved; leaving it or closing it is when that matters.
+  let resizing: number | undefined
+  addEventListener('resize', () => {
+    clearTimeout(resizing)
+    resizing = window.setTimeout(() => tell('saveBounds'), 300)
+  })
+  for (const type of ['blur', 'beforeunload']) addEventListener(type, () => tell('saveBounds'))
+}

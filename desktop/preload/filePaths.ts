@@ -1,0 +1,67 @@
+import type { FilePickerOptions } from '../../renderer/contracts/procedures/groups/desktop.ts'
+import type { WindowLink } from './openLink.ts'
+import { HELD_FILES } from './preloadValues.ts'
+
+/** The system's file dialog. It can be given neither a title nor a folder to start in. */
+export async function pickFiles(
+  link: WindowLink,
+  { filters = [] }: FilePickerOptions,
+): Promise<string[] | null> {
+  const extensions = filters.flatMap((filter) => filter.extensions)
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.multiple = true
+  if (!extensions.includes('*')) input.accept = extensions.map((extension) => `.${extension}`).join()
+  await link.call('grantGesture')
+  await new Promise((resolve) => {
+    input.onchange = input.oncancel = resolve
+    input.click()
+  })
+  return input.files?.length ? pathsOf(link, [...input.files]) : null
+}
+
+/**
+ * Paths of dropped files are asked for in the middle of the drop, and only the shell can tell them. So a real drop is
+ * held back until it has answered, and then happens again.
+ */
+export function followFileDrops(link: WindowLink): (files: readonly File[]) => string[] {
+  const paths = new WeakMap<File, string>()
+  addEventListener(
+    'drop',
+    async (drop) => {
+      const { dataTransfer: real, clientX, clientY, altKey, ctrlKey, metaKey, shiftKey } = drop
+      if (!drop.isTrusted || !real?.files.length) return
+      drop.preventDefault()
+      drop.stopImmediatePropagation()
+      // The real one is emptied when this event is over.
+      const dataTransfer = new DataTransfer()
+      for (const type of real.types) if (type !== 'Files') dataTransfer.setData(type, real.getData(type))
+      for (const file of real.files) dataTransfer.items.add(file)
+      const files = [...dataTransfer.files]
+      const target = drop.composedPath()[0]
+      // An image dragged out of a page has no path; the drop still counts.
+      const found = await pathsOf(link, files).catch((): string[] => [])
+      files.forEach((file, index) => paths.set(file, found[index] ?? ''))
+      const place = { clientX, clientY, altKey, ctrlKey, metaKey, shiftKey }
+      target?.dispatchEvent(
+        new DragEvent('drop', { ...place, dataTransfer, bubbles: true, cancelable: true, composed: true }),
+      )
+    },
+    { capture: true },
+  )
+  return (files) => Array.from(files).flatMap((file) => paths.get(file) || [])
+}
+
+const held = new Map<number, File>()
+let lastHeld = 0
+
+function pathsOf(link: WindowLink, files: File[]): Promise<string[]> {
+  Reflect.set(window, Symbol.for(HELD_FILES), held)
+  return Promise.all(
+    files.map((file) => {
+      const number = (lastHeld += 1)
+      held.set(number, file)
+      return link.call<string>('pathOfHeldFile', number).finally(() => held.delete(number))
+    }),
+  )
+}

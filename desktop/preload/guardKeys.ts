@@ -1,0 +1,44 @@
+type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+
+/** New tab, new window, close, reload, print: the browser's meaning is never the one that is wanted here. */
+const BROWSER_KEYS = /^[tnwrp]$/i
+
+/** Keeps the browser's own shortcuts from acting, and offers every key to the shell's shortcut first. */
+export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => boolean): void {
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (takesKey(event)) {
+        event.preventDefault()
+        return event.stopImmediatePropagation()
+      }
+      if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey || !BROWSER_KEYS.test(event.key)) return
+      // Only after the client has had the key, which leaves alone what is prevented already. Controls stop keys
+      // on their way up, so wherever it stops is the end.
+      const done = new AbortController()
+      for (const target of event.composedPath()) {
+        target.addEventListener(
+          'keydown',
+          (seen) => {
+            if (seen === event && (target === window || event.cancelBubble)) event.preventDefault()
+          },
+          { signal: done.signal },
+        )
+      }
+      setTimeout(() => done.abort())
+    },
+    { capture: true },
+  )
+}
+
+/** Chords are written like "Ctrl+Shift+Space". */
+export function matchesChord(chord: string, keys: Keys): boolean {
+  const parts = chord.toLowerCase().split(/\+(?!$)/)
+  const key = parts.pop()
+  const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
+  return (
+    Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
+    // With Shift or Alt the character is another than the one on the key.
+    [keys.key, keys.code.replace(/^(?:Key|Digit)/, '')].some((name) => name.toLowerCase() === key)
+  )
+}

@@ -1,0 +1,46 @@
+import type { ProcedureName, ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { pickFiles } from './filePaths.ts'
+import type { WindowLink } from './openLink.ts'
+
+type Rows = {
+  [Name in ProcedureName]?: (payload: ProcedurePayload<Name>, link: WindowLink) => Promise<unknown>
+}
+
+declare function showSaveFilePicker(options: { suggestedName: string }): Promise<FileSystemFileHandle>
+
+/** Procedures that only a page can carry out. */
+export const windowProcedures = {
+  pickFiles: (options, link) => pickFiles(link, options),
+
+  async saveImageFile({ data, suggestedName }, link) {
+    await link.call('grantGesture')
+    const file = await showSaveFilePicker({ suggestedName }).catch((error: Error) => {
+      if (error.name !== 'AbortError') throw error
+    })
+    const writer = await file?.createWritable()
+    await writer?.write(data.slice())
+    await writer?.close()
+  },
+
+  copyImageToClipboard: ({ data }) =>
+    copyImage(data).then(
+      () => true,
+      () => false,
+    ),
+
+  copyShareImage: async (area, link) => copyImage(await link.call<Uint8Array>('captureArea', area)),
+
+  /** The title bar is the system's; it takes the colour and nothing else. */
+  async setWindowChrome({ backgroundColor }) {
+    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', backgroundColor)
+    return { nativeCapable: false }
+  },
+} satisfies Rows
+
+/** The clipboard takes only PNG. */
+async function copyImage(data: Uint8Array): Promise<void> {
+  const image = await createImageBitmap(new Blob([data.slice()]))
+  const canvas = new OffscreenCanvas(image.width, image.height)
+  canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(image)
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })])
+}

@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { appVersion, launchHost, offerToBrowser } from '../host/hostProcess.ts'
+import { StartError } from '../host/startError.ts'
+import type { RunningHost } from '../host/startHost.ts'
+import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/attach.ts'
+import { PROTOCOL_VERSION } from '../renderer/contracts/wire/names.ts'
+import { findEngine } from './engine/findEngine.ts'
+import { EngineError } from './engine/launchEngine.ts'
+import { SHELL_CAPABILITIES } from './hostValues.ts'
+import { answerSecondStarts, askRunning, type Wish } from './secondStart.ts'
+import { startDesktop, type Desktop, type DesktopOptions } from './startDesktop.ts'
+import { commandRunner } from './system/runCommand.ts'
+
+export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'> & {
+  port: number
+  /** What the user wants to see. */
+  view: 'window' | 'quick' | 'browser' | 'none'
+  /** The last window has closed, and nothing is to go on without it. */
+  onDone(): void
+}
+
+export type Running = { pairingLink?: () => string; close(): Promise<void> }
+
+/** Does what a start asks for. Nothing is returned when another process has taken that over. */
+export async function runQuorvane(options: RunOptions): Promise<Running | undefined> {
+  const { dataDir, view } = options
+  const reply = view === 'none' ? undefined : await askRunning(dataDir, view === 'browser' ? 'link' : view)
+  if (!reply) return runOwnHost(options)
+  if (reply.kind === 'shown') return undefined
+  const attached =
+    view !== 'browser' && (await runAttached(options, new URL(reply.pairingUrl).origin).catch(explain))
+  if (attached !== false) return attached
+  await offerToBrowser(async () => (await attachInfo(dataDir)).pairingUrl, { openBrowser: true, dataDir })
+  return undefined
+}
+
+async function runOwnHost(options: RunOptions): Promise<Running> {
+  const { dataDir, port, view, onDone } = options
+  const host = await launchHost({ dataDir, port })
+  console.log(`Quorvane runs at ${host.address}`)
+  const onWindowsClosed = () => {
+    if (!host.context.settings.read().closeToTray) return onDone()
+    console.log(
+      'The window is closed and your agents go on. Run npm start again to open it; Ctrl+C ends Quorvane.',
+    )
+  }
+  const wantsWindow = view === 'window' || view === 'quick'
+  const showing = wantsWindow
+    ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed }).catch(explain)
+    : undefined
+  // Already now: an impatient second start would else find the folder taken and nobody to ask.
+  const close = await serve(dataDir, host, showing)
+  const desktop = await showing
+  if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
+  return { pairingLink: host.pairingLink, close }
+}
+
+/**
+ * Windows for a host that runs without any. What they keep for themselves lies in a folder of their own, with a host
+ * that has no agents: the other's own windows must not find it among their paired hosts.
+ */
+async function runAttached(options: RunOptions, origin: string): Promise<Running | undefined> {
+  const dataDir = join(options.dataDir, 'attached')
+  if (await askRunning(dataDir, options.view === 'quick' ? 'quick' : 'window')) return undefined
+  const host = await launchHost({ dataDir, port: 0, agentPath: '' })
+  const desktop = await showDesktop({
+    ...options,
+    host,
+    dataDir,
+    origin,
+    attachInfo: () => attachInfo(options.dataDir),
+    onWindowsClosed: options.onDone,
+  }).catch(async (error: unknown) => {
+    await host.close()
+    throw error
+  })
+  const close = await serve(dataDir, host, desktop)
+  console.log(`The window is attached to the Quorvane that runs at ${origin}`)
+  return { close }
+}
+
+async function attachInfo(dataRoot: string): Promise<StandaloneAttachInfo> {
+  const reply = await askRunning(dataRoot, 'link')
+  if (reply?.kind !== 'link') throw new StartError('The host of this window has ended.')
+  const { pairingUrl, ownerGeneration } = reply
+  return {
+    profileNamespace: 'attached',
+    dataRoot,
+    endpoint: new URL(pairingUrl).origin,
+    ownerGeneration,
+    remoteProtocolVersion: PROTOCOL_VERSION,
+    pairingUrl,
+    capabilities: SHELL_CAPABILITIES,
+  }
+}
+
+async function showDesktop(
+  options: Omit<DesktopOptions, 'appVersion' | 'engine' | 'runner'> & Pick<RunOptions, 'view'>,
+): Promise<Desktop> {
+  const program = process.env.CHROMIUM_PATH || findEngine()
+  if (!program)
+    throw new EngineError('No Chrome, Edge or Chromium was found. Install one, or name it in CHROMIUM_PATH.')
+  const desktop = await startDesktop({
+    ...options,
+    appVersion: appVersion(),
+    engine: { program },
+    runner: commandRunner,
+  })
+  await grant(desktop, options.view).catch(async (error: Error) => {
+    await desktop.close()
+    throw new EngineError(error.message)
+  })
+  return desktop
+}
+
+/** Answers later starts until the result is called, which ends everything. */
+async function serve(
+  dataDir: string,
+  host: RunningHost,
+  showing?: Desktop | Promise<Desktop | false>,
+): Promise<() => Promise<void>> {
+  const ownerGeneration = randomUUID()
+  const stopAnswering = await answerSecondStarts(dataDir, async (wish) => {
+    const desktop = await showing
+    if (!desktop || wish === 'link') return { kind: 'link', pairingUrl: host.pairingLink(), ownerGeneration }
+    await grant(desktop, wish)
+    return { kind: 'shown' }
+  })
+  return async () => {
+    stopAnswering()
+    // The windows first: their last changes go to the host.
+    const desktop = await showing
+    if (desktop) await desktop.close()
+    await host.close()
+  }
+}
+
+const grant = (desktop: Desktop, wish: Wish | RunOptions['view']) =>
+  wish === 'quick' ? desktop.toggleQuickComposer() : desktop.show()
+
+function explain(error: unknown): false {
+  if (!(error instanceof EngineError)) throw error
+  console.log(`There is no desktop window, so Quorvane opens in your browser. ${error.message}`)
+  return false
+}

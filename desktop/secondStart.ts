@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { StartError } from '../host/startError.ts'
+
+/* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
+
+export type Wish = 'window' | 'quick' | 'link'
+
+export type Reply =
+  | { kind: 'shown' }
+  /** For the wish `link`, and for any wish where the host has no windows of its own. */
+  | { kind: 'link'; pairingUrl: string; ownerGeneration: string }
+  | { kind: 'failed'; reason: string }
+
+const REPLY_LIMIT_MS = 90_000
+/** What every system allows for the path of a socket. */
+const MAX_SOCKET_PATH = 100
+
+const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
+
+/** Nothing when no process serves this folder. */
+export async function askRunning(
+  dataDir: string,
+  wish: Wish,
+): Promise<Exclude<Reply, { kind: 'failed' }> | undefined> {
+  let socket
+  try {
+    socket = connect(readFileSync(addressFile(dataDir), 'utf8'))
+    await once(socket, 'connect')
+  } catch {
+    return undefined
+  }
+  socket.setTimeout(REPLY_LIMIT_MS, () => socket.destroy()).write(wish)
+  const answer = await text(socket).catch(() => '')
+  if (!answer) throw new StartError('Quorvane runs already on this data folder, but does not answer.')
+  const reply = JSON.parse(answer) as Reply
+  if (reply.kind === 'failed') throw new StartError(reply.reason)
+  return reply
+}
+
+/** Call it only while holding the folder's database: it clears away what a killed process left. Returns the end. */
+export async function answerSecondStarts(
+  dataDir: string,
+  answer: (wish: Wish) => Promise<Reply>,
+): Promise<() => void> {
+  const folder = dirname(addressFile(dataDir))
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { mode: 0o700 })
+  const { address, ownFolder = folder } = socketPlace(folder)
+  const server = createServer((socket) => {
+    socket.on('error', () => socket.destroy())
+    socket.once('data', async (wish) => {
+      const reply = await answer(wish.toString() as Wish).catch((error: Error): Reply => ({
+        kind: 'failed',
+        reason: error.message,
+      }))
+      socket.end(JSON.stringify(reply))
+    })
+  })
+  await once(server.listen(address), 'listening')
+  if (process.platform !== 'win32') chmodSync(address, 0o600)
+  writeFileSync(addressFile(dataDir), address, { mode: 0o600 })
+  return () => {
+    server.close()
+    for (const path of [folder, ownFolder]) rmSync(path, { recursive: true, force: true })
+  }
+}
+
+function socketPlace(folder: string): { address: string; ownFolder?: string } {
+  if (process.platform === 'win32') return { address: `\\\\.\\pipe\\quorvane-${randomUUID()}` }
+  const address = join(folder, 'socket')
+  if (Buffer.byteLength(address) <= MAX_SOCKET_PATH) return { address }
+  const ownFolder = mkdtempSync(join(tmpdir(), 'quorvane-'))
+  return { address: join(ownFolder, 'socket'), ownFolder }
+}

@@ -1,0 +1,23 @@
+import type { RunningHost } from '../host/startHost.ts'
+import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/attach.ts'
+import type { System } from './system/createSystem.ts'
+import type { Windows } from './windows/openWindows.ts'
+import type { QuickComposer } from './windows/quickComposer.ts'
+import type { SavedBounds } from './windows/savedBounds.ts'
+import type { SideChats } from './windows/sideChats.ts'
+import type { ThreadWindows } from './windows/threadWindows.ts'
+
+/** What the rows of the shell's tables work with. */
+export type Shell = {
+  host: RunningHost
+  dataDir: string
+  /** Only where the windows belong to a host that runs on its own. */
+  attachInfo?: () => Promise<StandaloneAttachInfo>
+  relaunch(): void
+  system: System
+  bounds: SavedBounds
+  windows: () => Windows
+  threadWindows: ThreadWindows
+  sideChats: SideChats
+  quickComposer: QuickComposer
+}

@@ -1,0 +1,146 @@
+import { join } from 'node:path'
+import type { RunningHost } from '../host/startHost.ts'
+import { ignoreFailure } from '../renderer/contracts/helpers/ignoreFailure.ts'
+import type { StoredKeybindings } from '../renderer/contracts/procedures/groups/desktop.ts'
+import { EngineError } from './engine/launchEngine.ts'
+import { hostValues } from './hostValues.ts'
+import { listenForLinks } from './link/listenForLinks.ts'
+import { callNativeFunction, NATIVE_EVENTS, nativeFunctions } from './link/nativeFunctions.ts'
+import { preloadScript } from './preload/preloadValues.ts'
+import type { Shell } from './shell.ts'
+import { createSystem } from './system/createSystem.ts'
+import { keepAwake } from './system/keepAwake.ts'
+import type { CommandRunner } from './system/runCommand.ts'
+import { openWindows, type Windows, type WindowsOptions } from './windows/openWindows.ts'
+import { createQuickComposer } from './windows/quickComposer.ts'
+import { openSavedBounds } from './windows/savedBounds.ts'
+import { createSideChats } from './windows/sideChats.ts'
+import { createThreadWindows } from './windows/threadWindows.ts'
+
+export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 'relaunch'> & {
+  /** Where the client is served. Web storage belongs to it, so it should be the same at every start. */
+  origin: string
+  appVersion: string
+  engine: { program: string; extraFlags?: readonly string[] }
+  /** The built preload. */
+  preload: string
+  runner: CommandRunner
+  /** The user has closed the main window, and the browser has ended. */
+  onWindowsClosed(): void
+}
+
+export type Desktop = {
+  /** Opens the main window, or brings it to the front. Fails with an `EngineError`. */
+  show(): Promise<void>
+  toggleQuickComposer(): Promise<void>
+  /** Leaves the host running. */
+  close(): Promise<void>
+}
+
+/** The shell around a running host. It has no window until it is shown. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const { host, dataDir, origin } = options
+  const links = await listenForLinks(origin)
+  let current: Windows | undefined
+  let opening: Promise<Windows> | undefined
+  let isClosed = false
+
+  // Only windows call for it, so there have been some.
+  const windows = () => current!
+  const shell: Shell = {
+    ...options,
+    windows,
+    system: createSystem(options.runner),
+    bounds: openSavedBounds(join(dataDir, 'window-bounds.json')),
+    threadWindows: createThreadWindows(windows),
+    sideChats: createSideChats(windows),
+    quickComposer: createQuickComposer(windows),
+  }
+
+  async function launch(): Promise<Windows> {
+    const opened = await openWindows({
+      ...windowHandlers(shell),
+      engine: { ...options.engine, profileDir: join(dataDir, 'window') },
+      origin,
+      links,
+      bounds: shell.bounds,
+      preloadFor: ({ kind, secret, engineVersion }) =>
+        preloadScript(options.preload, {
+          origin,
+          linkAddress: links.address,
+          secret,
+          values: hostValues({ windowKind: kind, engineVersion, appVersion: options.appVersion }),
+          functions: Object.keys(nativeFunctions),
+          events: NATIVE_EVENTS,
+        }),
+    })
+    current = opened
+    await opened.main.opened().catch(async (error: Error) => {
+      await opened.close()
+      throw new EngineError(error.message)
+    })
+    ignoreFailure(readKeybindings(host).then(shell.quickComposer.useBindings))
+    void opened.ended.then(() => {
+      opening = undefined
+      shell.sideChats.allWindowsClosed()
+      if (!isClosed) options.onWindowsClosed()
+    })
+    return opened
+  }
+
+  async function withWindows(): Promise<Windows> {
+    // A browser that is on its way out still holds the profile.
+    if (current && !current.find('main')) await current.ended
+    return (opening ??= launch().catch((error: unknown) => {
+      opening = undefined
+      throw error
+    }))
+  }
+
+  const stopKeepingAwake = keepAwake(host.context, shell.system)
+  const stopNotices = host.context.signals.onWindowNotice(({ name, value }) => {
+    for (const { link } of current?.all() ?? []) link?.send(name, value)
+  })
+
+  return {
+    show: async () => (await withWindows()).main.focus(),
+    async toggleQuickComposer() {
+      await withWindows()
+      await shell.quickComposer.toggle()
+    },
+    async close() {
+      isClosed = true
+      stopNotices()
+      stopKeepingAwake()
+      await (await opening?.catch(() => undefined))?.close()
+      await links.close()
+    },
+  }
+}
+
+function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof WindowsOptions, `on${string}`>> {
+  const { sideChats, threadWindows, quickComposer, system } = shell
+  return {
+    onCall: (name, argument, caller) => callNativeFunction(name, argument, { ...caller, shell }),
+    // A page that comes late, or whose link was lost, is told how things stand.
+    onListen(name, { link }) {
+      if (name === 'onWindowPanelState') link?.send(name, sideChats.state())
+      if (name === 'onThreadWindowsChanged') link?.send(name, { threadIds: threadWindows.ids() })
+      if (name === 'quickComposerChords') quickComposer.tellChords()
+    },
+    onLoad({ kind }) {
+      if (kind !== 'main') return
+      quickComposer.setMainReady(false)
+      quickComposer.suspendChords(false)
+    },
+    onClosed(window) {
+      if (window.kind === 'thread') threadWindows.tellChange()
+      sideChats.windowClosed(window)
+    },
+    onForeign: (address) => ignoreFailure(system.openExternal(address)),
+  }
+}
+
+async function readKeybindings({ procedures }: RunningHost) {
+  return ((await procedures.call('getKeybindings', {})) as StoredKeybindings).file
+}

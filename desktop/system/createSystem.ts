@@ -1,0 +1,48 @@
+import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { CommandRunner } from './runCommand.ts'
+import { systemCommands, type Command } from './systemCommands.ts'
+
+export type System = ReturnType<typeof createSystem>
+
+/** Other schemes start whatever program has claimed them. */
+const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
+
+/** What the shell asks of the machine around it. */
+export function createSystem(runner: CommandRunner, platform = process.platform) {
+  const commands = systemCommands(platform)
+  const start = (command: Command) =>
+    runner.start(command).catch((cause: unknown) => {
+      throw new Error(`The program ${command.program} could not be started.`, { cause })
+    })
+  return {
+    async openExternal(address: string) {
+      const url = parseUrl(address)
+      if (!url || !SAFE_SCHEMES.has(url.protocol))
+        throw new Error('Only web and mail addresses can be opened.')
+      await start(commands.openAddress(url.href))
+    },
+    openFolder: (path: string) => start(commands.openFolder(resolve(path))),
+    reveal: (path: string) => start(commands.reveal(resolve(path))),
+    async openMicrophoneSettings() {
+      if (!commands.microphoneSettings)
+        throw new Error('Allow the microphone in the sound settings of your system.')
+      await start(commands.microphoneSettings)
+    },
+    async pickFolder(wanted?: string): Promise<string | null> {
+      const exists = wanted && statSync(wanted, { throwIfNoEntry: false })?.isDirectory()
+      const dialogs = commands.pickFolder(exists ? resolve(wanted) : homedir())
+      for (const dialog of dialogs) {
+        const printed = await runner.ask(dialog).catch(() => undefined)
+        if (printed === undefined) continue
+        const folder = printed.replace(/\r?\n$/, '')
+        return folder ? resolve(folder) : null
+      }
+      const programs = dialogs.map(({ program }) => program).join(' or ')
+      throw new Error(`No folder dialog was found. Install ${programs}, or type the folder's path.`)
+    },
+    keepAwake: (what: 'system' | 'display') => runner.hold(commands.keepAwake(what)),
+  }
+}

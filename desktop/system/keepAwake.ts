@@ -1,0 +1,39 @@
+import type { RunningHost } from '../../host/startHost.ts'
+import { isActiveThreadStatus } from '../../renderer/contracts/records/threads/threadStatus.ts'
+import type { System } from './createSystem.ts'
+
+/** Keeps the machine or its display awake while a condition of the user's settings holds. Returns the end. */
+export function keepAwake({ settings, events, signals }: RunningHost['context'], system: System): () => void {
+  const working = new Set<string>()
+  let held: { what: string; release(): void } | undefined
+
+  function update() {
+    const holds = (conditions: readonly string[]) =>
+      conditions.includes('always') || (conditions.includes('working') && working.size > 0)
+    const { preventSleepWhen, preventScreenLockWhen } = settings.read()
+    const what = holds(preventScreenLockWhen) ? 'display' : holds(preventSleepWhen) ? 'system' : undefined
+    if (what === held?.what) return
+    held?.release()
+    held = what && { what, release: system.keepAwake(what) }
+  }
+
+  function note(threadId: string, isWorking: boolean) {
+    if (isWorking) working.add(threadId)
+    else working.delete(threadId)
+    update()
+  }
+
+  const stops = [
+    events.subscribe(({ event }) => {
+      if (event.type === 'thread-state') note(event.threadId, isActiveThreadStatus(event.status))
+      else if (event.type === 'thread-exited') note(event.threadId, false)
+    }),
+    signals.onThreadRemoved((threadId) => note(threadId, false)),
+    signals.onWindowNotice(update),
+  ]
+  update()
+  return () => {
+    for (const stop of stops) stop()
+    held?.release()
+  }
+}

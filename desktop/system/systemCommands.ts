@@ -1,0 +1,92 @@
+import { posix, win32 } from 'node:path'
+
+/** A program with its arguments. What users or agents wrote goes in as an argument or a variable, never as script. */
+export type Command = { program: string; args: string[]; env?: Record<string, string> }
+
+export type SystemCommands = {
+  openAddress(address: string): Command
+  openFolder(path: string): Command
+  reveal(path: string): Command
+  /** The first that is installed is used. It prints the folder, or nothing when the user cancels. */
+  pickFolder(start: string): Command[]
+  microphoneSettings?: Command
+  /** Holds until its input closes, so it ends with the shell however that ends. */
+  keepAwake(what: 'system' | 'display'): Command
+}
+
+const command = (program: string, ...args: string[]): Command => ({ program, args })
+const powershell = (script: string) => command('powershell', '-NoProfile', '-STA', '-Command', script)
+
+const linux: SystemCommands = {
+  openAddress: (address) => command('xdg-open', address),
+  openFolder: (path) => command('xdg-open', path),
+  // File managers agree on no way to select an entry, and opening the entry itself might run it.
+  reveal: (path) => command('xdg-open', posix.dirname(path)),
+  pickFolder: (start) => [
+    command('zenity', '--file-selection', '--directory', `--filename=${posix.join(start, '/')}`),
+    command('kdialog', '--getexistingdirectory', start),
+  ],
+  keepAwake: (what) =>
+    command(
+      'systemd-inhibit',
+      `--what=${what === 'display' ? 'sleep:idle' : 'sleep'}`,
+      '--who=Quorvane',
+      '--why=Set in the settings of Quorvane',
+      'cat',
+    ),
+}
+
+const mac: SystemCommands = {
+  openAddress: (address) => command('open', address),
+  // Named, because plain `open` starts a folder that is an application.
+  openFolder: (path) => command('open', '-a', 'Finder', path),
+  reveal: (path) => command('open', '-R', path),
+  pickFolder: (start) => [
+    command(
+      'osascript',
+      '-e',
+      'on run argv\nPOSIX path of (choose folder default location (POSIX file (item 1 of argv)))\nend run',
+      start,
+    ),
+  ],
+  microphoneSettings: command(
+    'open',
+    'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
+  ),
+  keepAwake: (what) => command('caffeinate', what === 'display' ? '-di' : '-i', 'cat'),
+}
+
+const WINDOWS_FOLDER_DIALOG = [
+  '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+  'Add-Type -AssemblyName System.Windows.Forms',
+  '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
+  '$dialog.SelectedPath = $env:QUORVANE_START_FOLDER',
+  "if ($dialog.ShowDialog() -eq 'OK') { $dialog.SelectedPath }",
+].join('; ')
+
+const WINDOWS_KEEP_AWAKE = [
+  `$system = Add-Type -PassThru -Name Power -Namespace Quorvane -MemberDefinition '[DllImport("kernel32")] public static extern uint SetThreadExecutionState(uint state);'`,
+  '$system::SetThreadExecutionState([uint32]$env:QUORVANE_EXECUTION_STATE)',
+  '[Console]::In.ReadToEnd()',
+].join('; ')
+
+const windows: SystemCommands = {
+  openAddress: (address) => command('rundll32', 'url.dll,FileProtocolHandler', address),
+  openFolder: (path) => command('explorer', path),
+  // Explorer splits its arguments at commas, and would open what follows one.
+  reveal: (path) =>
+    path.includes(',')
+      ? command('explorer', win32.dirname(path.slice(0, path.indexOf(',') + 1)))
+      : command('explorer', '/select,', path),
+  pickFolder: (start) => [{ ...powershell(WINDOWS_FOLDER_DIALOG), env: { QUORVANE_START_FOLDER: start } }],
+  microphoneSettings: command('explorer', 'ms-settings:privacy-microphone'),
+  keepAwake: (what) => ({
+    ...powershell(WINDOWS_KEEP_AWAKE),
+    env: { QUORVANE_EXECUTION_STATE: String(what === 'display' ? 0x80000003 : 0x80000001) },
+  }),
+}
+
+/** Paths must be absolute and addresses checked: then none can be taken for an option. */
+export function systemCommands(platform: NodeJS.Platform): SystemCommands {
+  return platform === 'darwin' ? mac : platform === 'win32' ? windows : linux
+}

@@ -1,0 +1,50 @@
+import { readFile, stat } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
+import { mediaType } from '../../host/files/mediaTypes.ts'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { PipeClient } from '../engine/pipeClient.ts'
+
+/** One window's end of the pipe. Its top frame has the target's id. */
+export type Target = { id: string } & PipeClient
+
+type PausedRequest = { requestId: string; frameId: string; resourceType: string; request: { url: string } }
+
+const LOCAL_FILES = 'quorvane-local://local/'
+/** It travels as text in one message. */
+const MAX_IMAGE_BYTES = 50 * 1024 * 1024
+
+/** Keeps a window on the client's page, which has no address bar to give another one away. */
+export async function guardWindow(target: Target, origin: string): Promise<void> {
+  async function decide({ requestId, frameId, resourceType, request }: PausedRequest) {
+    const isTop = frameId === target.id
+    if (request.url.startsWith(LOCAL_FILES)) {
+      const image = isTop && resourceType === 'Image' && (await readImage(request.url).catch(() => undefined))
+      if (image) return target.send('Fetch.fulfillRequest', { requestId, responseCode: 200, ...image })
+    } else {
+      const url = parseUrl(request.url)
+      const isClient = url?.origin === origin && url.pathname === '/'
+      if (!isTop || isClient) return target.send('Fetch.continueRequest', { requestId })
+    }
+    // Any other reason would put an error page in the client's place.
+    return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  }
+
+  target.on('Fetch.requestPaused', (paused: PausedRequest) => ignoreFailure(decide(paused)))
+  // A page that objects to closing asks in its own words, and closes the window itself afterwards.
+  target.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
+    if (type === 'beforeunload') ignoreFailure(target.send('Page.handleJavaScriptDialog', { accept: false }))
+  })
+  target.on('Inspector.targetCrashed', () => ignoreFailure(target.send('Page.reload')))
+  await target.send('Fetch.enable', {
+    patterns: [{ resourceType: 'Document' }, { urlPattern: `${LOCAL_FILES}*` }],
+  })
+}
+
+async function readImage(address: string) {
+  const path = fileURLToPath(`file://${new URL(address).pathname}`)
+  const type = mediaType(path)
+  const file = await stat(path)
+  if (!type?.startsWith('image/') || !file.isFile() || file.size > MAX_IMAGE_BYTES) return undefined
+  return { responseHeaders: [{ name: 'content-type', value: type }], body: await readFile(path, 'base64') }
+}

@@ -1,0 +1,162 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
+import { launchEngine, type Engine, type EngineOptions } from '../engine/launchEngine.ts'
+import type { LinkServer } from '../link/listenForLinks.ts'
+import { serveLink, type Link } from '../link/serveLink.ts'
+import { guardWindow, type Target } from './guardWindow.ts'
+import type { SavedBounds } from './savedBounds.ts'
+import { ShellWindow } from './shellWindow.ts'
+import { newBlankAddress, watchTargets } from './watchTargets.ts'
+
+export type Caller = { window: ShellWindow; link: Link }
+
+export type WindowsOptions = {
+  engine: Omit<EngineOptions, 'address'>
+  /** Where the client is served. */
+  origin: string
+  links: LinkServer
+  bounds: SavedBounds
+  preloadFor(window: { kind: WindowKind; secret: string; engineVersion: string }): string
+  onCall(name: string, argument: unknown, caller: Caller): unknown
+  onListen(name: string, window: ShellWindow): void
+  /** The window has begun a new page, after a reload too. */
+  onLoad(window: ShellWindow): void
+  /** Not for those that go along with the main window. */
+  onClosed(window: ShellWindow): void
+  /** A page wanted this address in a window of its own. */
+  onForeign(address: string): void
+}
+
+/** The windows of one run of the browser. They all end with the main window. */
+export type Windows = {
+  main: ShellWindow
+  all(kind?: WindowKind): ShellWindow[]
+  find(kind: WindowKind, key?: string): ShellWindow | undefined
+  /** Opens the window, or brings it to the front. `find` knows it at once. */
+  show(kind: WindowKind, key?: string): Promise<void>
+  ended: Promise<void>
+  close(): Promise<void>
+}
+
+const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite']
+const LAST_WORDS_MS = 2000
+
+/** Starts the browser. The main window follows; `main.opened()` tells when. */
+export async function openWindows(options: WindowsOptions): Promise<Windows> {
+  const { origin, links, bounds } = options
+  const firstAddress = newBlankAddress(origin)
+  const engine = await launchEngine({ ...options.engine, address: firstAddress })
+  const targets = watchTargets(engine, options.onForeign)
+  const windows = new Map<ShellWindow, Promise<void>>()
+  let closing: Promise<void> | undefined
+
+  function adopt(kind: WindowKind, key: string, found: Promise<string>): ShellWindow {
+    const pass = links.admit((socket) =>
+      window.useLink(
+        serveLink(socket, {
+          call: (name, argument, link) => options.onCall(name, argument, { window, link }),
+          listen(name) {
+            options.onListen(name, window)
+            window.deliverHeld()
+          },
+        }),
+      ),
+    )
+    const source = options.preloadFor({ kind, secret: pass.secret, engineVersion: engine.version })
+    const target = found.then((targetId) => loadClient(engine, targetId, origin, source))
+    const window = new ShellWindow(kind, key, target)
+    ignoreFailure(
+      target.then(({ id, on }) =>
+        on(
+          'Page.frameNavigated',
+          ({ frame }: { frame: { id: string } }) => frame.id === id && options.onLoad(window),
+        ),
+      ),
+    )
+    // A place that the screen no longer has is no reason to go without the window.
+    ignoreFailure(window.place(placeFor(kind)))
+    const gone = Promise.race([target.then(({ id }) => targets.closed(id)), engine.ended])
+      .catch(() => ignoreFailure(found.then((targetId) => engine.send('Target.closeTarget', { targetId }))))
+      .then(() => {
+        pass.revoke()
+        windows.delete(window)
+        if (kind === 'main') void close()
+        else if (!closing) options.onClosed(window)
+      })
+    windows.set(window, gone)
+    return window
+  }
+
+  /** Aside from the others of its kind, which it would hide exactly. */
+  function placeFor(kind: WindowKind) {
+    const { left, top, ...size } = bounds.of(kind)
+    const shift = all(kind).length * 32
+    return left === undefined || top === undefined ? size : { ...size, left: left + shift, top: top + shift }
+  }
+
+  async function show(kind: WindowKind, key = '') {
+    const known = find(kind, key)
+    if (known) return known.focus()
+    const address = newBlankAddress(origin)
+    const { width, height } = bounds.of(kind)
+    // The protocol's own new windows have tabs and an address bar.
+    const script = `void open('${address}', '_blank', 'popup,noopener,width=${width},height=${height}')`
+    const found = Promise.all([targets.expect(address), main.runAsUser(script)])
+    await adopt(
+      kind,
+      key,
+      found.then(([targetId]) => targetId),
+    ).opened()
+  }
+
+  /** The pages first: they save their last changes when they are hidden. */
+  function close() {
+    return (closing ??= (async () => {
+      for (const window of windows.keys()) ignoreFailure(window.close())
+      const patience = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS).unref())
+      await Promise.race([Promise.all(windows.values()), patience])
+      await engine.close()
+    })())
+  }
+
+  const all = (kind?: WindowKind) => [...windows.keys()].filter((window) => !kind || window.kind === kind)
+  const find = (kind: WindowKind, key = '') => all(kind).find((window) => window.key === key)
+
+  ignoreFailure(engine.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }))
+  const main = adopt('main', '', targets.expect(firstAddress))
+  return { main, all, find, show, close, ended: engine.ended }
+}
+
+/** Sends a window from the blank page to the client, with the preload before the client's first script. */
+async function loadClient(engine: Engine, id: string, origin: string, source: string): Promise<Target> {
+  const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', {
+    targetId: id,
+    flatten: true,
+  })
+  const target: Target = {
+    id,
+    send: (method, params) => engine.send(method, params, sessionId),
+    on: (event, listener) => engine.on(event, listener, sessionId),
+  }
+  await target.send('Page.enable')
+  await blankPageShown(target, origin)
+  await guardWindow(target, origin)
+  await target.send('Page.addScriptToEvaluateOnNewDocument', { source })
+  // Replaced, so that the history has one entry: only then may the page close its window.
+  await target.send('Runtime.evaluate', { expression: `location.replace('${origin}/')` })
+  return target
+}
+
+/** A target bears its address from the moment it asks for it, while its page is still the empty one. */
+function blankPageShown(target: Target, origin: string): Promise<void> {
+  type Shown = { frame: { url: string } }
+  return new Promise((resolve, reject) => {
+    const look = ({ frame }: Shown) => {
+      if (frame.url.startsWith(origin)) resolve()
+      else if (frame.url.startsWith('chrome-error:'))
+        reject(new Error('The window could not reach the host.'))
+    }
+    target.on('Page.frameNavigated', look)
+    target.send<{ frameTree: Shown }>('Page.getFrameTree').then(({ frameTree }) => look(frameTree), reject)
+  })
+}

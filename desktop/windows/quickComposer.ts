@@ -1,0 +1,70 @@
+import {
+  DEFAULT_KEYBINDINGS,
+  keybindingChordForPlatform,
+  QUICK_COMPOSER_TOGGLE_COMMAND,
+  type KeybindingsFile,
+} from '../../renderer/contracts/settings/keybindings.ts'
+import type { QuickComposerLaunch } from '../../renderer/contracts/shell/windows.ts'
+import type { Windows } from './openWindows.ts'
+
+export type QuickComposer = ReturnType<typeof createQuickComposer>
+
+/** The quick composer's window: made on first use, then only hidden and shown. */
+export function createQuickComposer(windows: () => Windows) {
+  const waiting: QuickComposerLaunch[] = []
+  let isMainReady = false
+  let bindings = DEFAULT_KEYBINDINGS
+  let isSuspended = false
+
+  function handOver() {
+    if (!isMainReady) return
+    for (const launch of waiting.splice(0)) windows().main.deliver('onQuickComposerSubmit', launch)
+  }
+
+  function tellChords() {
+    const chords = isSuspended ? [] : toggleChords(bindings)
+    for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
+  }
+
+  const hide = async () => windows().find('quickComposer')?.minimize()
+
+  return {
+    hide,
+    tellChords,
+    async toggle() {
+      const window = windows().find('quickComposer')
+      if (!window || (await window.isMinimized())) {
+        await windows().show('quickComposer')
+        window?.link?.send('onQuickComposerShown')
+      } else if (window.link?.hears('onQuickComposerDismissRequested')) {
+        // The page decides: it may be in the middle of a send.
+        window.link.send('onQuickComposerDismissRequested')
+      } else await hide()
+    },
+    submit(launch: QuickComposerLaunch) {
+      waiting.push(launch)
+      handOver()
+    },
+    setMainReady(isReady: boolean) {
+      isMainReady = isReady
+      handOver()
+    },
+    useBindings(file: KeybindingsFile) {
+      bindings = file
+      tellChords()
+    },
+    suspendChords(suspended: boolean) {
+      isSuspended = suspended
+      tellChords()
+    },
+  }
+}
+
+function toggleChords(file: KeybindingsFile): string[] {
+  const entriesOf = ({ keybindings }: KeybindingsFile) =>
+    keybindings.filter(({ command }) => command === QUICK_COMPOSER_TOGGLE_COMMAND)
+  const own = entriesOf(file)
+  return (own.length > 0 ? own : entriesOf(DEFAULT_KEYBINDINGS)).flatMap(
+    (entry) => keybindingChordForPlatform(entry, process.platform) ?? [],
+  )
+}

@@ -1,0 +1,49 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import * as z from 'zod'
+import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
+
+const BoundsSchema = z.object({
+  left: z.int().optional(),
+  top: z.int().optional(),
+  width: z.int().min(200),
+  height: z.int().min(150),
+  isMaximized: z.boolean().optional(),
+})
+export type Bounds = z.infer<typeof BoundsSchema>
+
+/** As the browser reports them. */
+export type LiveBounds = Required<Omit<Bounds, 'isMaximized'>> & { windowState: string }
+
+const FIRST_BOUNDS: Record<WindowKind, Bounds> = {
+  main: { width: 1280, height: 840 },
+  thread: { width: 860, height: 820 },
+  sideChat: { width: 520, height: 720 },
+  quickComposer: { width: 720, height: 420 },
+}
+
+export type SavedBounds = ReturnType<typeof openSavedBounds>
+
+/** Where the last window of each kind was. */
+export function openSavedBounds(file: string) {
+  const saved = { ...FIRST_BOUNDS, ...readBounds(file) }
+  return {
+    of: (kind: WindowKind): Bounds => saved[kind],
+    save(kind: WindowKind, { windowState, left, top, width, height }: LiveBounds): void {
+      if (windowState !== 'normal' && windowState !== 'maximized') return
+      // A maximised window keeps the size it returns to.
+      const next =
+        windowState === 'normal' ? { left, top, width, height } : { ...saved[kind], isMaximized: true }
+      if (JSON.stringify(next) === JSON.stringify(saved[kind])) return
+      saved[kind] = next
+      writeFileSync(file, JSON.stringify(saved))
+    },
+  }
+}
+
+function readBounds(file: string): Record<string, Bounds> {
+  try {
+    return z.record(z.string(), BoundsSchema).parse(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    return {}
+  }
+}

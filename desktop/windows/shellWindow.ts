@@ -1,0 +1,114 @@
+import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
+import type { Link } from '../link/serveLink.ts'
+import { HELD_FILES } from '../preload/preloadValues.ts'
+import type { Target } from './guardWindow.ts'
+import type { Bounds, LiveBounds } from './savedBounds.ts'
+
+export type Area = { x: number; y: number; width: number; height: number }
+
+/** One window. It is known from the moment it is asked for; what needs the real one waits for that. */
+export class ShellWindow {
+  readonly kind: WindowKind
+  /** Tells it from the others of its kind: the id of its thread or side chat. */
+  readonly key: string
+  readonly #target: Promise<Target>
+  #link: Link | undefined
+  #held: { name: string; value: unknown }[] = []
+
+  constructor(kind: WindowKind, key: string, target: Promise<Target>) {
+    this.kind = kind
+    this.key = key
+    this.#target = target
+  }
+
+  get link(): Link | undefined {
+    return this.#link
+  }
+
+  useLink(link: Link): void {
+    this.#link?.close()
+    this.#link = link
+  }
+
+  /** For what must not be lost: it waits until the page listens. */
+  deliver(name: string, value: unknown): void {
+    if (this.#link?.hears(name)) this.#link.send(name, value)
+    else this.#held.push({ name, value })
+  }
+
+  deliverHeld(): void {
+    for (const { name, value } of this.#held.splice(0)) this.deliver(name, value)
+  }
+
+  async opened(): Promise<void> {
+    await this.#target
+  }
+
+  async focus(): Promise<void> {
+    if (await this.isMinimized()) await this.#setBounds({ windowState: 'normal' })
+    await this.#send('Page.bringToFront')
+  }
+
+  async isMinimized(): Promise<boolean> {
+    return (await this.bounds()).windowState === 'minimized'
+  }
+
+  minimize(): Promise<void> {
+    return this.#setBounds({ windowState: 'minimized' })
+  }
+
+  async bounds(): Promise<LiveBounds> {
+    return (await this.#frame()).bounds
+  }
+
+  async place({ isMaximized, ...bounds }: Bounds): Promise<void> {
+    // The browser restores a state of its own, and takes a size only in the normal one.
+    if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
+    await this.#setBounds(bounds)
+    if (isMaximized) await this.#setBounds({ windowState: 'maximized' })
+  }
+
+  async reload(): Promise<void> {
+    await this.#send('Page.reload')
+  }
+
+  /** Without asking the page, though it still gets its last events. */
+  async close(): Promise<void> {
+    await this.#send('Target.closeTarget', { targetId: (await this.#target).id })
+  }
+
+  /** As if the user had just clicked: pages may open dialogs and windows only then. */
+  async runAsUser(expression: string): Promise<void> {
+    await this.#send('Runtime.evaluate', { expression, userGesture: true })
+  }
+
+  async pathOfHeldFile(number: number): Promise<string> {
+    const { result } = await this.#send<{ result: { objectId: string } }>('Runtime.evaluate', {
+      expression: `window[Symbol.for('${HELD_FILES}')].get(${Number(number)})`,
+    })
+    const file = { objectId: result.objectId }
+    const { path } = await this.#send<{ path: string }>('DOM.getFileInfo', file)
+    await this.#send('Runtime.releaseObject', file)
+    return path
+  }
+
+  async capture(area: Area): Promise<Uint8Array> {
+    const clip = { ...area, scale: 1 }
+    return Buffer.from(
+      (await this.#send<{ data: string }>('Page.captureScreenshot', { clip })).data,
+      'base64',
+    )
+  }
+
+  #frame(): Promise<{ windowId: number; bounds: LiveBounds }> {
+    return this.#send('Browser.getWindowForTarget')
+  }
+
+  async #setBounds(bounds: Partial<LiveBounds>): Promise<void> {
+    await this.#send('Browser.setWindowBounds', { windowId: (await this.#frame()).windowId, bounds })
+  }
+
+  async #send<Result>(method: string, params?: object): Promise<Result> {
+    return (await this.#target).send<Result>(method, params)
+  }
+}

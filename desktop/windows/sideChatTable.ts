@@ -1,0 +1,88 @@
+import type {
+  SideChatBinding,
+  SideChatEntry,
+  WindowPanelStateMessage,
+} from '../../renderer/contracts/shell/sideChat.ts'
+
+export type KeptSideChat = SideChatEntry & { id: string }
+
+export type SideChatTable = {
+  readonly entries: readonly KeptSideChat[]
+  /** Those in windows of their own. */
+  readonly detachedIds: readonly string[]
+  /** The one in the main window's panel. */
+  readonly shownId?: string
+  /** Closed ones that had a thread, which the main window deletes. */
+  readonly disposing: readonly KeptSideChat[]
+}
+
+export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disposing: [] }
+
+/** Nobody reports a deletion, so the newest are told for good: the main window may be reloading just now. */
+const MAX_DISPOSING = 50
+
+/** Opens or moves a side chat. It takes the place of another one of the same thread. */
+export function placeSideChat(
+  table: SideChatTable,
+  entry: KeptSideChat,
+  place: 'panel' | 'window',
+): SideChatTable {
+  const { id } = entry
+  const old = table.entries.find(({ source }) => source.id === entry.source.id)
+  const rest = old && old.id !== id ? closeSideChat(table, old.id) : table
+  // The opener's copy may be older than the first message, which must not be sent twice.
+  const existingThreadId = entry.existingThreadId ?? (old?.id === id ? old.existingThreadId : undefined)
+  const kept = existingThreadId ? { ...entry, existingThreadId, autoStart: false } : entry
+  const others = rest.detachedIds.filter((each) => each !== id)
+  return {
+    entries: [...rest.entries.filter((each) => each.id !== id), kept],
+    detachedIds: place === 'window' ? [...others, id] : others,
+    shownId: place === 'panel' ? id : rest.shownId === id ? undefined : rest.shownId,
+    disposing: rest.disposing,
+  }
+}
+
+/** Takes a side chat's draft, and its thread once it has one. A closed side chat stays closed. */
+export function bindSideChat(
+  table: SideChatTable,
+  id: string | undefined,
+  binding: SideChatBinding,
+): SideChatTable {
+  const { prompt, segments, selection, threadId } = binding
+  const bind = (entry: KeptSideChat): KeptSideChat => ({
+    ...entry,
+    prompt,
+    segments,
+    selection: selection ?? entry.selection,
+    existingThreadId: threadId ?? entry.existingThreadId,
+    autoStart: false,
+  })
+  return { ...table, entries: table.entries.map((entry) => (entry.id === id ? bind(entry) : entry)) }
+}
+
+export function closeSideChat(table: SideChatTable, id: string | undefined): SideChatTable {
+  const ended = table.entries.filter((entry) => entry.id === id && entry.existingThreadId)
+  return {
+    entries: table.entries.filter((entry) => entry.id !== id),
+    detachedIds: table.detachedIds.filter((each) => each !== id),
+    shownId: table.shownId === id ? undefined : table.shownId,
+    disposing: [...table.disposing, ...ended].slice(-MAX_DISPOSING),
+  }
+}
+
+export function panelStateOf({
+  entries,
+  detachedIds,
+  shownId,
+  disposing,
+}: SideChatTable): WindowPanelStateMessage {
+  const threadIdsOf = (list: readonly KeptSideChat[]) => list.flatMap((entry) => entry.existingThreadId ?? [])
+  return {
+    threadIds: threadIdsOf(entries),
+    hiddenThreadIds: threadIdsOf([...entries, ...disposing]),
+    panel: entries.find((entry) => entry.id === shownId) ?? null,
+    panels: [...entries],
+    detachedIds: [...detachedIds],
+    disposing: [...disposing],
+  }
+}

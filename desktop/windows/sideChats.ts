@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import {
+  sideChatComposerId,
+  type SideChatBinding,
+  type SideChatDraft,
+  type SideChatRequest,
+} from '../../renderer/contracts/shell/sideChat.ts'
+import type { Windows } from './openWindows.ts'
+import type { ShellWindow } from './shellWindow.ts'
+import {
+  bindSideChat,
+  closeSideChat,
+  NO_SIDE_CHATS,
+  panelStateOf,
+  placeSideChat,
+  type SideChatTable,
+} from './sideChatTable.ts'
+
+export type SideChats = ReturnType<typeof createSideChats>
+
+/** Holds the table of side chats, and keeps the windows in step with it. */
+export function createSideChats(windows: () => Windows) {
+  let table = NO_SIDE_CHATS
+  const entryOf = ({ kind, key }: ShellWindow) =>
+    table.entries.find(({ id }) => kind === 'sideChat' && id === key)
+
+  function change(next: SideChatTable) {
+    const closedThreadId = next.disposing.find((entry) => !table.disposing.includes(entry))?.existingThreadId
+    table = next
+    const message = { ...panelStateOf(table), closedThreadId }
+    for (const window of windows().all()) {
+      window.link?.send('onWindowPanelState', message)
+      if (window.kind === 'sideChat' && !table.detachedIds.includes(window.key)) ignoreFailure(window.close())
+    }
+  }
+
+  async function open({ appendText, ...request }: SideChatRequest, place: 'panel' | 'window') {
+    const entry = { ...request, id: request.id ?? randomUUID() }
+    const { id } = entry
+    // Its window has a newer draft than whoever asks for that window.
+    if (place === 'panel' || !table.detachedIds.includes(id)) change(placeSideChat(table, entry, place))
+    await (place === 'panel' ? windows().main.focus() : windows().show('sideChat', id))
+    if (!appendText) return
+    const composerInput = { composerId: sideChatComposerId(id), text: appendText }
+    const { threadIds, hiddenThreadIds } = panelStateOf(table)
+    const shownIn = place === 'panel' ? windows().main : windows().find('sideChat', id)
+    shownIn?.deliver('onWindowPanelState', { threadIds, hiddenThreadIds, composerInput })
+  }
+
+  return {
+    state: () => panelStateOf(table),
+    entryOf,
+    open,
+    async attach(window: ShellWindow, draft: SideChatDraft) {
+      table = bindSideChat(table, window.key, draft)
+      const entry = entryOf(window)
+      if (!entry) throw new Error('This window shows no side chat.')
+      await open(entry, 'panel')
+    },
+    bind(window: ShellWindow, binding: SideChatBinding) {
+      change(bindSideChat(table, binding.id ?? entryOf(window)?.id ?? table.shownId, binding))
+    },
+    close(sourceThreadId?: string) {
+      const ofSource = table.entries.find(({ source }) => source.id === sourceThreadId)
+      change(closeSideChat(table, sourceThreadId ? ofSource?.id : table.shownId))
+    },
+    /** Closing its window ends a side chat. One whose window never came up goes back to the panel. */
+    windowClosed(window: ShellWindow) {
+      const entry = entryOf(window)
+      if (!entry || !table.detachedIds.includes(entry.id)) return
+      change(window.link ? closeSideChat(table, entry.id) : placeSideChat(table, entry, 'panel'))
+    },
+    /** Those that went along with the main window are in its panel next time. */
+    allWindowsClosed() {
+      table = { ...table, detachedIds: [] }
+    },
+  }
+}

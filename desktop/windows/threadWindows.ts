@@ -1,0 +1,38 @@
+import type { ThreadWindowInfo } from '../../renderer/contracts/shell/windows.ts'
+import type { Windows } from './openWindows.ts'
+import type { ShellWindow } from './shellWindow.ts'
+
+export type ThreadWindows = ReturnType<typeof createThreadWindows>
+
+/** Threads in windows of their own, at most one for each. */
+export function createThreadWindows(windows: () => Windows) {
+  const shown = new WeakMap<ShellWindow, ThreadWindowInfo>()
+  const ids = () =>
+    windows()
+      .all('thread')
+      .map(({ key }) => key)
+
+  function tellChange() {
+    for (const { link } of windows().all()) link?.send('onThreadWindowsChanged', { threadIds: ids() })
+  }
+
+  return {
+    ids,
+    tellChange,
+    infoOf: (window: ShellWindow) => shown.get(window) ?? null,
+    async open(info: ThreadWindowInfo) {
+      const opening = windows().show('thread', info.threadId)
+      shown.set(windows().find('thread', info.threadId)!, info)
+      tellChange()
+      await opening
+    },
+    async focus(threadId: string) {
+      const window = windows().find('thread', threadId)
+      await window?.focus()
+      return window !== undefined
+    },
+    async close(threadId: string) {
+      await windows().find('thread', threadId)?.close()
+    },
+  }
+}

@@ -1,0 +1,164 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { procedureInvocation } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
+import type { SideChatEntry } from '../../renderer/contracts/shell/sideChat.ts'
+import { connectToDesktop, nextWindow } from '../testing/connectToDesktop.ts'
+import { heard, listen, startTestDesktop, type TestDesktop } from '../testing/startTestDesktop.ts'
+
+declare const shell: ShellHost
+
+let test: TestDesktop
+beforeEach(async () => void (test = await startTestDesktop()))
+afterEach(() => test.stop())
+
+const openThread = (threadId: string) =>
+  test.page.evaluate((id) => shell.openThreadWindow({ threadId: id, title: `About ${id}` }), threadId)
+const lastHeard = async (page: Page, name: Parameters<typeof heard>[1]) => (await heard(page, name)).at(-1)
+
+/** What a window does that ends it never comes back to the test. */
+const untilClosed = (page: Page, act: () => Promise<unknown>) =>
+  Promise.all([page.waitForEvent('close'), act().catch(() => undefined)])
+
+async function frameOf(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  return { session, ...(await session.send('Browser.getWindowForTarget')) }
+}
+
+it('gives a thread one window, which knows its thread', async () => {
+  await listen(test.page, 'onThreadWindowsChanged')
+  const first = await nextWindow(test.context, () => Promise.all([openThread('a'), openThread('a')]))
+  const second = await nextWindow(test.context, () => openThread('b'))
+  expect(test.context.pages()).toHaveLength(3)
+  expect(await first.evaluate(async () => [shell.windowKind, await shell.getThreadWindowInfo()])).toEqual([
+    'thread',
+    { threadId: 'a', title: 'About a' },
+  ])
+  expect(await lastHeard(test.page, 'onThreadWindowsChanged')).toEqual({ threadIds: ['a', 'b'] })
+
+  await untilClosed(first, () => test.page.evaluate(() => shell.closeThreadWindow('a')))
+  await untilClosed(second, () => second.evaluate(() => close()))
+  await expect.poll(() => lastHeard(test.page, 'onThreadWindowsChanged')).toEqual({ threadIds: [] })
+  expect(await test.page.evaluate(() => shell.focusThreadWindow('a'))).toBe(false)
+})
+
+it('opens several windows at once', async () => {
+  await Promise.all(['a', 'b', 'c'].map(openThread))
+  await expect.poll(() => test.context.pages().length).toBe(4)
+})
+
+it('lets a window that objects to closing decide for itself', async () => {
+  const window = await nextWindow(test.context, () => openThread('a'))
+  await window.click('body')
+  await window.evaluate(() =>
+    addEventListener('beforeunload', (event) => event.preventDefault(), { once: true }),
+  )
+  await Promise.all([window.waitForEvent('dialog'), window.close({ runBeforeUnload: true })])
+  expect(await window.evaluate(() => shell.getThreadWindowIds())).toEqual(['a'])
+  await untilClosed(window, () => window.evaluate(() => close()))
+})
+
+it('takes a side chat out into a window and back with its draft, and ends it with its window', async () => {
+  const source = { id: 'source' } as Thread
+  const entry: SideChatEntry = {
+    id: 'chat',
+    source,
+    title: 'Aside',
+    context: null,
+    prompt: 'Why',
+    autoStart: false,
+  }
+  const state = () => lastHeard(test.page, 'onWindowPanelState')
+  const moveOut = (request: SideChatEntry & { appendText?: string }) =>
+    nextWindow(test.context, () => test.page.evaluate((each) => shell.openSideChatWindow(each), request))
+  await test.page.evaluate((each) => shell.openSideChatPanel(each), entry)
+  await test.page.reload()
+  await listen(test.page, 'onWindowPanelState')
+  expect(await state()).toMatchObject({ panel: entry, detachedIds: [] })
+
+  const window = await moveOut({ ...entry, prompt: 'Why so', appendText: 'Quoted' })
+  expect(await state()).toMatchObject({ panel: null, detachedIds: ['chat'] })
+  expect(await window.evaluate(() => shell.getSideChatWindowInfo())).toEqual({ ...entry, prompt: 'Why so' })
+  await listen(window, 'onWindowPanelState')
+  expect(await lastHeard(window, 'onWindowPanelState')).toMatchObject({
+    composerInput: { composerId: 'side-chat:chat', text: 'Quoted' },
+  })
+
+  await untilClosed(window, () =>
+    window.evaluate(() => shell.attachSideChatWindow({ prompt: 'Why so slow' })),
+  )
+  expect(await state()).toMatchObject({ panel: { id: 'chat', prompt: 'Why so slow' }, detachedIds: [] })
+
+  const again = await moveOut(entry)
+  await again.evaluate(() => shell.bindSideChatThread({ prompt: 'Sent', threadId: 'child' }))
+  expect(await test.page.evaluate(() => shell.getSideChatThreadIds())).toEqual(['child'])
+  await again.close()
+  await expect.poll(state).toMatchObject({ panels: [], threadIds: [], closedThreadId: 'child' })
+})
+
+it('holds what the quick composer sends until the main window is ready, and hides and shows it', async () => {
+  const chord = { darwin: 'Meta+Shift+Space', win32: 'Control+Alt+Space' }[process.platform as string]
+  const pressChord = () => test.page.keyboard.press(chord ?? 'Control+Shift+Space')
+  await test.page.evaluate(() => shell.notifyQuickComposerMainReady())
+  await test.page.reload()
+  await listen(test.page, 'onQuickComposerSubmit')
+  const quick = await nextWindow(test.context, pressChord)
+  await listen(quick, 'onQuickComposerShown')
+  await listen(quick, 'onQuickComposerDismissRequested')
+
+  const launch = { projectId: 'project', input: { prompt: 'Go' } }
+  await quick.evaluate((each) => shell.submitQuickComposer(each), launch)
+  await test.page.evaluate(() => shell.getThreadWindowIds())
+  expect(await heard(test.page, 'onQuickComposerSubmit')).toEqual([])
+  await test.page.evaluate(() => shell.notifyQuickComposerMainReady())
+  expect(await heard(test.page, 'onQuickComposerSubmit')).toEqual([launch])
+
+  await test.desktop.toggleQuickComposer()
+  await expect.poll(() => heard(quick, 'onQuickComposerDismissRequested')).toHaveLength(1)
+  await quick.evaluate(() => shell.dismissQuickComposer())
+  expect((await frameOf(quick)).bounds.windowState).toBe('minimized')
+
+  const suspend = (suspended: boolean) =>
+    test.page.evaluate(
+      (call) => shell.invokeProcedure(call),
+      procedureInvocation('setGlobalShortcutsSuspended', [{ suspended }]),
+    )
+  await suspend(true)
+  await pressChord()
+  await suspend(false)
+  await pressChord()
+  await expect.poll(() => heard(quick, 'onQuickComposerShown')).toHaveLength(1)
+  expect((await frameOf(quick)).bounds.windowState).toBe('normal')
+  expect(await heard(quick, 'onQuickComposerDismissRequested')).toHaveLength(1)
+})
+
+it('ends all windows with the main one, loses nothing, and opens where it was', async () => {
+  const other = await nextWindow(test.context, () => openThread('a'))
+  const lastWords = procedureInvocation('dbSetState', ['last-words', 'Kept'])
+  await other.evaluate((call) => addEventListener('pagehide', () => shell.invokeProcedure(call)), lastWords)
+  await test.page.evaluate(() => localStorage.setItem('draft', 'Unsent'))
+  const { session, windowId } = await frameOf(test.page)
+  const bounds = { left: 120, top: 80, width: 900, height: 700 }
+  await session.send('Browser.setWindowBounds', { windowId, bounds })
+  await expect
+    .poll(() => readFile(join(test.dataDir, 'window-bounds.json'), 'utf8').catch(() => ''))
+    .toContain('900')
+  await untilClosed(other, () => test.page.close())
+
+  await test.desktop.show()
+  const { page } = await connectToDesktop(test.dataDir)
+  expect((await frameOf(page)).bounds).toMatchObject(bounds)
+  expect(await page.evaluate(async () => [localStorage.draft, await shell.getThreadWindowIds()])).toEqual([
+    'Unsent',
+    [],
+  ])
+  expect(
+    await page.evaluate(
+      (call) => shell.invokeProcedure(call),
+      procedureInvocation('dbGetState', ['last-words']),
+    ),
+  ).toBe('Kept')
+})

@@ -1,0 +1,101 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { openInBrowser } from './openInBrowser.ts'
+import { StartError } from './startError.ts'
+import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
+
+/* What a program that is a host does with its terminal, with windows or without. */
+
+const log = (area: string, message: string) => console.error(`[${area}] ${message}`)
+
+/** Ends with one sentence where the start fails for a reason that the user can mend. */
+export async function runProgram(start: () => Promise<void>): Promise<void> {
+  // Whoever reads the output may leave first; people's work goes on.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
+  try {
+    await start()
+  } catch (error) {
+    if (!(error instanceof StartError)) throw error
+    console.error(error.message)
+    process.exit(1)
+  }
+}
+
+export function appVersion(): string {
+  return (JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')) as { version: string })
+    .version
+}
+
+/** A host that serves the built client. */
+export function launchHost(
+  options: Pick<HostOptions, 'dataDir' | 'port' | 'agentPath'>,
+): Promise<RunningHost> {
+  const clientDir = join(projectRoot(), 'dist', 'client')
+  return startHost({ ...options, clientDir, appVersion: appVersion(), log }).catch((error: unknown) => {
+    throw explain(error, options)
+  })
+}
+
+export async function offerToBrowser(
+  pairingLink: () => string | Promise<string>,
+  { openBrowser, dataDir }: { openBrowser: boolean; dataDir: string },
+): Promise<void> {
+  if (openBrowser) openInBrowser(await pairingLink(), dataDir)
+  // Also then: a browser in a sandbox may not read the page that leads it here.
+  console.log(`Open this link to connect a browser: ${await pairingLink()}`)
+}
+
+/** The folder of `package.json`, from the sources as well as from the build. */
+function projectRoot(): string {
+  let folder = dirname(fileURLToPath(import.meta.url))
+  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder)
+  return folder
+}
+
+/** Turns what the system says into a sentence with a way out. */
+function explain(error: unknown, { port, dataDir }: { port: number; dataDir: string }): unknown {
+  const { code } = error as NodeJS.ErrnoException
+  if (code === 'EADDRINUSE') {
+    return new StartError(
+      `Port ${port} is taken, perhaps by a Quorvane that runs already. Stop that program, or choose another port with --port.`,
+    )
+  }
+  if (code === 'EACCES' && port > 0 && port < 1024)
+    return new StartError(`Port ${port} needs special rights. Choose another with --port.`)
+  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(code)) {
+    return new StartError(`The data folder ${dataDir} cannot be written. Choose another with --data.`)
+  }
+  return error
+}
+
+export function closeWithProcess(close: () => Promise<void>): void {
+  let closing = false
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      // A second signal means it now, whatever still runs.
+      if (closing) process.exit(1)
+      closing = true
+      close().then(
+        () => process.exit(0),
+        () => process.exit(1),
+      )
+    })
+  }
+  // One agent's trouble must not end the others' work.
+  for (const event of ['unhandledRejection', 'uncaughtException'] as const) {
+    process.on(event, (reason: unknown) => {
+      log('host', `A task failed unexpectedly: ${reason instanceof Error ? reason.stack : String(reason)}`)
+    })
+  }
+}
+
+/** Links work once and for some minutes, so a second browser needs a new one. */
+export function offerNewLinks(pairingLink: () => string): void {
+  if (!process.stdin.isTTY) return
+  console.log('Press Enter for a link that connects another browser.')
+  createInterface({ input: process.stdin })
+    .on('line', () => console.log(pairingLink()))
+    .on('error', () => undefined)
+}
