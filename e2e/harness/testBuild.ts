@@ -1,17 +1,23 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { newestSharedFolder, sharedFolder } from './sharedFolder.ts'
 
 export const ROOT = fileURLToPath(new URL('../..', import.meta.url))
-const SHELVES = join(ROOT, '.cache', 'e2e')
+export const SHELVES = join(ROOT, '.cache', 'e2e')
 
 export type TestBuild = { clientDir: string; hostDir: string }
 
-const TOOLING = ['package-lock.json', 'vite.config.ts', 'bin', 'e2e/harness/buildPart.mjs']
+const TOOLING = [
+  'package-lock.json',
+  'vite.config.ts',
+  'bin',
+  'e2e/harness/buildPart.mjs',
+  'e2e/harness/testBuild.ts',
+]
 const SOURCES = {
   client: ['renderer', 'locales', ...TOOLING],
   host: ['host', 'main', 'desktop', 'renderer/contracts', 'e2e/harness/hostProgram.ts', ...TOOLING],
@@ -51,6 +57,8 @@ async function compile(name: string, folder: string): Promise<void> {
   }).catch((error: Error & { stderr?: string }) => {
     throw new Error(`The ${name} does not build.\n${error.stderr || error.message}`)
   })
+  // Hosts with the same store can open each other's data, and so share a world.
+  if (name === 'host') writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
 }
 
 /** Changes when a file below these paths does, tests and notes aside. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { pairClient, runHost } from '../harness/runHost.ts'
 import { sharedFolder } from '../harness/sharedFolder.ts'
-import { sourcesVersion, type TestBuild } from '../harness/testBuild.ts'
+import { SHELVES, sourcesVersion, type TestBuild } from '../harness/testBuild.ts'
 import { emptyPlace, type Place, removePlace } from './place.ts'
 import {
   makeRepositories,
@@ -15,15 +15,16 @@ import {
 import { addRestingThreads } from './threads.ts'
 import { worldOn } from './world.ts'
 
+const MADE_BY = ['e2e/world', 'host/agents', 'host/threads', 'host/history', 'host/catalog']
+
 let original: Promise<string> | undefined
 
-/** Making the world takes seconds and copying it next to none, so it is made once for each build of the host. */
+/** Making the world takes seconds and copying it next to none, so it is made only when what shapes it has changed. */
 export async function copyWorld(build: TestBuild, place: Place, { fresh = false }): Promise<void> {
-  // Beside the host that made it, with which it is also cleared away.
-  const shelf = join(build.hostDir, '..', 'worlds')
+  const shelf = join(SHELVES, 'worlds', readFileSync(join(build.hostDir, 'store-version'), 'utf8'))
   original ??= sharedFolder({
     shelf,
-    version: () => sourcesVersion(['e2e/world']),
+    version: () => sourcesVersion(MADE_BY),
     make: (to) => makeWorld(build, to),
   })
   const source = await original
