@@ -1,6 +1,5 @@
 import { methods } from '@agentclientprotocol/sdk/unstable'
 import type { HostContext } from '../hostContext.ts'
-import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
@@ -11,14 +10,7 @@ export function createAgentProcedures(
   agents: AgentRegistry,
 ): Procedure[] {
   async function withAgent(kind: string, work: (agent: AgentProcess) => Promise<unknown>): Promise<void> {
-    const definition = agents.find(kind)
-    if (!definition) {
-      throw new HostError(
-        422,
-        'agent_not_installed',
-        `${agents.label(kind)} is not installed on this machine.`,
-      )
-    }
+    const definition = agents.require(kind)
     const options = { definition, cwd: dataDir, appVersion, capabilities: {}, handlers: () => undefined }
     const agent = await startAgentProcess(options)
     try {
@@ -30,6 +22,11 @@ export function createAgentProcedures(
   }
 
   return [
+    procedure('getAgentStatuses', () => {
+      const { windows, wsl, detecting } = agents.report()
+      // While the host still looks, the window waits for the events that follow.
+      return { windows, wsl, fromCache: !detecting }
+    }),
     procedure('refreshAgentStatuses', async ({ scope }) => {
       await agents.refresh(scope?.agentKinds ?? 'all')
       const { windows, wsl } = agents.report()

@@ -1,5 +1,3 @@
-import { NotBuiltError } from '../contracts/notBuilt.ts'
+import { notBuilt } from '../contracts/notBuilt.ts'
 
-export function installManagedExperimentAuthorityRuntime(): void {
-  throw new NotBuiltError('experiments')
-}
+export const installManagedExperimentAuthorityRuntime = () => notBuilt('experiments')

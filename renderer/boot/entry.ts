@@ -72,7 +72,7 @@ async function startManagedWindow(host: HostObject) {
       import('../automation/managedExperimentAuthority.ts'),
     ])
   installManagedRootCatalogRuntime()
-  installManagedExperimentAuthorityRuntime()
+  ignoreFailure(installManagedExperimentAuthorityRuntime()) // The window then has no experiments.
   const { startManagedLoopback } = await import('../runtime/managed/discovery.ts')
   ignoreFailure(startManagedLoopback()) // Tries again by itself.
 }

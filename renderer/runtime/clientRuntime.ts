@@ -154,7 +154,7 @@ function runtimeOfHostObject(host: HostObject): ClientRuntime {
 }
 
 /** All or nothing: half a declaration would mix two hosts. */
-function readHostCapabilities(declared: unknown): HostCapabilities {
+export function readHostCapabilities(declared: unknown): HostCapabilities {
   const parsed = HostCapabilitiesSchema.safeParse(declared)
   return parsed.success ? parsed.data : DEFAULT_HOST_CAPABILITIES
 }

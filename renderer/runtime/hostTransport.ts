@@ -15,7 +15,7 @@ export interface HostTransport {
   subscribeEvents?(listener: HostEventListener): () => void
 }
 
-const HOST_TRANSPORT_VERSION = 2
+export const HOST_TRANSPORT_VERSION = 2
 
 let installed: HostTransport | undefined
 

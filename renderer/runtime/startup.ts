@@ -1,17 +1,118 @@
-import { notBuilt, NotBuiltError } from '../contracts/notBuilt.ts'
+import {
+  checkProcedureMapVersion,
+  createProcedureFunctions,
+  procedureInvocation,
+  procedurePayloadFromArgs,
+  type ProcedureName,
+} from '../contracts/procedures/catalogue.ts'
+import { StandaloneAttachInfoSchema, type StandaloneAttachInfo } from '../contracts/records/hosts/attach.ts'
+import type { SharedSettings } from '../contracts/settings/sharedSettings.ts'
+import type { ShellHost } from '../contracts/shell/shellHost.ts'
+import {
+  checkClientRuntimeVersion,
+  createClientRuntime,
+  installClientRuntime,
+  readHostCapabilities,
+} from './clientRuntime.ts'
 import type { HostObject } from './hostObjects.ts'
+import {
+  installHostTransport,
+  InvokeHostTransport,
+  requestHostProcedure,
+  type HostEventListener,
+} from './hostTransport.ts'
+import { setManagedImageReadinessHost } from './images/managedImageReadiness.ts'
+import { bindManagedIpcTransport } from './managed/discovery.ts'
+import { getManagedLoopbackHost, subscribeManagedLoopbackHost } from './managed/loopbackHost.ts'
+import { ManagedHostTransport } from './managed/ManagedHostTransport.ts'
+import { ManagedIpcTransport } from './managed/ManagedIpcTransport.ts'
+import { isRoutableProcedure } from './routing/entries.ts'
+import { routeProcedureCall } from './routing/route.ts'
 
-export type DesktopAttachMode = { kind: 'managed' } | { kind: 'attached'; attach: unknown }
+export type DesktopAttachMode = { kind: 'managed' } | { kind: 'attached'; attach: StandaloneAttachInfo }
 
 /** Whether a desktop window is served by its own back end or attached to a standalone server. */
-export function resolveDesktopAttachMode(_host: HostObject): Promise<DesktopAttachMode> {
-  return notBuilt('desktop windows')
+export async function resolveDesktopAttachMode(host: HostObject): Promise<DesktopAttachMode> {
+  const answer = await (host as Partial<ShellHost>).getStandaloneAttachInfo?.()
+  return answer == null ? { kind: 'managed' } : { kind: 'attached', attach: readAttachInfo(answer) }
 }
 
-export function installManagedDesktopRuntime(_host: HostObject): void {
-  throw new NotBuiltError('desktop windows')
+/** The connection to the back end is opened later, by `startManagedLoopback`. */
+export function installManagedDesktopRuntime(host: HostObject): void {
+  const shell = requireFittingShell(host)
+  const hostCapabilities = readHostCapabilities(shell.hostCapabilities)
+  const ipc = new ManagedIpcTransport(shell)
+  bindManagedIpcTransport(ipc)
+  const transport = installHostTransport(new ManagedHostTransport(ipc, hostCapabilities))
+  installClientRuntime(
+    createClientRuntime({
+      host: 'desktop-shell',
+      transport: 'desktop-backend-host',
+      traits: { nativeShell: true, localBackend: true, nativeAppUpdates: true },
+      hostCapabilities,
+      procedures: createProcedureFunctions(requestHostProcedure),
+      native: {
+        ...host,
+        onSupervisorEvent: (listener: HostEventListener) => transport.subscribeEvents(listener),
+      },
+    }),
+  )
+  bindManagedImageReadiness(shell)
 }
 
-export function installAttachedDesktopRuntime(_host: HostObject, _attach: unknown): void {
-  throw new NotBuiltError('desktop windows')
+/** The server's events come over its own socket, like those of any paired host. */
+export function installAttachedDesktopRuntime(host: HostObject, attach: unknown): void {
+  const shell = requireFittingShell(host)
+  const hostCapabilities = readHostCapabilities(readAttachInfo(attach).capabilities)
+  installHostTransport(
+    new InvokeHostTransport((name, args) => invokeAttached(shell, name, args), hostCapabilities),
+  )
+  installClientRuntime(
+    createClientRuntime({
+      host: 'desktop-shell',
+      transport: 'remote-http-websocket',
+      traits: { nativeShell: true, localBackend: false, nativeAppUpdates: true },
+      hostCapabilities,
+      procedures: createProcedureFunctions(requestHostProcedure),
+      native: { ...host, onSupervisorEvent: () => () => undefined },
+    }),
+  )
+}
+
+async function invokeAttached(shell: ShellHost, name: string, args: readonly unknown[]): Promise<unknown> {
+  if (isRoutableProcedure(name)) {
+    const decision = routeProcedureCall(name, procedurePayloadFromArgs(name, args))
+    if (decision.kind === 'remote') return decision.result
+  }
+  if (name !== 'setSharedSettings')
+    return shell.invokeProcedure(procedureInvocation(name as ProcedureName, args))
+  const [{ getRemoteBridgeClient }, { pushDesktopSettingsDiff }] = await Promise.all([
+    import('../remote/browserClient/boundHost.ts'),
+    import('../remote/browserClient/settingsMirror.ts'),
+  ])
+  return pushDesktopSettingsDiff(
+    getRemoteBridgeClient(),
+    procedurePayloadFromArgs(name, args) as SharedSettings,
+  )
+}
+
+function bindManagedImageReadiness(shell: ShellHost): void {
+  const follow = () => setManagedImageReadinessHost(getManagedLoopbackHost() ?? undefined)
+  subscribeManagedLoopbackHost(follow)
+  shell.onBackendSupervisorReset(() => {
+    setManagedImageReadinessHost(undefined)
+    follow()
+  })
+}
+
+function requireFittingShell(host: HostObject): ShellHost {
+  checkClientRuntimeVersion(host.clientRuntimeVersion)
+  checkProcedureMapVersion(host.ipcProcedureMapVersion)
+  return host as unknown as ShellHost
+}
+
+function readAttachInfo(attach: unknown): StandaloneAttachInfo {
+  const read = StandaloneAttachInfoSchema.safeParse(attach)
+  if (!read.success) throw new Error('Invalid standalone attach configuration.')
+  return read.data
 }

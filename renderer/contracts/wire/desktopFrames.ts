@@ -13,7 +13,7 @@ export type DesktopFrame =
   | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
   | { kind: 'agent-vision'; frame: AgentVisionFrame }
   | { kind: 'pong'; id?: string }
-  | { kind: 'ready' }
+  | { kind: 'ready'; seq?: number }
   | { kind: 'resync-required' }
   | { kind: 'invalid' }
 
@@ -39,7 +39,7 @@ export function classifyDesktopFrame(frame: unknown): DesktopFrame {
     case 'pong':
       return typeof frame.id === 'string' ? { kind: 'pong', id: frame.id } : { kind: 'pong' }
     case 'ready':
-      return { kind: 'ready' }
+      return typeof frame.seq === 'number' ? { kind: 'ready', seq: frame.seq } : { kind: 'ready' }
     case 'resync-required':
       return { kind: 'resync-required' }
     default:

@@ -27,6 +27,8 @@ export const SOCKET_QUERY = {
   threadItemInterests: 'threads',
   notices: 'notices',
   catalogChanges: 'catalogChanges',
+  /** A desktop window of the host's own: it reads everything anew with each socket. */
+  desktopInternal: 'desktopInternal',
 } as const
 export const SOCKET_NOTICES_VERSION = 'v1'
 export const CATALOG_CHANGES_VERSION = 'v1'

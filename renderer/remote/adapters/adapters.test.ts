@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { raiseConnectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
-import { setManagedHost } from '../catalog/managedHost.ts'
 import { remoteServers } from '../servers/state.ts'
 import { hostAdapterFor, isSameHostConnection } from './hostAdapterFor.ts'
 import { managedHostAdapter } from './managedHostAdapter.ts'
@@ -77,25 +77,18 @@ describe("for a row of a desktop window's own back end", () => {
     expect(adapter.isCurrent()).toBe(false)
   })
 
-  it('sends commands over its connection, and reads the rows again', async () => {
+  it('sends commands over its connection, and stands for that one alone', async () => {
     const client = { endpoint: 'http://127.0.0.1:1', sendThreadCommand: vi.fn(async () => undefined) }
     const session = { seq: 1, endpoint: client.endpoint, client: client as never, authority: 'own' }
-    const refreshCatalogSoon = vi.fn()
-    setManagedHost({
-      session: () => session,
-      subscribe: () => () => undefined,
-      description: () => ({ client: client as never, hostDesktopId: 'me', bulkThreadRemoval: true }),
-      refreshCatalogSoon,
-    })
+    publishManagedLoopbackHost(session)
     const adapter = managedHostAdapter('t')
     await adapter.sendThreadCommand({ kind: 'archive', threadId: 't' })
-    setManagedHost(undefined)
+    publishManagedLoopbackHost(null)
     expect(client.sendThreadCommand).toHaveBeenCalledWith(
       { kind: 'archive', threadId: 't' },
       { commandId: expect.any(String) },
     )
-    expect(refreshCatalogSoon).toHaveBeenCalledOnce()
-    expect(adapter.supportsBulkThreadRemoval()).toBe(true)
+    expect(adapter.isCurrent()).toBe(false)
     expect(adapter.hostThreadId(remoteThreadId('desk', 'a'))).toBeUndefined()
   })
 })

@@ -1,4 +1,6 @@
-import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
+import { removeCatalogThreadRows } from '../../runtime/catalogSync/removeRows.ts'
+import { getManagedAuthority } from '../../runtime/managed/authority.ts'
+import { getManagedLoopbackHost, subscribeManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
 import { pinThread } from '../../state/threads/holds.ts'
@@ -6,19 +8,18 @@ import { makeThreadOrderFence } from '../../threads/actions/catalog/makeThreadOr
 import { hostSupportsBulkThreadRemoval } from '../catalog/capabilities.ts'
 import { sendManagedProjectCommand, sendManagedThreadCommand } from '../catalog/managedCommands.ts'
 import {
-  getManagedHost,
   managedHostUnavailableError,
   managedRootHostSession,
   MANAGED_ROOT_CATALOG_KEY,
+  refreshManagedRootCatalogSoon,
 } from '../catalog/managedHost.ts'
 import { commitManagedThreadRows } from '../rows/commitManagedRows.ts'
 import type { HostAdapter } from './types.ts'
 
 /** For a row of a desktop window's own back end. It stands for the present connection to it. */
 export function managedHostAdapter(hostId: string): HostAdapter {
-  const host = getManagedHost()
-  const session = host.session()
-  const isCurrent = () => session !== null && host.session()?.seq === session.seq
+  const session = getManagedLoopbackHost()
+  const isCurrent = () => session !== null && getManagedLoopbackHost()?.seq === session.seq
   const hostThreadId = (localId: string) => (isRemoteEntityId(localId, 'thread') ? undefined : localId)
   const withClient: HostAdapter['withClient'] = (work) =>
     session ? work(session.client) : Promise.reject(managedHostUnavailableError())
@@ -27,11 +28,11 @@ export function managedHostAdapter(hostId: string): HostAdapter {
     try {
       await command
     } finally {
-      host.refreshCatalogSoon()
+      refreshManagedRootCatalogSoon()
     }
   }
   const describedSession = () => {
-    const description = host.description()
+    const description = getManagedAuthority()
     return session && description?.client === session.client ? description : undefined
   }
   return {
@@ -42,12 +43,12 @@ export function managedHostAdapter(hostId: string): HostAdapter {
     historyResumeAuthority: session?.authority,
     session: managedRootHostSession,
     get isConnected() {
-      return host.session() !== null
+      return getManagedLoopbackHost() !== null
     },
     omitsHistoryScrollback: false,
     get recentHistoryKey() {
       const description = describedSession()
-      return description && `managed:${description.hostDesktopId}`
+      return description && `managed:${description.ref.hostDesktopId}`
     },
     sharesClientWorkspaces: true,
     runsOnThisMachine: true,
@@ -57,14 +58,14 @@ export function managedHostAdapter(hostId: string): HostAdapter {
 
     isCurrent,
     onReplaced: (listener) =>
-      host.subscribe(() => {
+      subscribeManagedLoopbackHost(() => {
         if (!isCurrent()) listener()
       }),
     withClient,
     sendThreadCommand: (command, options) => thenRefresh(sendManagedThreadCommand(command, options)),
     runProjectCommand: (command, options) => thenRefresh(sendManagedProjectCommand(command, options)),
     supportsBulkThreadRemoval: () => describedSession()?.bulkThreadRemoval ?? hostSupportsBulkThreadRemoval(),
-    refreshCatalog: host.refreshCatalogSoon,
+    refreshCatalog: refreshManagedRootCatalogSoon,
 
     projectSnapshot: (snapshot) => snapshot,
     projectRuntimeItems: (items) => [...items],
@@ -76,8 +77,7 @@ export function managedHostAdapter(hostId: string): HostAdapter {
     hostProjectId: (localId) => (isRemoteEntityId(localId, 'project') ? undefined : localId),
     projectThreadRow: (threadId) => ({ threadId }),
     pinThread,
-    removeConfirmedThreads: (ids) =>
-      catalogSyncOwnerFor(MANAGED_ROOT_CATALOG_KEY)?.deps.removeThreadRows(MANAGED_ROOT_CATALOG_KEY, ids),
+    removeConfirmedThreads: (ids) => removeCatalogThreadRows(MANAGED_ROOT_CATALOG_KEY, ids),
     adoptThreadRow(row) {
       commitManagedThreadRows([row], new Set())
       return row

@@ -1,5 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { catalogSyncOwnerFor } from '../../runtime/catalogSync/owners.ts'
+import { removeCatalogThreadRows } from '../../runtime/catalogSync/removeRows.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import {
   pairedHistoryResumeAuthority,
@@ -98,7 +98,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
     pinThread,
     removeConfirmedThreads(localIds) {
       const ids = localIds.flatMap((id) => hostThreadId(id) ?? [])
-      if (ids.length > 0) catalogSyncOwnerFor(key)?.deps.removeThreadRows(key, ids)
+      removeCatalogThreadRows(key, ids)
     },
     adoptThreadRow(hostRow) {
       const thread = adoptRow(projectRemoteThread(key, hostRow))

@@ -1,5 +1,5 @@
 import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
-import { getManagedHost, type ManagedHostSession } from './managedHost.ts'
+import { getManagedLoopbackHost, type ManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 
 /** What the back end of a desktop window can do with its rows. */
 export interface HostCatalogCapabilities {
@@ -32,15 +32,15 @@ export function clearHostCatalogCapabilities(): void {
 }
 
 async function supports(capability: keyof HostCatalogCapabilities): Promise<boolean> {
-  const session = getManagedHost().session()
+  const session = getManagedLoopbackHost()
   if (!session) return false
   if (probe?.seq !== session.seq) probe = { seq: session.seq, answer: ask(session) }
   const answer = await probe.answer
   // What an earlier back end said does not hold for this one.
-  return getManagedHost().session()?.seq === session.seq && answer[capability]
+  return getManagedLoopbackHost()?.seq === session.seq && answer[capability]
 }
 
-async function ask({ client }: ManagedHostSession): Promise<HostCatalogCapabilities> {
+async function ask({ client }: ManagedLoopbackHost): Promise<HostCatalogCapabilities> {
   try {
     const host = await client.environment()
     const names = Object.keys(none) as (keyof HostCatalogCapabilities)[]

@@ -7,7 +7,7 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 import { hostAdapterFor } from '../adapters/hostAdapterFor.ts'
 import { isHostOriginatedApplication } from './hostOriginated.ts'
 import { sendManagedProjectCommand, sendManagedThreadCommand } from './managedCommands.ts'
-import { getManagedHost, managedRootOwnerOf } from './managedHost.ts'
+import { managedRootOwnerOf, refreshManagedRootCatalogSoon } from './managedHost.ts'
 
 /*
  * Changes that were made here already and that their host only has to hear of. Nothing is taken back when it refuses:
@@ -21,7 +21,7 @@ export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string |
   const unpin = pinThread(threadId)
   const command = { kind: 'set-workspace', threadId, workspaceId: workspaceId ?? null } as const
   tell(sendManagedThreadCommand(command), () => {
-    getManagedHost().refreshCatalogSoon()
+    refreshManagedRootCatalogSoon()
     unpin()
   })
   return true
@@ -31,7 +31,7 @@ export function setProjectWorkspaceOnHost(projectId: string, workspaceId: string
   const project = projectsById(useAppStore.getState().projects).get(projectId) ?? { id: projectId }
   if (!managedRootOwnerOf(project) || isHostOriginatedApplication()) return false
   const command = { kind: 'set-workspace', projectId, workspaceId: workspaceId ?? null } as const
-  tell(sendManagedProjectCommand(command), getManagedHost().refreshCatalogSoon)
+  tell(sendManagedProjectCommand(command), refreshManagedRootCatalogSoon)
   return true
 }
 

@@ -1,9 +1,10 @@
 import type { ProjectCommand, ProjectCommandResult } from '../../contracts/records/projects/projectCommand.ts'
 import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
+import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { hostSupportsProjectCommandResults } from './capabilities.ts'
 import { sendHostThreadCommand, sendProjectCommand } from './commands.ts'
-import { getManagedHost, managedHostUnavailableError } from './managedHost.ts'
+import { managedHostUnavailableError } from './managedHost.ts'
 
 /* Commands to the back end of a desktop window. */
 
@@ -26,7 +27,7 @@ export async function sendManagedProjectCommand(
 }
 
 function requireManagedClient() {
-  const session = getManagedHost().session()
+  const session = getManagedLoopbackHost()
   if (!session) throw managedHostUnavailableError()
   return session.client
 }

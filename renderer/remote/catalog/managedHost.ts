@@ -1,5 +1,5 @@
 import { t } from '../../frame/text/t.ts'
-import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { getClientRuntime } from '../../runtime/clientRuntime.ts'
 import { EventSequenceTracker } from '../../runtime/connections/eventSequenceTracker.ts'
 import { hasHostBridge } from '../../runtime/hostObjects.ts'
@@ -12,40 +12,10 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
 /** Stands for its rows where those of a paired host have a connection key. */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
-/** One connection to the back end. A new one has a new number. */
-export interface ManagedHostSession {
-  readonly seq: number
-  readonly endpoint: string
-  readonly client: RemoteHostClient
-  /** Names the histories that it serves. */
-  readonly authority: string
+/** Reads its rows again soon. */
+export function refreshManagedRootCatalogSoon(): void {
+  noteRemoteCatalogChange(MANAGED_ROOT_CATALOG_KEY, 'remote-threads-changed')
 }
-
-export interface ManagedHost {
-  session: () => ManagedHostSession | null
-  subscribe: (listener: (session: ManagedHostSession | null) => void) => () => void
-  /** What the back end told of itself over a session; nothing while it didn't yet. */
-  description: () =>
-    | { client: RemoteHostClient; hostDesktopId: string; bulkThreadRemoval?: boolean }
-    | undefined
-  /** Reads its rows again soon. */
-  refreshCatalogSoon: () => void
-}
-
-const noManagedHost: ManagedHost = {
-  session: () => null,
-  subscribe: () => () => undefined,
-  description: () => undefined,
-  refreshCatalogSoon: () => undefined,
-}
-
-let managedHost = noManagedHost
-
-/** For the start of a desktop window; nothing takes it away again. */
-export function setManagedHost(host: ManagedHost | undefined): void {
-  managedHost = host ?? noManagedHost
-}
-export const getManagedHost = (): ManagedHost => managedHost
 
 /** Which events of the back end this window has applied. */
 export const managedRootHostSession = new EventSequenceTracker()

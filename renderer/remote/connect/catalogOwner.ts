@@ -10,11 +10,7 @@ import { localIdOfRemoteThread, remoteProjectId, remoteThreadId } from '../../ru
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
-import {
-  bumpCatalogGeneration,
-  catalogGeneration,
-  hasInFlightCatalogIntents,
-} from '../catalog/generations.ts'
+import { createManualOrderConvergence } from '../catalog/manualOrderConvergence.ts'
 import { clientForServer } from '../clients/clientFor.ts'
 import { reportRemoteServerError } from '../clients/reportServerError.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -97,16 +93,7 @@ const deps: CatalogSyncDeps = {
     )
     return new Set(openThread?.desktopId === key ? [...shown, openThread.threadId] : shown)
   },
-  manualOrderConvergence: {
-    generation: catalogGeneration,
-    apply(key, kind, orderedIds, generation) {
-      if (catalogGeneration(key, kind) !== generation) return 'stale'
-      if (hasInFlightCatalogIntents(key, kind)) return 'deferred'
-      bumpCatalogGeneration(key, kind)
-      orderRows(key, kind, orderedIds)
-      return 'applied'
-    },
-  },
+  manualOrderConvergence: createManualOrderConvergence(orderRows),
   isForeground: () => typeof document === 'undefined' || document.visibilityState === 'visible',
 }
 

@@ -1,6 +1,7 @@
 import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { shellOwnerOf } from '../../runtime/routing/shellOwners.ts'
@@ -119,7 +120,7 @@ function noteCatalogChange(connectionKey: string, type: string, seq: number, isF
   const isUnknownThread = threadStateEvents.has(type) && !isForwarded
   if (!isAboutAgents && !catalogEvents.has(type) && !isUnknownThread) return
   if (!isAboutAgents) noteCatalogChangeSequence(connectionKey, seq)
-  ports.catalogSync?.noteRemoteCatalogChange(connectionKey, isUnknownThread ? 'remote-threads-changed' : type)
+  noteRemoteCatalogChange(connectionKey, isUnknownThread ? 'remote-threads-changed' : type)
   scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
 }
 

@@ -1,10 +1,10 @@
+import { resetCatalogSyncPasses } from '../../runtime/catalogSync/catalogSync.ts'
 import { clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { markHostRowsForReapply } from '../rows/reapplyMarks.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
-import { ports } from './ports.ts'
 
 /** The host's projects stay in sight while it is being reached, as they were seen last. */
 export function markServerConnecting(
@@ -21,7 +21,7 @@ export function markServerConnecting(
     const { message: _old, ...rest } = known ?? { projects: lastKnownProjects[key] ?? [], threads: [] }
     remoteServers.setState({ runtime: { ...runtime, [key]: { ...rest, status: 'connecting' } } })
   }
-  ports.catalogSync?.resetCatalogSyncPasses(key)
+  resetCatalogSyncPasses(key)
   const projects = known?.projects ?? lastKnownProjects[key]
   if (projects) applyRemoteRows(key, projects)
 }

@@ -1,10 +1,16 @@
 import { NEGOTIATED_READ_LIMITS } from '../../contracts/wire/readLimits.ts'
 import { t } from '../../frame/text/t.ts'
+import {
+  applyCatalogSnapshot,
+  isCatalogSyncRetired,
+  resetCatalogSyncPasses,
+  retireCatalogSync,
+} from '../../runtime/catalogSync/catalogSync.ts'
+import { catalogRemovalMark } from '../../runtime/catalogSync/removeRows.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { connectionSequenceGeneration } from '../../runtime/connections/connectionSequences.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { ports as runtimePorts } from '../../runtime/ports.ts'
 import { catalogGeneration, hasInFlightCatalogIntents } from '../catalog/generations.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { applyHostFailure, classifyHostFailure } from '../clients/reportServerError.ts'
@@ -14,7 +20,6 @@ import { remoteServers } from '../servers/state.ts'
 import type { RefreshOptions, RemoteServer } from '../servers/types.ts'
 import { applyAgentStatuses, readAgentStatuses } from './agentStatuses.ts'
 import { applyBoundedSnapshot, applySnapshot } from './applySnapshot.ts'
-import { ports } from './ports.ts'
 
 /** Requests that come within this time are served by one read. */
 const GATHER_MS = 250
@@ -122,7 +127,7 @@ async function readHost(
     const entry = { status: 'connecting', projects: [], threads: [] } as const
     remoteServers.setState({ runtime: { ...runtime, [key]: entry } })
   }
-  if (runtime[key]?.status !== 'online') ports.catalogSync?.resetCatalogSyncPasses(key)
+  if (runtime[key]?.status !== 'online') resetCatalogSyncPasses(key)
   const reappliesAll = takeReapplyMark(key)
   const hasCatalogMoved = watchCatalog(key)
   let isRead = false
@@ -150,9 +155,8 @@ async function readHost(
 }
 
 async function readRows({ key, client, isUsable, ...options }: HostRead): Promise<boolean> {
-  const { catalogSync } = ports
-  if (catalogSync && !runtimePorts.isCatalogSyncRetired(key)) {
-    const removalMark = catalogSync.catalogRemovalMark()
+  if (!isCatalogSyncRetired(key)) {
+    const removalMark = catalogRemovalMark()
     const { negotiation, page } = await client.boundedShellSnapshot({
       order: 'manual',
       threadLimit: PAGE_LIMIT,
@@ -162,10 +166,10 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
     if (!isUsable()) return false
     if (negotiation === 'bounded') {
       applyBoundedSnapshot(key, page, options.generation)
-      catalogSync.applyCatalogSnapshot(key, page, removalMark)
+      applyCatalogSnapshot(key, page, removalMark)
       return true
     }
-    catalogSync.retireCatalogSync(key)
+    retireCatalogSync(key)
   }
   const snapshot = await client.snapshot({ threadListPageLimit: PAGE_LIMIT })
   if (!isUsable()) return false

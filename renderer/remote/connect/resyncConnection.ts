@@ -1,3 +1,4 @@
+import { restartCatalogSync } from '../../runtime/catalogSync/catalogSync.ts'
 import {
   restartConnectionSequences,
   setConnectionResumePoint,
@@ -12,7 +13,6 @@ import {
 } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { recoverWatchedThreads } from '../history/recoverWatchedThreads.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
-import { ports } from './ports.ts'
 import { forgetRowSequences } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 
@@ -28,7 +28,7 @@ export function resyncConnection(
   setConnectionResumePoint(connectionKey, sequence, epoch)
   restartConnectionSequences(connectionKey)
   forgetRowSequences(connectionKey)
-  ports.catalogSync?.restartCatalogSync(connectionKey)
+  restartCatalogSync(connectionKey)
   scheduleServerRefresh(connectionKey, { includeAgentStatuses: true })
   recoverWatchedThreads(connectionKey, { isFull: true })
 }

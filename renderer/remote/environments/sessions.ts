@@ -1,6 +1,7 @@
-import { NotBuiltError } from '../../contracts/notBuilt.ts'
+import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-export function disposeEnvironmentSessionsOf(_parent: EnvironmentParentRef): void {
-  throw new NotBuiltError('environments')
-}
+export const disposeEnvironmentSessionsOf = notBuiltPort(
+  'environments',
+  (_parent: EnvironmentParentRef) => undefined,
+)

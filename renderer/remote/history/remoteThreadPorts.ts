@@ -1,3 +1,5 @@
+import { isCatalogSyncRetired } from '../../runtime/catalogSync/catalogSync.ts'
+import { requestCatalogOrderRefresh } from '../../runtime/catalogSync/paintPass.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { loadOlderRemoteTurns } from '../../threads/history/loadOlderRemoteTurns.ts'
@@ -21,7 +23,8 @@ export const remoteThreadPorts = {
   },
   loadOlderTurns: loadOlderRemoteTurns,
   browserThreadSnapshots,
-  requestCatalogOrderRefresh: (connectionKey) => {
+  requestCatalogOrderRefresh: (connectionKey, kind) => {
+    if (!isCatalogSyncRetired(connectionKey)) return requestCatalogOrderRefresh(connectionKey, kind)
     // A refused move left the list in an order that the host's rows don't tell of.
     markHostRowsForReapply(connectionKey)
     scheduleServerRefresh(connectionKey, { includeAgentStatuses: false })

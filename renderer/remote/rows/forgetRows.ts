@@ -1,7 +1,7 @@
+import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { removePanes } from '../../state/view/viewPanes.ts'
 import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
-import { getManagedHost } from '../catalog/managedHost.ts'
 import { clearCatalogPatch } from '../catalog/patches.ts'
 import { settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
@@ -28,7 +28,7 @@ export function forgetVisualThread({ viewThreadId, hostThreadId, visualHostId }:
 export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecord): void {
   const hostId = remoteServerId
     ? findRemoteServer(remoteServers.getState(), remoteServerId)?.desktopId
-    : getManagedHost().description()?.hostDesktopId
+    : getManagedAuthority()?.ref.hostDesktopId
   useVisualUiViewStateStore.getState().forgetThread(hostId, remoteId ?? id)
 }
 

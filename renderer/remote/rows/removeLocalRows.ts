@@ -1,7 +1,7 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import { getManagedHost } from '../catalog/managedHost.ts'
 import { clearCatalogPatch } from '../catalog/patches.ts'
 import { removalPendingProjects, settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
@@ -11,7 +11,7 @@ import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjec
 
 /** Threads that this window's own back end no longer has. */
 export function removeLocalThreadRows(threadIds: readonly string[]): void {
-  const visualHostId = getManagedHost().description()?.hostDesktopId
+  const visualHostId = getManagedAuthority()?.ref.hostDesktopId
   for (const id of threadIds) {
     const thread = threadsById(useAppStore.getState().threads).get(id)
     if (!thread || isLocalRow(thread)) {

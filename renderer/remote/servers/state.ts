@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { remoteHttpBridgeFetch } from '../../runtime/httpBridge/remoteHttpBridgeFetch.ts'
 import { ports as runtimePorts } from '../../runtime/ports.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { hydrateRefreshTokens } from '../vault/refreshTokens.ts'
@@ -21,7 +22,8 @@ export const serversDocument = new SharedServersDocument()
 
 /** Where a policy limits the page to certain hosts, it makes every client and socket. */
 const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
-  runtimePorts.transportPolicy?.client(endpoint, accessToken) ?? new RemoteHostClient(endpoint, accessToken)
+  runtimePorts.transportPolicy?.client(endpoint, accessToken) ??
+  new RemoteHostClient(endpoint, accessToken, remoteHttpBridgeFetch)
 
 export const createRemoteSocket: SocketFactory = async (url) =>
   runtimePorts.transportPolicy?.socket(url) ?? new WebSocket(url)

@@ -81,3 +81,7 @@ export function catalogSyncOwnerFor(connectionKey: string): RegisteredCatalogSyn
 export function hasCatalogSyncOwnerFor(connectionKey: string): boolean {
   return catalogSyncOwnerFor(connectionKey) !== undefined
 }
+
+export function catalogSyncOwnerById(id: string): RegisteredCatalogSyncOwner | undefined {
+  return owners.get(id)
+}

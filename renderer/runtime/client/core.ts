@@ -304,7 +304,7 @@ export class HostRequests extends CertPinnedEndpoint {
 }
 
 /** The type of bodies leaves out bytes in shared memory, which nobody here has. */
-const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
+export const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
   fetch(url, { method, headers, body: body as BodyInit | undefined, signal })
 
 function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {

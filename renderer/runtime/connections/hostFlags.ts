@@ -3,8 +3,8 @@ import {
   type HostEnvironmentDescriptor,
 } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { CATALOG_CHANGES_VERSION, SOCKET_NOTICES_VERSION, SOCKET_QUERY } from '../../contracts/wire/names.ts'
+import { isCatalogSyncRetired } from '../catalogSync/catalogSync.ts'
 import { hasCatalogSyncOwnerFor } from '../catalogSync/owners.ts'
-import { ports } from '../ports.ts'
 
 /*
  * What each connected host said it can do, for code that cannot wait for its description. Set when the host
@@ -36,8 +36,27 @@ export function usesBoundedCatalogChanges(connectionKey: string): boolean {
   return (
     boundedCatalogChanges.get(connectionKey) === true &&
     hasCatalogSyncOwnerFor(connectionKey) &&
-    !ports.isCatalogSyncRetired(connectionKey)
+    !isCatalogSyncRetired(connectionKey)
   )
+}
+
+/** The address of the window's own back end, if that is known to send such notices. */
+let loopbackWithCatalogChanges: string | undefined
+const withoutSlashes = (endpoint: string) => endpoint.replace(/\/+$/, '')
+
+export function noteLoopbackBoundedCatalogChanges(endpoint: string, isSupported: boolean): void {
+  if (isSupported) loopbackWithCatalogChanges = withoutSlashes(endpoint)
+  else if (loopbackDeclaresBoundedCatalogChanges(endpoint)) forgetLoopbackBoundedCatalogChanges()
+}
+export function loopbackDeclaresBoundedCatalogChanges(endpoint: string): boolean {
+  return loopbackWithCatalogChanges === withoutSlashes(endpoint)
+}
+export function forgetLoopbackBoundedCatalogChanges(): void {
+  loopbackWithCatalogChanges = undefined
+}
+export function clearAllBoundedCatalogChanges(): void {
+  forgetLoopbackBoundedCatalogChanges()
+  boundedCatalogChanges.clear()
 }
 
 /** `authority`: who answers for a history; for a paired host its connection key. */

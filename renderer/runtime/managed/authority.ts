@@ -1,19 +1,73 @@
-import { NotBuiltError } from '../../contracts/notBuilt.ts'
+import { createStore, useStore } from 'zustand'
+import type { Scope } from '../../contracts/wire/scopes.ts'
+import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
 /** The host below which environments of a machine are reached. */
 export type EnvironmentParentRef =
   | { kind: 'managed'; hostDesktopId: string }
   | { kind: 'connection'; connectionId: string }
 
-export type ManagedAuthorityStatus =
-  | { status: 'idle' }
-  | { status: 'ready'; authority: { ref: Extract<EnvironmentParentRef, { kind: 'managed' }> } }
-  | { status: 'failed'; message: string; retrying: boolean }
-
-export function getManagedAuthorityStatus(): ManagedAuthorityStatus {
-  throw new NotBuiltError('desktop windows')
+/** Who the window's own back end is and what it can do, as it told over the present connection. */
+export interface ManagedAuthority {
+  readonly ref: Extract<EnvironmentParentRef, { kind: 'managed' }>
+  readonly endpoint: string
+  readonly sshEnvironments: boolean
+  readonly bulkThreadRemoval: boolean
+  /** Rises with each connection. */
+  readonly generation: number
+  readonly scopes: readonly Scope[]
+  readonly client: RemoteHostClient
+  readonly accessToken: () => string | undefined
 }
 
-export function subscribeManagedAuthorityStatus(_listener: () => void): () => void {
-  throw new NotBuiltError('desktop windows')
+export type ManagedAuthorityStatus =
+  | { status: 'idle' }
+  | { status: 'ready'; authority: ManagedAuthority }
+  | { status: 'failed'; message: string; retrying: boolean }
+
+const store = createStore<ManagedAuthorityStatus>(() => ({ status: 'idle' }))
+let generation = 0
+let lastHostKey: string | undefined
+
+export const getManagedAuthorityStatus = store.getState
+export const subscribeManagedAuthorityStatus: (listener: () => void) => () => void = store.subscribe
+
+/** Nothing while the back end has not told of itself, and in windows without one. */
+export const getManagedAuthority = (): ManagedAuthority | undefined => authorityOf(store.getState())
+export const useManagedAuthority = (): ManagedAuthority | undefined => useStore(store, authorityOf)
+
+export function getManagedAuthorityFor({
+  hostDesktopId,
+}: {
+  hostDesktopId: string
+}): ManagedAuthority | null {
+  const authority = getManagedAuthority()
+  return authority?.ref.hostDesktopId === hostDesktopId ? authority : null
+}
+
+export function publishManagedAuthority(fields: Omit<ManagedAuthority, 'generation'>): ManagedAuthority {
+  const hostKey = `${fields.ref.hostDesktopId}\0${fields.endpoint}`
+  if (hostKey !== lastHostKey) generation++
+  lastHostKey = hostKey
+  const authority = { ...fields, generation }
+  store.setState({ status: 'ready', authority }, true)
+  return authority
+}
+
+export function failManagedAuthority(message: string): void {
+  store.setState({ status: 'failed', message, retrying: false }, true)
+}
+
+export function markManagedAuthorityRetrying(): void {
+  const current = store.getState()
+  if (current.status === 'failed' && !current.retrying) store.setState({ ...current, retrying: true }, true)
+}
+
+export function resetManagedAuthority(): void {
+  lastHostKey = undefined
+  store.setState({ status: 'idle' }, true)
+}
+
+function authorityOf(current: ManagedAuthorityStatus): ManagedAuthority | undefined {
+  return current.status === 'ready' ? current.authority : undefined
 }

@@ -83,7 +83,9 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
     if (!run.isCurrent) return
     const kept = threadsToKeepRunning(store().view, ports.listExperiments())
     const known = new Set(store().threads.map(({ id }) => id))
-    for (const { threadId } of snapshots) {
+    for (const { threadId, status } of snapshots) {
+      // The host works on for other clients too: a reload of this window must not cut their turns short.
+      if (preserveHostOwnedRootRows && isActiveThreadStatus(status)) continue
       if (!areSideChatsKnown || !known.has(threadId) || kept.has(threadId)) continue
       callHost('closeThread', { threadId }).catch(reportHydrationFailure)
     }

@@ -1,0 +1,33 @@
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import type { StoredKeybindings } from '../../renderer/contracts/procedures/groups/desktop.ts'
+import {
+  DEFAULT_KEYBINDINGS,
+  KeybindingsFileSchema,
+  migrateKeybindingsFile,
+  type KeybindingsFile,
+} from '../../renderer/contracts/settings/keybindings.ts'
+import { HostError } from '../http/hostError.ts'
+
+/** Users edit the file by hand. One that can't be read is told of, so that nobody saves the defaults over it. */
+export function readKeybindings(path: string): StoredKeybindings {
+  if (!existsSync(path)) return { path, file: DEFAULT_KEYBINDINGS }
+  let stored: KeybindingsFile
+  try {
+    stored = KeybindingsFileSchema.parse(JSON.parse(readFileSync(path, 'utf8')))
+  } catch {
+    throw new HostError(
+      422,
+      'invalid_keybindings',
+      `The shortcuts in ${path} can't be read. Mend or remove the file.`,
+    )
+  }
+  const file = migrateKeybindingsFile(stored)
+  return file === stored ? { path, file } : writeKeybindings(path, file)
+}
+
+export function writeKeybindings(path: string, file: KeybindingsFile): StoredKeybindings {
+  // A host that is killed meanwhile leaves the old file or the new one.
+  writeFileSync(`${path}.new`, `${JSON.stringify(file, null, 2)}\n`)
+  renameSync(`${path}.new`, path)
+  return { path, file }
+}

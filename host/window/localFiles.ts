@@ -1,0 +1,39 @@
+import { readFile, realpath, stat } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
+import { fileError } from '../files/fileError.ts'
+import { mediaType } from '../files/mediaTypes.ts'
+import { HostError } from '../http/hostError.ts'
+
+/* Files of this machine, by the addresses under which desktop windows know them. */
+
+const MAX_BYTES = 100 * 1024 * 1024
+
+/** For a file that the user picked to attach. */
+export async function readLocalFile(url: string): Promise<Uint8Array> {
+  return readPlainFile(await findFile(url))
+}
+
+/** Addresses of images also come from what agents write, so nothing else is read this way. */
+export async function readLocalImage(url: string): Promise<Uint8Array> {
+  const path = await findFile(url)
+  if (mediaType(path)?.startsWith('image/')) return readPlainFile(path)
+  throw new HostError(415, 'unsupported_media_type', 'This file is not an image.')
+}
+
+async function findFile(url: string): Promise<string> {
+  const fileUrl = url.replace(/^quorvane-local:\/\/local\//, 'file:///')
+  // An address with a host would have Windows sign in to that machine.
+  if (!/^file:\/\/\/(?![\\/])/.test(fileUrl)) {
+    throw new HostError(400, 'invalid_path', 'This is not the address of a file on this machine.')
+  }
+  const path = fileURLToPath(fileUrl)
+  return realpath(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
+}
+
+async function readPlainFile(path: string): Promise<Uint8Array> {
+  const found = await stat(path)
+  // A pipe or a device would never end.
+  if (!found.isFile()) throw new HostError(422, 'invalid_path', `${path} is not a file.`)
+  if (found.size > MAX_BYTES) throw new HostError(413, 'file_too_large', `${path} is larger than 100 MB.`)
+  return readFile(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
+}

@@ -1,0 +1,51 @@
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { nativeLocation } from '../catalog/projectCommands.ts'
+import { fileError } from '../files/fileError.ts'
+import { requireFolder } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { readKeybindings, writeKeybindings } from './keybindingsFile.ts'
+import { readLocalFile, readLocalImage } from './localFiles.ts'
+import { detectProjectIcon, listProjectIconFiles } from './projectIcons.ts'
+
+/** What only this machine's desktop windows ask. None of it has a route, so no paired client can. */
+export function createWindowModule({ store, dataDir }: HostContext): HostModule {
+  const keybindingsPath = join(dataDir, 'keybindings.json')
+  /** Apart from the host's own values, whatever name a window chooses. */
+  const stateName = (key: string) => `window-state:${key}`
+  return {
+    procedures: [
+      procedure('dbGetState', (key) => readHostValue<string>(store, stateName(key)) || null),
+      procedure('dbSetState', ({ key, value }) => writeHostValue(store, stateName(key), value)),
+      procedure('getKeybindings', () => readKeybindings(keybindingsPath)),
+      procedure('setKeybindings', (file) => writeKeybindings(keybindingsPath, file)),
+      procedure('getHomeScopeLocation', () => nativeLocation(homedir())),
+      // The host listens on this machine's own address only.
+      procedure('getRemoteAccessPairing', () => ({ status: 'disabled' as const })),
+      procedure('readLocalImageFile', ({ url }) => readLocalImage(url)),
+      procedure('readClientDraftFile', ({ url }) => readLocalFile(url)),
+      procedure('detectProjectIcon', ({ projectLocation }) =>
+        detectProjectIcon(locationHostPath(projectLocation)),
+      ),
+      procedure('listProjectIconFiles', ({ projectLocation }, { signal }) =>
+        listProjectIconFiles(locationHostPath(projectLocation), signal),
+      ),
+      procedure('createProjectDirectory', ({ parent, name }) => createProjectDirectory(parent, name)),
+    ],
+  }
+}
+
+async function createProjectDirectory(parent: string, name: string): Promise<{ path: string }> {
+  if (name !== basename(name) || name === '.' || name === '..') {
+    throw new HostError(422, 'invalid_name', `"${name}" can't be the name of a folder.`)
+  }
+  const path = join(requireFolder(parent), name)
+  await mkdir(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
+  return { path }
+}

@@ -1,0 +1,47 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { EventSpace } from '../../contracts/wire/frames.ts'
+import { EventSequenceTracker } from '../../runtime/connections/eventSequenceTracker.ts'
+import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
+import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
+import { sequenceResumeTracker } from '../../threads/events/getRuntimeEventPipeline.ts'
+import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
+import { managedRootHostSession } from './managedHost.ts'
+
+/**
+ * Which events have changed rows. Apart from `managedRootHostSession`, which says how far histories are: there an event
+ * counts once it is applied, and every word of an agent would make its thread's row look newer than the host's list.
+ */
+export const managedRowSequences = new EventSequenceTracker()
+
+/** Takes in an event of the window's own back end. */
+export function takeManagedHostEvent(
+  event: unknown,
+  sequence?: number,
+  space: EventSpace = 'loopback',
+): void {
+  if (!isRecord(event)) return
+  // Histories count by the numbers of the loopback alone.
+  if (sequence === undefined || space !== 'loopback') return intakeSupervisorEvent(event)
+  const changesRow = event.type === 'thread-state' || event.type === 'thread-exited'
+  managedRowSequences.recordApplied(sequence, changesRow ? supervisorEventThreadIds(event) : [])
+  intakeSupervisorEvent(withoutKnownEvents(event, sequence), { runtimeSequence: sequence })
+  managedRootHostSession.advanceResume(sequence)
+}
+
+/** With another connection the numbers may begin anew. */
+export function forgetManagedSequences(): void {
+  managedRowSequences.clearApplied()
+  managedRootHostSession.clearApplied()
+  managedRootHostSession.clearResume()
+  sequenceResumeTracker.onTransportGenerationChanged()
+}
+
+/** A history can arrive before the socket has brought the last events that are in it. */
+function withoutKnownEvents(event: Record<string, unknown>, sequence: number): object {
+  if (!Array.isArray(event.batches)) return event
+  const isNews = ({ threadId }: RuntimeEventBatch) =>
+    (managedRootHostSession.threadSequence(threadId) ?? 0) < sequence
+  const batches = (event.batches as RuntimeEventBatch[]).filter(isNews)
+  return markOmittedRuntimeThreads({ ...event, batches }, omittedRuntimeThreadsOf(event))
+}

@@ -1,0 +1,76 @@
+import { registerCatalogSyncOwner, type CatalogKind } from '../../runtime/catalogSync/owners.ts'
+import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadHolds } from '../../state/threads/holds.ts'
+import { shownPanes } from '../../state/view/viewPanes.ts'
+import {
+  applyLocalProjectOrder,
+  applyLocalThreadOrder,
+  commitManagedProjectRows,
+  commitManagedThreadRows,
+} from '../rows/commitManagedRows.ts'
+import { isLocalRow, localProjects, localThreads } from '../rows/localRows.ts'
+import { removeLocalProjectRows, removeLocalThreadRows } from '../rows/removeLocalRows.ts'
+import { managedRowSequences } from './managedEvents.ts'
+import { MANAGED_ROOT_CATALOG_KEY, managedHostUnavailableError } from './managedHost.ts'
+import { createManualOrderConvergence } from './manualOrderConvergence.ts'
+import { removalPendingProjects } from './removalPendingProjects.ts'
+
+/** Keeps the rows of the window's own back end for the catalog sync: those without a `remoteServerId`. */
+export function registerManagedRootOwner(health: {
+  onCommitted: (kind: CatalogKind) => void
+  onProtocolError: (error: unknown, kind: CatalogKind | undefined) => void
+}): void {
+  const owner = {
+    id: MANAGED_ROOT_CATALOG_KEY,
+    ownsConnection: (key: string) => key === MANAGED_ROOT_CATALOG_KEY,
+  }
+  registerCatalogSyncOwner(owner, {
+    connectionIdentity() {
+      const host = getManagedLoopbackHost()
+      return host ? { generation: host.seq, identity: host.endpoint, client: host.client } : undefined
+    },
+    runtimeThreads: localThreads,
+    runtimeProjects: () => [...localProjects(), ...removalPendingProjects().filter(isLocalRow)],
+    runtimeStatus: () => (getManagedLoopbackHost() ? 'online' : undefined),
+    commitThreadRows(_key, rows, staleThreadIds, servedThreadIds) {
+      // The others are the store's own rows: taken for the host's word, they would settle edits that are on their way.
+      commitManagedThreadRows(
+        rows.filter(({ id }) => servedThreadIds.has(id)),
+        staleThreadIds,
+      )
+      health.onCommitted('threads')
+    },
+    commitProjectRows(_key, rows) {
+      commitManagedProjectRows(rows)
+      health.onCommitted('projects')
+    },
+    removeThreadRows: (_key, ids) => removeLocalThreadRows(ids),
+    removeProjectRows: (_key, ids) => removeLocalProjectRows(ids),
+    withClient(_key, operation) {
+      const host = getManagedLoopbackHost()
+      return host ? operation(host.client) : Promise.reject(managedHostUnavailableError())
+    },
+    reportProtocolError: (_key, error, kind) => health.onProtocolError(error, kind),
+    appliedThreadSeq: (_key, threadId) => managedRowSequences.threadSequence(threadId),
+    connectionSeq: () => managedRowSequences.appliedSequence(),
+    // Only events count here: this socket never resumes.
+    bumpConnectionSeq: () => undefined,
+    protectedThreadIds: managedRootProtectedThreadIds,
+    manualOrderConvergence: createManualOrderConvergence((_key, kind, ids) =>
+      kind === 'threads' ? applyLocalThreadOrder(ids) : applyLocalProjectOrder(ids),
+    ),
+    isForeground: () => document.visibilityState === 'visible',
+  })
+}
+
+/** Threads that are shown, held, or not yet known to the back end. */
+export function managedRootProtectedThreadIds(): Set<string> {
+  const { view, provisioningWorktreeThreadIds: provisioning, pendingThreadLaunches } = useAppStore.getState()
+  return new Set([
+    ...threadHolds(),
+    ...shownPanes(view),
+    ...Object.keys(provisioning).filter((id) => provisioning[id]),
+    ...Object.keys(pendingThreadLaunches),
+  ])
+}

@@ -1,0 +1,17 @@
+import { createStore, useStore } from 'zustand'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+
+/** Whether the projects and threads of a desktop window's own back end are here. */
+export type ManagedRootCatalogStatus =
+  | { status: 'starting' | 'ready' }
+  | { status: 'failed'; message: string; retrying: boolean }
+
+const store = createStore<ManagedRootCatalogStatus>(() => ({ status: 'starting' }))
+
+export const managedRootCatalogStatus = store.getState
+export const subscribeManagedRootCatalogStatus: (listener: () => void) => () => void = store.subscribe
+export const useManagedRootCatalogStatus = (): ManagedRootCatalogStatus => useStore(store)
+
+export function publishManagedRootCatalogStatus(status: ManagedRootCatalogStatus): void {
+  if (!isSameData(store.getState(), status)) store.setState(status, true)
+}

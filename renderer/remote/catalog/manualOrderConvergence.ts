@@ -1,0 +1,18 @@
+import type { CatalogKind, CatalogSyncDeps } from '../../runtime/catalogSync/owners.ts'
+import { bumpCatalogGeneration, catalogGeneration, hasInFlightCatalogIntents } from './generations.ts'
+
+/** A host's order is taken over only when nothing was moved here since it was asked for. */
+export function createManualOrderConvergence(
+  orderRows: (catalogKey: string, kind: CatalogKind, orderedIds: readonly string[]) => void,
+): CatalogSyncDeps['manualOrderConvergence'] {
+  return {
+    generation: catalogGeneration,
+    apply(key, kind, orderedIds, generation) {
+      if (catalogGeneration(key, kind) !== generation) return 'stale'
+      if (hasInFlightCatalogIntents(key, kind)) return 'deferred'
+      bumpCatalogGeneration(key, kind)
+      orderRows(key, kind, orderedIds)
+      return 'applied'
+    },
+  }
+}

@@ -1,0 +1,151 @@
+import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import { INVENTORY_DELAY_MS, scheduleInventoryPass } from './inventoryPass.ts'
+import { catalogSyncOwnerFor, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
+import { commitCatalogProjectRows, commitCatalogThreadRows, idsOf } from './pages.ts'
+import { orderGenerationOf, requestCatalogOrderRefresh, startCatalogPaintPass } from './paintPass.ts'
+import { startCatalogReconcile, stopCatalogReconcile } from './reconcile.ts'
+import {
+  CATALOG_KINDS,
+  catalogSyncStates,
+  createListState,
+  createPass,
+  depsOfState,
+  nowOf,
+  type CatalogSyncState,
+} from './state.ts'
+
+/** Connections whose host doesn't serve pages, with the generation for which that holds. */
+const retired = new Map<string, number>()
+
+/** Shows the first page of a host's lists, and reads on from there. `mark`: the removal mark before it was asked for. */
+export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot, mark: number): void {
+  const state = ensureCatalogSyncState(key)
+  const deps = state && depsOfState(state)
+  if (!deps) return
+  retired.delete(key)
+  deps.bumpConnectionSeq(key, snapshot.snapshotSeq)
+  if (state.lastRemovalAt <= mark) commitSnapshot(state, deps, snapshot)
+  else for (const kind of CATALOG_KINDS) state[kind].needsRepaint = true
+
+  for (const kind of CATALOG_KINDS) {
+    startCatalogPaintPass(key, kind)
+    if (!state.passesStarted) scheduleInventoryPass(key, kind, 0)
+    else if (state[kind].needsInventory) scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
+  }
+  state.passesStarted = true
+}
+
+/** Takes the type of any event of the host. */
+export function noteRemoteCatalogChange(key: string, eventType: string): void {
+  // Threads go with their project.
+  if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
+  if (eventType === 'remote-threads-changed') readAgain(key, ['threads'])
+}
+
+/** A new attempt begins: what runs for the last one ends at its next step. */
+export function resetCatalogSyncPasses(key: string): void {
+  retired.delete(key)
+  const state = catalogSyncStates.get(key)
+  if (!state) return
+  state.attempt++
+  state.passesStarted = false
+  for (const kind of CATALOG_KINDS) {
+    Object.assign(state[kind], {
+      paint: undefined,
+      inventory: undefined,
+      needsRepaint: false,
+      needsInventory: true,
+    })
+  }
+}
+
+/** Notices were lost, so anything may have changed. */
+export function restartCatalogSync(key: string): void {
+  if (!catalogSyncStates.has(key)) return
+  resetCatalogSyncPasses(key)
+  readAgain(key, CATALOG_KINDS)
+}
+
+/** The host can't serve its lists in pages: its owner reads them whole, until the connection is replaced. */
+export function retireCatalogSync(key: string): void {
+  retired.set(key, catalogSyncStates.get(key)?.generation ?? generationOf(key) ?? 0)
+  catalogSyncStates.delete(key)
+}
+
+export function isCatalogSyncRetired(key: string): boolean {
+  return retired.has(key) && retired.get(key) === generationOf(key)
+}
+
+export function forgetCatalogSync(key: string): void {
+  catalogSyncStates.delete(key)
+  retired.delete(key)
+  if (catalogSyncStates.size === 0) stopCatalogReconcile()
+}
+
+export function clearAllCatalogSync(): void {
+  catalogSyncStates.clear()
+  retired.clear()
+  stopCatalogReconcile()
+}
+
+function ensureCatalogSyncState(key: string): CatalogSyncState | undefined {
+  const stored = catalogSyncStates.get(key)
+  const storedDeps = stored && depsOfState(stored)
+  if (!storedDeps) catalogSyncStates.delete(key)
+  const owner = storedDeps ? { id: stored.ownerId, deps: storedDeps } : catalogSyncOwnerFor(key)
+  const connection = owner?.deps.connectionIdentity(key)
+  if (!owner || !connection) return undefined
+  const { generation, identity } = connection
+  if (storedDeps && stored.generation === generation && stored.identity === identity) return stored
+  const state: CatalogSyncState = {
+    connectionKey: key,
+    ownerId: owner.id,
+    generation,
+    identity,
+    attempt: (stored?.attempt ?? 0) + 1,
+    passesStarted: false,
+    threads: createListState(),
+    projects: createListState(),
+    lastReconcileAt: nowOf(owner.deps),
+    reconcileKind: 'threads',
+    lastRemovalAt: 0,
+  }
+  catalogSyncStates.set(key, state)
+  startCatalogReconcile()
+  return state
+}
+
+function commitSnapshot(
+  state: CatalogSyncState,
+  deps: CatalogSyncDeps,
+  snapshot: BoundedShellSnapshot,
+): void {
+  const { connectionKey: key } = state
+  // Projects first: a thread is shown under its project.
+  if (snapshot.projects.length > 0) commitCatalogProjectRows(deps, key, snapshot.projects)
+  const isWhole = commitCatalogThreadRows(deps, key, snapshot.threads, snapshot.snapshotSeq)
+  if (!isWhole) state.threads.needsInventory = true
+  for (const kind of CATALOG_KINDS) {
+    // A paint that is under way is further already.
+    state[kind].paint ??= {
+      cursor: kind === 'threads' ? snapshot.threadsNextCursor : snapshot.projectsNextCursor,
+      proof: { reads: snapshot.reads },
+      generation: orderGenerationOf(createPass(state, deps, kind)),
+      orderedIds: idsOf(snapshot[kind]),
+    }
+  }
+}
+
+function readAgain(key: string, kinds: readonly CatalogKind[]): void {
+  const state = catalogSyncStates.get(key)
+  if (!state) return
+  for (const kind of kinds) {
+    state[kind].needsInventory = true
+    scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
+    requestCatalogOrderRefresh(key, kind)
+  }
+}
+
+function generationOf(key: string): number | undefined {
+  return catalogSyncOwnerFor(key)?.deps.connectionIdentity(key)?.generation
+}

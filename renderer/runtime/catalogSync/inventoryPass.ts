@@ -1,0 +1,148 @@
+import { MEMBERSHIP_MAX_IDS } from '../../contracts/wire/readLimits.ts'
+import {
+  advanceInventoryWalk,
+  chunkCatalogIds,
+  createInventoryWalk,
+  findStaleCatalogIds,
+  type InventoryWalk,
+} from './inventoryWalk.ts'
+import type { CatalogKind } from './owners.ts'
+import { commitCatalogPage, idsOf, readCatalogPage, reportCatalogProtocolError } from './pages.ts'
+import { removeCatalogRows } from './removeRows.ts'
+import {
+  catalogSyncStates,
+  createPass,
+  depsOfState,
+  isCurrentState,
+  scheduleWith,
+  type CatalogPass,
+  type CatalogSyncState,
+  type InventoryPassRecord,
+} from './state.ts'
+
+/*
+ * An inventory walks every row of a host's list, and then removes the rows that it didn't meet. Nothing goes on a guess:
+ * only what the host, asked by id, says it doesn't have.
+ */
+
+/** Changes come in bursts, and one walk serves a whole burst. */
+export const INVENTORY_DELAY_MS = 600
+
+/** A pass that is scheduled keeps its time; one that runs sees by itself whether another is needed. */
+export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: number): void {
+  const state = catalogSyncStates.get(key)
+  const deps = state && depsOfState(state)
+  if (!deps) return
+  const list = state[kind]
+  if (list.isInventoryRunning || list.isInventoryScheduled) return
+  list.isInventoryScheduled = true
+  const run = () => {
+    list.isInventoryScheduled = false
+    return runInventoryPass(state, kind)
+  }
+  scheduleWith(deps, run, delayMs)
+}
+
+/** Whatever was walked so far is given up. */
+export function restartInventoryPass(key: string, kind: CatalogKind): void {
+  const list = catalogSyncStates.get(key)?.[kind]
+  if (!list) return
+  list.inventory = undefined
+  list.needsInventory = true
+  scheduleInventoryPass(key, kind, 0)
+}
+
+async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Promise<void> {
+  const deps = depsOfState(state)
+  if (!deps || !isCurrentState(state)) return
+  const pass = createPass(state, deps, kind)
+  const { key, list } = pass
+  if (!list.inventory) {
+    list.inventory = { walk: createInventoryWalk(localIdsOf(pass), deps.connectionSeq(key)) }
+    list.needsInventory = false
+  }
+  list.isInventoryRunning = true
+  let isPaused = false
+  try {
+    isPaused = await walkSegment(pass, list.inventory)
+  } catch (error) {
+    // The walk goes on at the same place with the next notice or snapshot.
+    reportCatalogProtocolError(pass, error)
+    list.needsInventory = true
+  }
+  list.isInventoryRunning = false
+  if (isPaused) scheduleInventoryPass(key, kind, 0)
+  else if (list.needsInventory && !list.inventory) scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
+}
+
+/** True when the walk only pauses. */
+async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promise<boolean> {
+  const { deps, key, kind, state, list } = pass
+  for (let record = start; ;) {
+    const { lastRemovalAt } = state
+    const sequence = deps.connectionSeq(key)
+    const place = { cursor: record.walk.cursor, proof: record.proof }
+    const page = await deps.withClient(key, (client) => readCatalogPage(client, kind, 'inventory', place))
+    if (!pass.isCurrent()) return false
+    // The page may bring back what was removed meanwhile.
+    if (state.lastRemovalAt !== lastRemovalAt) continue
+    if (!commitCatalogPage(pass, page, sequence)) list.needsInventory = true
+
+    const outcome = advanceInventoryWalk(record.walk, page)
+    if (outcome.kind === 'cursor-repeat') {
+      leaveCircle(pass)
+      return false
+    }
+    if (outcome.kind === 'complete') {
+      await finishInventoryPass(pass, outcome.walk)
+      return false
+    }
+    record = list.inventory = { walk: outcome.walk, proof: page.proof }
+    if (outcome.kind === 'segment-end') return true
+  }
+}
+
+/** One new walk for each attempt: a host that does it every time would be walked for ever. */
+function leaveCircle({ deps, key, kind, state, list }: CatalogPass): void {
+  const error = new Error('The host repeated a bounded inventory cursor; restarting the pass.')
+  deps.reportProtocolError(key, error, kind)
+  list.inventory = undefined
+  list.needsInventory = list.restartedInAttempt !== state.attempt
+  list.restartedInAttempt = state.attempt
+}
+
+async function finishInventoryPass(pass: CatalogPass, walk: InventoryWalk): Promise<void> {
+  await removeStaleCatalogRows(pass, walk).catch((error: unknown) => reportCatalogProtocolError(pass, error))
+  if (pass.isCurrent()) pass.list.inventory = undefined
+}
+
+async function removeStaleCatalogRows(pass: CatalogPass, walk: InventoryWalk): Promise<void> {
+  const { deps, key, kind } = pass
+  for (const batch of chunkCatalogIds(staleIdsOf(pass, walk), MEMBERSHIP_MAX_IDS)) {
+    const local = new Set(localIdsOf(pass))
+    const asked = batch.filter((id) => local.has(id))
+    if (asked.length === 0) continue
+    const request =
+      kind === 'threads' ? { threadIds: asked, projectIds: [] } : { threadIds: [], projectIds: asked }
+    const answer = await deps.withClient(key, (client) => client.boundedCatalogMembership(request))
+    if (!pass.isCurrent()) return
+    const existing = new Set(kind === 'threads' ? answer.existingThreadIds : answer.existingProjectIds)
+    // A thread may have been opened or heard of while the host was asked.
+    const stillStale = new Set(staleIdsOf(pass, walk))
+    const gone = asked.filter((id) => !existing.has(id) && stillStale.has(id))
+    removeCatalogRows(key, kind, gone)
+  }
+}
+
+function staleIdsOf(pass: CatalogPass, walk: InventoryWalk): string[] {
+  const { deps, key, kind } = pass
+  if (kind === 'projects') return findStaleCatalogIds(walk, localIdsOf(pass), () => false)
+  const protectedIds = deps.protectedThreadIds(key)
+  const mustStay = (id: string) =>
+    protectedIds.has(id) || (deps.appliedThreadSeq(key, id) ?? 0) > walk.startedSeq
+  return findStaleCatalogIds(walk, localIdsOf(pass), mustStay)
+}
+
+function localIdsOf({ deps, key, kind }: CatalogPass): string[] {
+  return idsOf(kind === 'threads' ? deps.runtimeThreads(key) : deps.runtimeProjects(key))
+}

@@ -1,0 +1,60 @@
+/** One way through every row of a host's list. */
+export interface InventoryWalk {
+  /** Only these may be removed in the end: what came later is unknown to the walk. */
+  readonly knownBefore: ReadonlySet<string>
+  /** The last event that was applied when the walk began. */
+  readonly startedSeq: number
+  readonly seen: Set<string>
+  readonly usedCursors: Set<string>
+  readonly cursor: string | undefined
+  readonly pagesInSegment: number
+}
+
+export type InventoryWalkOutcome =
+  | { kind: 'cursor-repeat' }
+  | { kind: 'complete' | 'segment-end' | 'advanced'; walk: InventoryWalk }
+
+/** After so many pages a walk lets other work go first. */
+const PAGES_PER_SEGMENT = 128
+
+export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: number): InventoryWalk {
+  return {
+    knownBefore: new Set(knownIds),
+    startedSeq,
+    seen: new Set(),
+    usedCursors: new Set(),
+    cursor: undefined,
+    pagesInSegment: 0,
+  }
+}
+
+/** The sets of the walk grow in place: copying them for each page would be most of the work. */
+export function advanceInventoryWalk(
+  walk: InventoryWalk,
+  { ids, nextCursor }: { ids: readonly string[]; nextCursor: string | null },
+  pageLimit = PAGES_PER_SEGMENT,
+): InventoryWalkOutcome {
+  if (nextCursor !== null && walk.usedCursors.has(nextCursor)) return { kind: 'cursor-repeat' }
+  for (const id of ids) walk.seen.add(id)
+  if (nextCursor === null) return { kind: 'complete', walk: { ...walk, cursor: undefined } }
+  walk.usedCursors.add(nextCursor)
+  const pagesInSegment = (walk.pagesInSegment + 1) % pageLimit
+  const kind = pagesInSegment === 0 ? 'segment-end' : 'advanced'
+  return { kind, walk: { ...walk, cursor: nextCursor, pagesInSegment } }
+}
+
+/** Rows that the host seems not to have any more. It is still asked about each. */
+export function findStaleCatalogIds(
+  { knownBefore, seen }: InventoryWalk,
+  localIds: readonly string[],
+  mustStay: (id: string) => boolean,
+): string[] {
+  return localIds.filter((id) => knownBefore.has(id) && !seen.has(id) && !mustStay(id))
+}
+
+export function chunkCatalogIds(ids: readonly string[], size: number): string[][] {
+  if (size < 1) throw new Error('chunkCatalogIds requires a positive chunk size.')
+  return Array.from({ length: Math.ceil(ids.length / size) }, (_, index) =>
+    ids.slice(index * size, (index + 1) * size),
+  )
+}

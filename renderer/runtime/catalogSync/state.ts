@@ -1,0 +1,97 @@
+import type { BoundedReadProof } from '../client/boundedReads.ts'
+import type { InventoryWalk } from './inventoryWalk.ts'
+import { catalogSyncOwnerById, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
+
+/** How far the lists of one connection were read. */
+export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> {
+  readonly connectionKey: string
+  readonly ownerId: string
+  readonly generation: number
+  readonly identity: string
+  /** Every pass carries the attempt it began under, and ends when that is over. */
+  attempt: number
+  passesStarted: boolean
+  lastReconcileAt: number
+  reconcileKind: CatalogKind
+  /** The removal mark of this connection's last removal. */
+  lastRemovalAt: number
+}
+
+export interface CatalogListState {
+  paint?: CatalogPaintRecord
+  isPainting: boolean
+  /** The paint is to begin again at the first page. */
+  needsRepaint: boolean
+  inventory?: InventoryPassRecord
+  isInventoryRunning: boolean
+  isInventoryScheduled: boolean
+  /** Something may have changed since the last walk began. */
+  needsInventory: boolean
+  /** The attempt in which a walk was begun anew because the host went in circles. */
+  restartedInAttempt?: number
+}
+
+export interface CatalogPaintRecord {
+  /** Of the next page; null at the end of the list. */
+  cursor: string | null
+  proof: BoundedReadProof | undefined
+  /** The owner's order generation when the paint began. */
+  generation: number
+  orderedIds: readonly string[]
+}
+
+export interface InventoryPassRecord {
+  walk: InventoryWalk
+  proof?: BoundedReadProof
+}
+
+/** One run of a pass over one list. */
+export interface CatalogPass {
+  readonly key: string
+  readonly kind: CatalogKind
+  readonly state: CatalogSyncState
+  readonly list: CatalogListState
+  readonly deps: CatalogSyncDeps
+  /** Ask after every `await`. */
+  readonly isCurrent: () => boolean
+}
+
+export const CATALOG_KINDS = ['threads', 'projects'] as const
+
+export const catalogSyncStates = new Map<string, CatalogSyncState>()
+
+export function createListState(): CatalogListState {
+  return {
+    isPainting: false,
+    needsRepaint: false,
+    isInventoryRunning: false,
+    isInventoryScheduled: false,
+    needsInventory: true,
+  }
+}
+
+/** None when the owner that the state was made for has let go of the connection. */
+export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
+  const owner = catalogSyncOwnerById(ownerId)
+  return owner?.ownsConnection(connectionKey) ? owner.deps : undefined
+}
+
+export function isCurrentState(state: CatalogSyncState): boolean {
+  if (catalogSyncStates.get(state.connectionKey) !== state) return false
+  const connection = depsOfState(state)?.connectionIdentity(state.connectionKey)
+  return connection?.generation === state.generation && connection.identity === state.identity
+}
+
+/** For the state's present attempt. */
+export function createPass(state: CatalogSyncState, deps: CatalogSyncDeps, kind: CatalogKind): CatalogPass {
+  const { attempt, connectionKey: key } = state
+  const isCurrent = () => state.attempt === attempt && isCurrentState(state)
+  return { key, kind, state, list: state[kind], deps, isCurrent }
+}
+
+export function scheduleWith(deps: CatalogSyncDeps, work: () => Promise<void>, delayMs: number): void {
+  if (deps.schedule) deps.schedule(() => void work(), delayMs)
+  else setTimeout(() => void work(), delayMs)
+}
+
+export const nowOf = (deps: CatalogSyncDeps): number => deps.now?.() ?? Date.now()

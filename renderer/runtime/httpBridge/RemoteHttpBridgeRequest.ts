@@ -1,0 +1,169 @@
+import {
+  HTTP_BRIDGE_CHUNK_BYTES,
+  HTTP_BRIDGE_VERSION,
+  HTTP_BRIDGE_WINDOW_BYTES,
+  isRemoteHttpBridgeFrame,
+  type HttpBridgeFrame,
+  type HttpBridgePort,
+  type HttpBridgeWindowFrame,
+} from '../../contracts/wire/httpBridge.ts'
+import { bridgeCancellationError, mapBridgeError } from './bridgeErrors.ts'
+
+interface Options {
+  requestId: string
+  method: string
+  body: Uint8Array | undefined
+  cancelInShell: () => void
+  onEnded: () => void
+}
+
+const STATUSES_WITHOUT_BODY = [204, 205, 304]
+
+/** One request on its message port: sends the body as far as the shell grants, and grants what its reader takes. */
+export class RemoteHttpBridgeRequest {
+  readonly response: Promise<Response>
+  readonly #options: Options
+  /** Until the head has come. */
+  #awaitedHead: { resolve: (response: Response) => void; reject: (error: Error) => void } | undefined
+  #stream: ReadableStreamDefaultController<Uint8Array> | undefined
+  #port: HttpBridgePort | undefined
+  #generation: number | undefined
+  #isSettled = false
+  #downloadCredit = 0
+  readonly #upload = { offset: 0, credit: 0, isPumping: false, hasEnded: false }
+
+  constructor(options: Options) {
+    this.#options = options
+    this.response = new Promise((resolve, reject) => (this.#awaitedHead = { resolve, reject }))
+  }
+
+  /** Comes with the port and with the shell's answer, in either order. */
+  acceptGeneration(generation: number): void {
+    this.#generation ??= generation
+    if (generation !== this.#generation) this.#cancel(new Error('Remote HTTP bridge generation mismatch.'))
+  }
+
+  /** False when the port is of no use. */
+  acceptPort(generation: number, port: HttpBridgePort): boolean {
+    if (this.#port) return false
+    this.acceptGeneration(generation)
+    if (this.#isSettled) return false
+    this.#port = port
+    port.addEventListener('message', ({ data }) => this.#handlePortMessage(data))
+    port.addEventListener('close', () =>
+      this.finalize(new Error('The remote HTTP bridge closed the request.')),
+    )
+    port.start()
+    // An empty body needs no grant.
+    void this.#pumpUpload()
+    return true
+  }
+
+  abort(): void {
+    this.#cancel(bridgeCancellationError())
+  }
+
+  finalize(error?: Error): void {
+    if (this.#isSettled) return
+    this.#isSettled = true
+    this.#awaitedHead?.reject(error ?? new Error('The remote HTTP bridge closed the request.'))
+    if (error) this.#stream?.error(error)
+    else this.#stream?.close()
+    this.#port?.close()
+    this.#options.onEnded()
+  }
+
+  #cancel(error?: Error): void {
+    if (this.#isSettled) return
+    this.#post({ kind: 'cancel' })
+    this.#options.cancelInShell()
+    this.finalize(error)
+  }
+
+  #handlePortMessage(frame: unknown): void {
+    if (this.#isSettled) return
+    if (!isRemoteHttpBridgeFrame(frame)) {
+      return this.#cancel(new Error('The remote HTTP bridge sent a malformed frame.'))
+    }
+    if (frame.requestId !== this.#options.requestId || frame.generation !== this.#generation) return
+    switch (frame.kind) {
+      case 'head':
+        return this.#takeHead(frame)
+      case 'upload-grant':
+        this.#upload.credit = Math.min(this.#upload.credit + frame.bytes, 2 * HTTP_BRIDGE_WINDOW_BYTES)
+        return void this.#pumpUpload()
+      case 'chunk':
+        this.#downloadCredit = Math.max(0, this.#downloadCredit - frame.data.byteLength)
+        return this.#stream?.enqueue(frame.data)
+      case 'end':
+        return this.finalize()
+      case 'error':
+        return this.finalize(mapBridgeError(frame))
+    }
+  }
+
+  #takeHead({ status, statusText, headers }: Extract<HttpBridgeFrame, { kind: 'head' }>): void {
+    if (!this.#awaitedHead) return
+    const hasBody = this.#options.method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(status)
+    try {
+      this.#awaitedHead.resolve(
+        new Response(hasBody ? this.#createBodyStream() : null, { status, statusText, headers }),
+      )
+      this.#awaitedHead = undefined
+    } catch (error) {
+      // The platform has no response for a status below 200, or for headers that it takes for broken.
+      this.#cancel(error as Error)
+    }
+  }
+
+  #createBodyStream(): ReadableStream<Uint8Array> {
+    return new ReadableStream({
+      start: (controller) => void (this.#stream = controller),
+      pull: () => {
+        const bytes = HTTP_BRIDGE_WINDOW_BYTES - this.#downloadCredit
+        if (bytes <= 0) return
+        this.#downloadCredit += bytes
+        this.#post({ kind: 'credit', bytes })
+      },
+      cancel: () => {
+        this.#stream = undefined
+        this.#cancel()
+      },
+    })
+  }
+
+  async #pumpUpload(): Promise<void> {
+    const { body } = this.#options
+    const upload = this.#upload
+    if (!body || upload.isPumping || upload.hasEnded) return
+    upload.isPumping = true
+    while (!this.#isSettled && upload.credit > 0 && upload.offset < body.byteLength) {
+      const size = Math.min(upload.credit, body.byteLength - upload.offset, HTTP_BRIDGE_CHUNK_BYTES)
+      // A copy: a view would take the whole body along with each chunk.
+      this.#post({ kind: 'upload-chunk', data: body.slice(upload.offset, upload.offset + size) })
+      upload.offset += size
+      upload.credit -= size
+      if (upload.offset < body.byteLength) await yieldToOtherWork()
+    }
+    upload.isPumping = false
+    upload.hasEnded = upload.offset === body.byteLength
+    if (upload.hasEnded) this.#post({ kind: 'upload-end' })
+  }
+
+  #post(frame: HttpBridgeWindowFrame): void {
+    if (this.#isSettled) return
+    this.#port?.postMessage({ ...frame, v: HTTP_BRIDGE_VERSION, requestId: this.#options.requestId })
+  }
+}
+
+/** Not a timer: those of a window in the background fire once a second. */
+function yieldToOtherWork(): Promise<void> {
+  const { port1, port2 } = new MessageChannel()
+  return new Promise((resolve) => {
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(null)
+  })
+}

@@ -1,0 +1,21 @@
+import type { HttpBridgeFrame } from '../../contracts/wire/httpBridge.ts'
+import { certificateMismatchError, hostUnreachableError, RemoteRequestError } from '../client/errors.ts'
+
+export function bridgeCancellationError(): Error {
+  return new DOMException('The remote request was cancelled.', 'AbortError')
+}
+
+/** Says nothing of how far the request got: the host may have acted on it. */
+export function connectionLostError(cause: unknown): RemoteRequestError {
+  return new RemoteRequestError(hostUnreachableError().message, 0, 'network', { cause })
+}
+
+export function mapBridgeError({ code, message }: Extract<HttpBridgeFrame, { kind: 'error' }>): Error {
+  if (code === 'cancelled') return bridgeCancellationError()
+  if (code === 'certificate_fingerprint_mismatch') return certificateMismatchError()
+  if (code !== 'overloaded') return new Error(message)
+  return new RemoteRequestError(message, 429, code, {
+    requestPhase: 'presend',
+    requestMayHaveCommitted: false,
+  })
+}

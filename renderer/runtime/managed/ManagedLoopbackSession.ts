@@ -1,0 +1,183 @@
+import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
+import { isRemoteSessionExpiredClose, LOOPBACK_CONNECTION_TIMINGS } from '../../contracts/wire/timings.ts'
+import { SocketLivenessSupervisor } from '../sockets/socketLivenessSupervisor.ts'
+import { TokenRenewalTimer } from '../sockets/tokenRenewalTimer.ts'
+import {
+  exchangeLoopbackPairingToken,
+  mintLoopbackSocketTicket,
+  PairingCredentialRefusedError,
+  SocketTicketUnauthorizedError,
+  type LoopbackRequestContext,
+  type LoopbackTokens,
+} from './loopbackRequests.ts'
+import { LoopbackEventSocket, type LoopbackEventSocketDeps } from './socket/LoopbackEventSocket.ts'
+
+export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
+  pairingToken: string
+  fetchImpl?: typeof fetch
+  requestTimeoutMs?: number
+  preflightTimeoutMs?: number
+  retryDelayMs?: number
+  connectTimeoutMs?: number
+  decodeRetryDelayMs?: number
+  localRecoveryMaxAttempts?: number
+  /** Learns what the host can do, before the socket's address has to say it. */
+  preflightBoundedCatalogChanges?: (
+    base: string,
+    accessToken: string,
+    timeoutMs: number,
+    signal: AbortSignal,
+  ) => Promise<void>
+  /** True when it has applied new tokens. */
+  renewSession?: () => Promise<boolean>
+  /** After either of these the session does nothing more: its creator replaces it. */
+  onCredentialExhausted?: () => void
+  onRecoveryExhausted?: () => void
+}
+
+const MIN_BEARER_RECONNECT_INTERVAL_MS = 10_000
+const MAX_DECODE_RETRY_MS = 30_000
+
+/** One connection of a desktop window to its own back end: pairs, keeps its tokens fresh and its socket open. */
+export class ManagedLoopbackSession {
+  readonly #deps: ManagedLoopbackSessionDeps
+  readonly #ended = new AbortController()
+  readonly #requests: LoopbackRequestContext
+  readonly #renewal: TokenRenewalTimer
+  readonly #liveness: SocketLivenessSupervisor
+  readonly #socket: LoopbackEventSocket
+  #accessToken: string | undefined
+  #refreshToken: string | undefined
+  #isConnecting = false
+  #isCredentialExhausted = false
+  #lastBearerRefusalAt = 0
+  #decodeRetry: ReturnType<typeof setTimeout> | undefined
+  #decodeFailures = 0
+
+  constructor(deps: ManagedLoopbackSessionDeps) {
+    this.#deps = deps
+    this.#requests = {
+      fetchImpl: deps.fetchImpl ?? ((...request) => fetch(...request)),
+      base: deps.endpoint.replace(/\/?$/, '/'),
+      timeoutMs: deps.requestTimeoutMs ?? LOOPBACK_CONNECTION_TIMINGS.requestTimeoutMs,
+      signal: this.#ended.signal,
+    }
+    this.#renewal = new TokenRenewalTimer(async () => deps.renewSession?.())
+    this.#liveness = new SocketLivenessSupervisor({
+      retryDelayMs: deps.retryDelayMs,
+      connectTimeoutMs: deps.connectTimeoutMs,
+      maxLocalAttempts: deps.localRecoveryMaxAttempts ?? 5,
+      onRetry: () => void this.activate(),
+      onEscalate: deps.onRecoveryExhausted,
+      onDead: () => this.#reconnect(),
+    })
+    this.#socket = new LoopbackEventSocket(deps, {
+      liveness: this.#liveness,
+      onClosed: (close) => this.#handleClose(close),
+      onFrameDecoded: () => (this.#decodeFailures = 0),
+      onFramesLost: () => this.#retryAfterLostFrames(),
+    })
+  }
+
+  get isActive(): boolean {
+    return this.#socket.isOpen
+  }
+
+  get boundedCatalogChangesDeclared(): boolean {
+    return this.#socket.boundedCatalogChangesDeclared
+  }
+
+  readonly getAccessToken = (): string | undefined => this.#accessToken
+  readonly getRefreshToken = (): string | undefined => this.#refreshToken
+
+  /** Whether the socket opened. Never rejects: what fails is tried again, or told to the creator. */
+  async activate(): Promise<boolean> {
+    if (this.#ended.signal.aborted || this.isActive || this.#isConnecting) return this.isActive
+    this.#isConnecting = true
+    try {
+      const ticket = await this.#obtainTicket()
+      this.#ended.signal.throwIfAborted()
+      clearTimeout(this.#decodeRetry)
+      // A socket that ends before it opens has been dealt with by then.
+      return await this.#socket.open(ticket)
+    } catch (error) {
+      if (error instanceof PairingCredentialRefusedError) this.#exhaustCredential()
+      else this.#liveness.noteTransportFailure()
+      return false
+    } finally {
+      this.#isConnecting = false
+    }
+  }
+
+  applyTokens({ accessToken, refreshToken, accessTokenExpiresAt }: LoopbackTokens): void {
+    this.#accessToken = accessToken
+    if (refreshToken !== undefined) this.#refreshToken = refreshToken ?? undefined
+    if (this.#deps.renewSession) this.#renewal.schedule(accessTokenExpiresAt)
+  }
+
+  /** The host refused a request for its token. Opening a new socket finds one that it takes. */
+  noteBearerRefused(): void {
+    if (!this.isActive || Date.now() - this.#lastBearerRefusalAt < MIN_BEARER_RECONNECT_INTERVAL_MS) return
+    this.#lastBearerRefusalAt = Date.now()
+    this.#reconnect()
+  }
+
+  /** The socket's address promised something that the host can't do. */
+  refreshCapabilityDeclaration(): void {
+    this.#reconnect()
+  }
+
+  dispose(): void {
+    this.#ended.abort()
+    this.#renewal.dispose()
+    this.#liveness.dispose()
+    clearTimeout(this.#decodeRetry)
+    this.#socket.dispose()
+  }
+
+  /** With the token that is held, else with a renewed one, else by pairing. */
+  async #obtainTicket(): Promise<string> {
+    const withHeldToken = () =>
+      this.#mintTicket().catch((error: unknown) => {
+        if (!(error instanceof SocketTicketUnauthorizedError)) throw error
+      })
+    let ticket = this.#accessToken && (await withHeldToken())
+    if (!ticket && (await this.#deps.renewSession?.())) ticket = await withHeldToken()
+    if (ticket) return ticket
+    this.applyTokens(await exchangeLoopbackPairingToken(this.#requests, this.#deps.pairingToken))
+    return this.#mintTicket()
+  }
+
+  async #mintTicket(): Promise<string> {
+    const { base, timeoutMs, signal } = this.#requests
+    const { preflightBoundedCatalogChanges: preflight, preflightTimeoutMs = timeoutMs } = this.#deps
+    const accessToken = this.#accessToken ?? ''
+    // Without an answer the address says what was known last.
+    await preflight?.(base, accessToken, preflightTimeoutMs, signal).catch(() => undefined)
+    return mintLoopbackSocketTicket(this.#requests, accessToken)
+  }
+
+  #handleClose({ code, reason }: { code: number; reason: string }): void {
+    const isRefused = reason !== SESSION_EXPIRED_REASON && isRemoteSessionExpiredClose(code, reason)
+    if (isRefused) this.#exhaustCredential()
+    else this.#liveness.noteTransportFailure()
+  }
+
+  #reconnect(): void {
+    if (this.#socket.drop()) this.#liveness.noteTransportFailure()
+  }
+
+  /** Slower than after a lost connection: what flooded the page would do so again at once. */
+  #retryAfterLostFrames(): void {
+    const { decodeRetryDelayMs = 5000 } = this.#deps
+    const delayMs = Math.min(decodeRetryDelayMs * 2 ** this.#decodeFailures++, MAX_DECODE_RETRY_MS)
+    clearTimeout(this.#decodeRetry)
+    this.#decodeRetry = setTimeout(() => void this.activate(), delayMs)
+  }
+
+  #exhaustCredential(): void {
+    if (this.#isCredentialExhausted || this.#ended.signal.aborted) return
+    this.#isCredentialExhausted = true
+    this.#deps.onCredentialExhausted?.()
+  }
+}

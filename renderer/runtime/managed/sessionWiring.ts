@@ -1,0 +1,73 @@
+import { hasCatalogSyncOwners } from '../catalogSync/owners.ts'
+import { RemoteHostClient } from '../client/remoteHostClient.ts'
+import {
+  loopbackDeclaresBoundedCatalogChanges,
+  noteLoopbackBoundedCatalogChanges,
+  supportsBoundedCatalogChanges,
+} from '../connections/hostFlags.ts'
+import { useDroppedRuntimeInterestsStore } from '../droppedRuntimeInterests.ts'
+import { remoteHttpBridgeFetch } from '../httpBridge/remoteHttpBridgeFetch.ts'
+import {
+  isManagedHostEventInterest,
+  MANAGED_EVENT_INTEREST_WIRE,
+  noteRendererEventInterestWireCoverage,
+  snapshotRendererEventInterests,
+  subscribeRendererEventInterests,
+} from '../interests.ts'
+import { ports } from '../ports.ts'
+import { deliverAgentVisionFrame, setAgentVisionSender } from '../sockets/agentVision.ts'
+import { notifyCatalogChangeNotice } from './loopbackHost.ts'
+import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
+import type { ManagedLoopbackSessionDeps } from './ManagedLoopbackSession.ts'
+import type { ManagedHostEvent } from './socket/routeSocketFrame.ts'
+
+/** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
+export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: string) {
+  return {
+    endpoint,
+    readItemInterests: () =>
+      snapshotRendererEventInterests().runtimeThreadIds.filter(isManagedHostEventInterest),
+    subscribeItemInterests: subscribeRendererEventInterests,
+    onItemInterestsTruncated: (count) =>
+      useDroppedRuntimeInterestsStore
+        .getState()
+        .setDroppedRuntimeThreadCount(count, MANAGED_EVENT_INTEREST_WIRE),
+    onItemInterestsApplied: (threadIds) => noteRendererEventInterestWireCoverage(threadIds),
+
+    dispatch(event, sequence, space) {
+      notifyCatalogChangeNotice(event.type)
+      noteTerminal(event)
+      transport.dispatchSequencedEvent(event, sequence, space)
+    },
+    requestRebuild: (threadIds) => transport.rebuildSubscribedState(threadIds),
+    onResyncRequired: () => notifyCatalogChangeNotice('resync-required'),
+
+    onTerminalReady(send) {
+      setAgentVisionSender(undefined, send)
+      ports.managedTerminalFeed?.setSender(send)
+    },
+    onTerminalLost() {
+      setAgentVisionSender(undefined, undefined)
+      ports.managedTerminalFeed?.setSender(null)
+    },
+    onServerFrame(frame) {
+      if (!deliverAgentVisionFrame(undefined, frame)) ports.managedTerminalFeed?.handleMessage(frame)
+    },
+
+    declaresBoundedCatalogChanges: () =>
+      hasCatalogSyncOwners() && loopbackDeclaresBoundedCatalogChanges(endpoint),
+    async preflightBoundedCatalogChanges(base, accessToken, timeoutMs, signal) {
+      const client = new RemoteHostClient(base, accessToken, remoteHttpBridgeFetch)
+      const descriptor = await client.environment({ timeoutMs, signal })
+      noteLoopbackBoundedCatalogChanges(endpoint, supportsBoundedCatalogChanges(descriptor))
+    },
+  } satisfies Partial<ManagedLoopbackSessionDeps>
+}
+
+function noteTerminal({ type, threadId, exitCode }: ManagedHostEvent): void {
+  if (typeof threadId !== 'string') return
+  if (type === 'thread-reset') ports.managedTerminalFeed?.noteReset(threadId)
+  if (type === 'thread-exited') {
+    ports.managedTerminalFeed?.noteExited(threadId, typeof exitCode === 'number' ? exitCode : null)
+  }
+}

@@ -1,0 +1,59 @@
+import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
+import { ports } from '../../ports.ts'
+
+const SLICE_MS = 8
+const COMPACT_AFTER = 512
+
+/** Frames that came in batches, handed on in slices so that a flood doesn't freeze the page. */
+export class FrameBacklog {
+  readonly #route: (frame: DesktopFrame) => void
+  /** The acknowledgement of a batch stands behind its last frame. */
+  #entries: (DesktopFrame | (() => void))[] = []
+  #next = 0
+  #continuation: ReturnType<typeof setTimeout> | undefined
+
+  constructor(route: (frame: DesktopFrame) => void) {
+    this.#route = route
+  }
+
+  add(frames: readonly DesktopFrame[], acknowledge: () => void): void {
+    for (const frame of frames) {
+      // A busy page must not take its host for dead.
+      if (frame.kind === 'pong') this.#route(frame)
+      else this.#entries.push(frame)
+    }
+    this.#entries.push(acknowledge)
+    if (this.#continuation === undefined) this.#drain()
+  }
+
+  /** Drops the frames. Their batches are acknowledged all the same, or the worker would count them for ever. */
+  clear(): void {
+    for (const entry of this.#entries.slice(this.#next))
+      if (typeof entry === 'function') queueMicrotask(entry)
+    clearTimeout(this.#continuation)
+    this.#continuation = undefined
+    this.#entries = []
+    this.#next = 0
+  }
+
+  #drain(): void {
+    this.#continuation = undefined
+    const startedAt = performance.now()
+    while (this.#next < this.#entries.length) {
+      if (performance.now() - startedAt >= SLICE_MS) {
+        this.#continuation = setTimeout(() => this.#drain(), 0)
+        if (this.#next < COMPACT_AFTER) return
+        break
+      }
+      const entry = this.#entries[this.#next++]!
+      try {
+        if (typeof entry === 'function') entry()
+        else this.#route(entry)
+      } catch (error) {
+        ports.captureException(error, { featureArea: 'host-events' })
+      }
+    }
+    this.#entries = this.#entries.slice(this.#next)
+    this.#next = 0
+  }
+}

@@ -1,0 +1,24 @@
+import { MAX_THREAD_ITEM_INTERESTS } from '../../connections/threadInterestWire.ts'
+
+export const MANAGED_ITEM_INTERESTS_MAX = MAX_THREAD_ITEM_INTERESTS
+
+/** Picks the watched threads that a host is told of, and remembers those that had to go without events. */
+export class ItemInterestTracker {
+  #leftOut: ReadonlySet<string> = new Set()
+
+  /** `watched`: the newest first. */
+  select(watched: readonly string[]): {
+    threadIds: string[]
+    droppedCount: number
+    restoredThreadIds: string[]
+  } {
+    const threadIds = watched.slice(0, MANAGED_ITEM_INTERESTS_MAX)
+    const restoredThreadIds = threadIds.filter((id) => this.#leftOut.has(id))
+    this.#leftOut = new Set(watched.slice(MANAGED_ITEM_INTERESTS_MAX))
+    return { threadIds, droppedCount: this.#leftOut.size, restoredThreadIds }
+  }
+
+  reset(): void {
+    this.#leftOut = new Set()
+  }
+}

@@ -1,0 +1,104 @@
+import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
+import type { SocketHandle } from '../../sockets/directSocket.ts'
+import {
+  LOOPBACK_WORKER_VERSION,
+  type LoopbackWorkerMessage,
+  type LoopbackWorkerReport,
+  type LoopbackWorkerRequest,
+} from './workerProtocol.ts'
+
+export interface WorkerSocketCallbacks {
+  /** Acknowledge when all frames are dealt with: the worker counts what the page still has to do. */
+  onDecodedBatch: (frames: DesktopFrame[], acknowledge: () => void) => void
+  onOverflow: () => void
+}
+
+/** The page's side of a socket that a worker holds. Its handles never call `onmessage`. */
+export class LoopbackSocketWorkerHost {
+  #worker: Worker | undefined
+  #active: (WorkerSocketCallbacks & { socketId: number; handle: SocketHandle }) | undefined
+  #nextSocketId = 1
+  #isRetired = false
+
+  /** What stands in for the platform's workers may not be able to hold a socket. */
+  canUseWorkerSocket(): boolean {
+    if (this.#isRetired || typeof Worker === 'undefined' || typeof WebSocket === 'undefined') return false
+    return Function.prototype.toString.call(Worker).includes('[native code]')
+  }
+
+  /** Nothing when the socket has to be opened on the main thread. */
+  open(url: string, callbacks: WorkerSocketCallbacks): SocketHandle | undefined {
+    if (!this.canUseWorkerSocket() || !this.#startWorker()) return undefined
+    const socketId = this.#nextSocketId++
+    const handle: SocketHandle = {
+      onopen: null,
+      onmessage: null,
+      onclose: null,
+      send: (data) => {
+        if (this.#active?.socketId === socketId) this.#post(socketId, { type: 'send', data })
+      },
+      close: () => {
+        if (this.#active?.socketId === socketId) this.#active = undefined
+        this.#post(socketId, { type: 'close' })
+      },
+    }
+    this.#active = { ...callbacks, socketId, handle }
+    this.#post(socketId, { type: 'connect', url })
+    return handle
+  }
+
+  dispose(): void {
+    this.#active = undefined
+    if (this.#worker) this.#worker.onmessage = this.#worker.onerror = null
+    this.#worker?.terminate()
+    this.#worker = undefined
+  }
+
+  #startWorker(): boolean {
+    if (this.#worker) return true
+    try {
+      this.#worker = new Worker(new URL('./desktopLoopbackSocketWorker.ts', import.meta.url), {
+        type: 'module',
+      })
+    } catch {
+      this.#isRetired = true
+      return false
+    }
+    this.#worker.onmessage = ({ data }) => this.#take(data as LoopbackWorkerMessage<LoopbackWorkerReport>)
+    this.#worker.onerror = (event) => {
+      // Dealt with here: it would otherwise reach the window as an uncaught error.
+      event.preventDefault()
+      const handle = this.#active?.handle
+      this.#isRetired = true
+      this.dispose()
+      handle?.onclose?.({ code: 1006, reason: 'Loopback socket worker failed' })
+    }
+    return true
+  }
+
+  #take(report: LoopbackWorkerMessage<LoopbackWorkerReport>): void {
+    if (report.v !== LOOPBACK_WORKER_VERSION) return
+    const active = this.#active?.socketId === report.socketId ? this.#active : undefined
+    if (report.type === 'frames') {
+      const acknowledge = this.#acknowledgerOf(report.socketId, report.batchId)
+      return active ? active.onDecodedBatch(report.frames, acknowledge) : acknowledge()
+    }
+    if (!active) return
+    if (report.type === 'open') return active.handle.onopen?.()
+    this.#active = undefined
+    if (report.type === 'overflow') active.onOverflow()
+    else active.handle.onclose?.({ code: report.code, reason: report.reason })
+  }
+
+  #acknowledgerOf(socketId: number, batchId: number): () => void {
+    let waitingWorker = this.#worker
+    return () => {
+      if (waitingWorker && waitingWorker === this.#worker) this.#post(socketId, { type: 'ack', batchId })
+      waitingWorker = undefined
+    }
+  }
+
+  #post(socketId: number, request: LoopbackWorkerRequest): void {
+    this.#worker?.postMessage({ v: LOOPBACK_WORKER_VERSION, socketId, ...request })
+  }
+}

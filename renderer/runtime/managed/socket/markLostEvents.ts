@@ -1,0 +1,17 @@
+import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
+
+/**
+ * For the frames of one socket: puts a `resync-required` where a number is missing. It must see them before they are
+ * coalesced, which leaves holes of its own.
+ */
+export function createLostEventMarker(): (frame: DesktopFrame) => DesktopFrame[] {
+  let last: number | undefined
+  return (frame) => {
+    if (frame.kind === 'ready') last = frame.seq
+    if (frame.kind === 'resync-required') last = undefined
+    if (frame.kind !== 'event' || frame.space !== 'loopback' || frame.seq === undefined) return [frame]
+    const hasHole = last !== undefined && frame.seq > last + 1
+    last = Math.max(last ?? 0, frame.seq)
+    return hasHole ? [{ kind: 'resync-required' }, frame] : [frame]
+  }
+}

@@ -1,0 +1,34 @@
+import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
+import type { EventSpace } from '../../../contracts/wire/frames.ts'
+import { markOmittedRuntimeThreads } from '../../omittedRuntimeThreads.ts'
+
+export type ManagedHostEvent = Extract<DesktopFrame, { kind: 'event' }>['event']
+
+export interface SocketFramePorts {
+  dispatch: (event: ManagedHostEvent, sequence: number | undefined, space: EventSpace) => void
+  /** Events of these threads, or of all watched ones, were missed. */
+  requestRebuild: (threadIds?: ReadonlySet<string>) => void
+  /** Frames of terminals and of what agents see. */
+  onServerFrame?: (frame: { type: string }) => void
+  onPong: (id: string | undefined) => void
+  onResyncRequired?: () => void
+}
+
+export function routeSocketFrame(frame: DesktopFrame, ports: SocketFramePorts): void {
+  switch (frame.kind) {
+    case 'event': {
+      const event = markOmittedRuntimeThreads(frame.event, frame.omittedRuntimeThreadIds)
+      return ports.dispatch(event, frame.seq, frame.space)
+    }
+    case 'terminal':
+    case 'agent-vision':
+      return ports.onServerFrame?.(frame.frame)
+    case 'pong':
+      return ports.onPong(frame.id)
+    case 'resync-required':
+      ports.requestRebuild()
+      return ports.onResyncRequired?.()
+    case 'ready':
+    case 'invalid':
+  }
+}

@@ -1,0 +1,19 @@
+import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
+
+export const LOOPBACK_WORKER_VERSION = 1
+
+export type LoopbackWorkerRequest =
+  | { type: 'connect'; url: string }
+  | { type: 'send'; data: string }
+  | { type: 'close' }
+  /** The page is through with the batch. */
+  | { type: 'ack'; batchId: number }
+
+export type LoopbackWorkerReport =
+  | { type: 'open' }
+  | { type: 'frames'; batchId: number; frames: DesktopFrame[] }
+  /** The socket was closed because the page fell behind. */
+  | { type: 'overflow' }
+  | { type: 'close'; code: number; reason: string }
+
+export type LoopbackWorkerMessage<Body> = Body & { v: number; socketId: number }
