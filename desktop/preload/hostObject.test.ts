@@ -38,7 +38,10 @@ async function foreignSite() {
 }
 
 it('is there for the first script, also after a reload', async () => {
-  expect(await test.page.evaluate(() => shell.windowKind)).toBe('main')
+  expect(await test.page.evaluate(() => [shell.windowKind, localStorage.ranWithoutShell])).toEqual([
+    'main',
+    undefined,
+  ])
   await Promise.all([test.page.waitForEvent('load'), test.page.evaluate(() => void shell.reloadRenderer())])
   expect(await test.page.evaluate(() => shell.getStandaloneAttachInfo())).toBeNull()
 })

@@ -19,8 +19,12 @@ declare const shell: ShellHost
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>
 
 /** In the client's place. `shell` is the host object as the page's first script found it. */
-const STAND_IN =
-  '<!doctype html><script>window.shell = window.quorvaneHost</script><body style="height:90vh">Stand-in'
+const STAND_IN = `<!doctype html>
+<script>
+  window.shell = window.quorvaneHost
+  if (window === top && !shell) localStorage.ranWithoutShell = true
+</script>
+<body style="height: 90vh">Stand-in</body>`
 
 let preload: Promise<string> | undefined
 

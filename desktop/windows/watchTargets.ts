@@ -16,7 +16,7 @@ const UNDECIDED_LIMIT_MS = 5000
 const OPEN_LIMIT_MS = 30_000
 
 /** The address by which the shell knows a window of its own. */
-export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank?${randomUUID()}`
+export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank.html?${randomUUID()}`
 
 /** Tells our windows from all others, which are closed. Watching begins with the first `expect`. */
 export function watchTargets(engine: PipeClient, onForeign: (address: string) => void): Targets {
