@@ -6,6 +6,9 @@ import type { Locator, Page, Request } from 'playwright-core'
 export type Setting = 'desktop' | 'browser' | 'phone'
 export type Appearance = 'light' | 'dark'
 
+/** A start on a busy machine takes far longer than any later step. */
+export const SLOWEST_START_MS = 90_000
+
 /** One window of the product. Steps that many tests take stand here, so that a changed screen is followed once. */
 export type AppWindow = ReturnType<typeof appWindow>
 
@@ -15,7 +18,11 @@ export function appWindow(page: Page, setting: Setting) {
 
   async function ready() {
     const crash = page.locator('[data-renderer-crash-screen]')
-    await page.locator('html[data-content-ready]').or(crash).first().waitFor({ state: 'attached' })
+    await page
+      .locator('html[data-content-ready]')
+      .or(crash)
+      .first()
+      .waitFor({ state: 'attached', timeout: SLOWEST_START_MS })
     if (await crash.count()) throw new Error('The window crashed while it started.')
     await settle()
   }

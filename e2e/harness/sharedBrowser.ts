@@ -1,13 +1,22 @@
 import { type Browser, chromium } from 'playwright-core'
 import { ensureBrowser } from '../../bin/browser.mjs'
 
+const UNWANTED_FEATURES = [
+  // For each window, even a headless one, Chromium loads pages of its own that cost as much as our client.
+  'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,InitialWebUI,PreloadTopChromeWebUI',
+  // The switch replaces Playwright's, so those of its list that matter here are named again.
+  'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',
+  'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
+]
+const args = [`--disable-features=${UNWANTED_FEATURES.join()}`]
+
 let launched: Promise<Browser> | undefined
 let users = 0
 
 /** One browser for all windows of this process. It ends when the last user lets go. */
 export async function holdBrowser(): Promise<{ browser: Browser; release(): Promise<void> }> {
   users += 1
-  launched ??= ensureBrowser().then((executablePath) => chromium.launch({ executablePath }))
+  launched ??= ensureBrowser().then((executablePath) => chromium.launch({ executablePath, args }))
   const browser = await launched
   return {
     browser,

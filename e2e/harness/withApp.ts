@@ -6,7 +6,7 @@ import { copyWorld, writeHostSettings } from '../world/copyWorld.ts'
 import { addLiveThreads } from '../world/threads.ts'
 import { type World, worldOn } from '../world/world.ts'
 import { emptyPlace, type Place, removePlace } from '../world/place.ts'
-import { type Appearance, appWindow, type AppWindow, type Setting } from './appWindow.ts'
+import { type Appearance, appWindow, type AppWindow, type Setting, SLOWEST_START_MS } from './appWindow.ts'
 import { openDesktop } from './openDesktop.ts'
 import { type Host, type HostSetup, pairClient, runHost } from './runHost.ts'
 import { holdBrowser } from './sharedBrowser.ts'
@@ -127,6 +127,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
 
   async function adopt(context: BrowserContext, kind: Setting, page = context.pages()[0]) {
     context.setDefaultTimeout(PATIENCE_MS)
+    context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
     // Functions that tsx has compiled call this helper, also when they are sent into a page.
     await context.addInitScript('globalThis.__name = (value) => value')
@@ -148,6 +149,8 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     await window.page.goto(await host.pairingLink())
     await window.page.waitForFunction(
       () => !location.hash || document.querySelector('[data-renderer-crash-screen]'),
+      undefined,
+      { timeout: SLOWEST_START_MS },
     )
     await window.ready()
     // As on any later morning: without the toasts of pairing.
