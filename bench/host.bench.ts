@@ -3,11 +3,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
-import { createCatalog } from '../host/store/catalog.ts'
-import { openStore } from '../host/store/openStore.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
 import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.ts'
-import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
+import { fillCatalog } from './fillCatalog.ts'
 
 /* What the host costs: starting with much in it, carrying an agent's words to a window, and an hour of work. */
 
@@ -18,7 +16,7 @@ const BURST = 50_000
 const WORDS_OF_AN_HOUR = 5 * 10 * 3600
 
 const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-bench-'))
-fill(dataDir)
+fillCatalog(dataDir, { projects: PROJECTS, threads: THREADS })
 
 const begin = performance.now()
 const host = await startTestHost({ dataDir })
@@ -55,40 +53,6 @@ async function runFlood({ client }: TestHost, words: number): Promise<number> {
   await client.post(`/api/threads/${threadId}/close`)
   await socket.close()
   return took
-}
-
-function fill(folder: string): void {
-  const store = openStore(join(folder, 'quorvane.sqlite'))
-  const catalog = createCatalog(store)
-  const time = new Date().toISOString()
-  store.transaction(() => {
-    for (let index = 0; index < PROJECTS; index += 1) {
-      const location = { kind: 'posix' as const, path: `/projects/${index}` }
-      catalog.saveProject({ id: `p${index}`, name: `Project ${index}`, location, createdAt: time })
-    }
-    for (let index = 0; index < THREADS; index += 1) catalog.saveThread(threadOf(index, time))
-  })
-  store.close()
-}
-
-function threadOf(index: number, time: string): Thread {
-  return {
-    id: randomUUID(),
-    projectId: `p${index % PROJECTS}`,
-    title: `Thread ${index}`,
-    agentKind: 'claude',
-    config: { model: 'large', effort: 'high', mode: 'agent', approvalPolicy: 'ask' },
-    status: index % 3 === 0 ? 'idle' : 'inactive',
-    attention: 'none',
-    canResumeWithConfig: true,
-    archived: index % 2 === 0,
-    done: false,
-    starred: false,
-    presentationMode: 'gui',
-    createdAt: time,
-    updatedAt: time,
-    sessionRef: { providerSessionId: randomUUID(), discoveredAt: time },
-  }
 }
 
 function report(what: string, value: number, unit: string): void {

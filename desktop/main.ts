@@ -20,7 +20,7 @@ await runProgram(async () => {
   let running: Promise<Running | undefined> = runQuorvane(options)
 
   function close(): Promise<undefined> {
-    const closed = running.then(async (each) => void (await each?.close()))
+    const closed = running.then((each) => each?.close()).then(() => undefined)
     running = closed
     return closed
   }

@@ -19,7 +19,7 @@ export type HttpBridge = {
 }
 
 /** Far more than a client asks for at once: this stops only one that has run wild. */
-export const MAX_OPEN_REQUESTS = 256
+const MAX_OPEN_REQUESTS = 256
 
 const OpenRequestSchema = z.object({
   requestId: nonEmpty,

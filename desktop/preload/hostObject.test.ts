@@ -55,7 +55,8 @@ it('is in no frame', async () => {
   ]
   await test.page.evaluate(async (all) => {
     for (const attributes of all) {
-      const frame = Object.assign(document.createElement('iframe'), attributes)
+      const frame = document.createElement('iframe')
+      Object.assign(frame, attributes)
       await new Promise((resolve) => (document.body.appendChild(frame).onload = resolve))
     }
   }, frames)
@@ -74,12 +75,24 @@ it.each([
   const address = await where()
   await Promise.all([
     test.page.waitForEvent('requestfailed', (request) => request.url() === address),
-    test.page.evaluate((href) => void Object.assign(window, { lives: true }).location.assign(href), address),
+    test.page.evaluate((href) => Object.assign(window, { lives: true }).location.assign(href), address),
   ])
   expect(await test.page.evaluate(() => [location.href, 'lives' in window])).toEqual([
     `${test.host.address}/`,
     true,
   ])
+})
+
+it('is not in another page of our origin, and the window comes back from there', async () => {
+  await test.page.addInitScript(() => {
+    if (location.protocol !== 'blob:') return
+    addEventListener('pagehide', () => (localStorage.inOtherPage = 'quorvaneHost' in window))
+  })
+  await test.page.evaluate(() =>
+    location.assign(URL.createObjectURL(new Blob(['Text'], { type: 'text/html' }))),
+  )
+  await test.page.waitForFunction(() => location.pathname === '/' && localStorage.inOtherPage)
+  expect(await test.page.evaluate(() => localStorage.inOtherPage)).toBe('false')
 })
 
 it('closes windows that pages open, and hands only web addresses to the system', async () => {
@@ -191,7 +204,11 @@ it('copies an area of the window', async () => {
 
 it("opens a notification's thread when it is clicked", async () => {
   await test.page.evaluate(() =>
-    Object.defineProperty(Notification.prototype, 'onclick', { set: (click: () => void) => click() }),
+    Object.defineProperty(Notification.prototype, 'onclick', {
+      set(click: () => void) {
+        click()
+      },
+    }),
   )
   await invoke('showNotification', { title: 'Done', threadId: 'thread-1' })
   await listen(test.page, 'onThreadOpenRequested')

@@ -1,9 +1,11 @@
-import type { RunningHost } from '../../host/startHost.ts'
+import type { HostContext } from '../../host/hostContext.ts'
 import { isActiveThreadStatus } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import type { System } from './createSystem.ts'
 
+type Watched = Pick<HostContext, 'events' | 'signals'> & { settings: Pick<HostContext['settings'], 'read'> }
+
 /** Keeps the machine or its display awake while a condition of the user's settings holds. Returns the end. */
-export function keepAwake({ settings, events, signals }: RunningHost['context'], system: System): () => void {
+export function keepAwake({ settings, events, signals }: Watched, system: System): () => void {
   const working = new Set<string>()
   let held: { what: string; release(): void } | undefined
 

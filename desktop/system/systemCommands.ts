@@ -70,14 +70,14 @@ const WINDOWS_KEEP_AWAKE = [
   '[Console]::In.ReadToEnd()',
 ].join('; ')
 
+const openOnWindows = (what: string) => command('rundll32', 'url.dll,FileProtocolHandler', what)
+
 const windows: SystemCommands = {
-  openAddress: (address) => command('rundll32', 'url.dll,FileProtocolHandler', address),
-  openFolder: (path) => command('explorer', path),
+  openAddress: openOnWindows,
+  openFolder: (path) => openOnWindows(win32.join(path, '\\')),
   // Explorer splits its arguments at commas, and would open what follows one.
   reveal: (path) =>
-    path.includes(',')
-      ? command('explorer', win32.dirname(path.slice(0, path.indexOf(',') + 1)))
-      : command('explorer', '/select,', path),
+    path.includes(',') ? windows.openFolder(win32.dirname(path)) : command('explorer', '/select,', path),
   pickFolder: (start) => [{ ...powershell(WINDOWS_FOLDER_DIALOG), env: { QUORVANE_START_FOLDER: start } }],
   microphoneSettings: command('explorer', 'ms-settings:privacy-microphone'),
   keepAwake: (what) => ({

@@ -31,6 +31,11 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
   }
 
   target.on('Fetch.requestPaused', (paused: PausedRequest) => ignoreFailure(decide(paused)))
+  // Addresses such as `blob:` and `about:blank` need no request that could be failed.
+  target.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
+    if (frame.id !== target.id || !/^(?:blob|about):/.test(frame.url)) return
+    ignoreFailure(target.send('Page.navigate', { url: `${origin}/` }))
+  })
   // A page that objects to closing asks in its own words, and closes the window itself afterwards.
   target.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
     if (type === 'beforeunload') ignoreFailure(target.send('Page.handleJavaScriptDialog', { accept: false }))

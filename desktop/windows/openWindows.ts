@@ -74,7 +74,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
       ),
     )
     // A place that the screen no longer has is no reason to go without the window.
-    ignoreFailure(window.place(placeFor(kind)))
+    ignoreFailure(placeFor(kind).then((place) => window.place(place)))
     const gone = Promise.race([target.then(({ id }) => targets.closed(id)), engine.ended])
       .catch(() => ignoreFailure(found.then((targetId) => engine.send('Target.closeTarget', { targetId }))))
       .then(() => {
@@ -87,11 +87,15 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     return window
   }
 
-  /** Aside from the others of its kind, which it would hide exactly. */
-  function placeFor(kind: WindowKind) {
-    const { left, top, ...size } = bounds.of(kind)
+  /** Where the last of its kind was, else in the middle of the main window; never exactly over another. */
+  async function placeFor(kind: WindowKind) {
+    const saved = bounds.of(kind)
+    if (kind === 'main') return saved
     const shift = all(kind).length * 32
-    return left === undefined || top === undefined ? size : { ...size, left: left + shift, top: top + shift }
+    const around = await main.bounds()
+    const left = saved.left ?? around.left + Math.round((around.width - saved.width) / 2)
+    const top = saved.top ?? around.top + Math.max(0, Math.round((around.height - saved.height) / 2))
+    return { ...saved, left: left + shift, top: top + shift }
   }
 
   async function show(kind: WindowKind, key = '') {

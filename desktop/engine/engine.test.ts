@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import { enginePlaces } from './findEngine.ts'
+import { engineFlags } from './launchEngine.ts'
+
+it.each([
+  ['linux', { PATH: ':.:bin:/usr/bin' }, '/usr/bin/chromium', /^\/usr\/bin\//],
+  [
+    'darwin',
+    { HOME: '/Users/ada' },
+    '/Users/ada/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    /^(?:\/Users\/ada)?\/Applications\//,
+  ],
+  [
+    'win32',
+    { 'ProgramFiles(x86)': 'C:\\Programs' },
+    'C:\\Programs\\Microsoft\\Edge\\Application\\msedge.exe',
+    /^C:\\Programs\\/,
+  ],
+] as const)(
+  'looks in the usual places of %s, never in the current folder',
+  (platform, env, usual, allowed) => {
+    const places = enginePlaces(platform, env)
+    expect(places).toContain(usual)
+    expect(places.filter((place) => !allowed.test(place))).toEqual([])
+  },
+)
+
+it('opens no debugging port, and gives up the sandbox for root alone', () => {
+  const options = { program: 'chromium', profileDir: '/data/window', address: 'http://127.0.0.1/' }
+  const flags = (isRoot: boolean) => engineFlags(options, { platform: 'linux', isRoot }).join(' ')
+  expect(flags(false)).toContain('--user-data-dir=/data/window')
+  expect(flags(false)).not.toMatch(/debugging-port|no-sandbox/)
+  expect(flags(true)).toContain('--no-sandbox')
+})

@@ -1,0 +1,52 @@
+import { once } from 'node:events'
+import { expect, it, onTestFinished } from 'vitest'
+import { WebSocket } from 'ws'
+import { decodeLinkMessage, encodeLinkMessage } from './linkMessage.ts'
+import { listenForLinks } from './listenForLinks.ts'
+
+const ORIGIN = 'http://127.0.0.1:4780'
+
+it('carries bytes wherever a message has them, and leaves the message as it was', () => {
+  const argument = {
+    text: 'ü\0',
+    list: [1, { data: Uint8Array.of(1, 2, 3).subarray(1) }],
+    none: new Uint8Array(),
+  }
+  const message = { kind: 'call', id: 1, name: 'save', argument } as const
+  expect(decodeLinkMessage(encodeLinkMessage(message))).toEqual(message)
+})
+
+it('puts bytes nowhere but into the message', () => {
+  const header = Buffer.from(JSON.stringify([{}, [{ path: ['__proto__', 'polluted'], length: 0 }]]))
+  expect(() => decodeLinkMessage(Buffer.concat([Buffer.of(0, 0, 0, header.length), header]))).toThrow(
+    'no place',
+  )
+})
+
+it('lets a window in only with our origin and its secret, and knows it by that secret', async () => {
+  const links = await listenForLinks(ORIGIN)
+  onTestFinished(() => links.close())
+  const linked: string[] = []
+  const [main, other] = ['main', 'other'].map((name) => links.admit(() => linked.push(name)))
+  const attempt = (origin: string | undefined, secret?: string) => {
+    const socket = new WebSocket(links.address, secret, { origin })
+    return once(socket, 'open').then(
+      () => (socket.close(), 'let in'),
+      (error: Error) => error.message,
+    )
+  }
+
+  expect(await attempt(ORIGIN, other!.secret)).toBe('let in')
+  other!.revoke()
+  for (const [origin, secret] of [
+    [ORIGIN, other!.secret],
+    [ORIGIN, 'guessed'],
+    [ORIGIN, undefined],
+    ['http://127.0.0.1:3000', main!.secret],
+    ['null', main!.secret],
+    [undefined, main!.secret],
+  ]) {
+    expect(await attempt(origin, secret)).toContain('401')
+  }
+  expect(linked).toEqual(['other'])
+})

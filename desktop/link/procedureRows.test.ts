@@ -1,0 +1,75 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { startHost } from '../../host/startHost.ts'
+import { ProcedureCatalogue } from '../../renderer/contracts/procedures/catalogue.ts'
+import {
+  hasRemoteProcedureAdapter,
+  isRemoteRoutedProcedure,
+} from '../../renderer/contracts/procedures/routes.ts'
+import { windowProcedures } from '../preload/windowProcedures.ts'
+import { shellProcedures } from './shellProcedures.ts'
+
+/** The client sends these over HTTP in a form of their own. */
+const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
+
+/** Embedded pages have no developer tools, and other browsers' profiles are left alone. */
+const ABSENT_BY_DECISION = ['browserToggleDevTools', 'browserListImportSources', 'browserImportData']
+
+/** They reject with `notBuilt`. Whoever writes a row takes its name out. */
+const STILL_TO_COME = `
+  getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests
+  controlledThreadRequest getTerminalShellSnapshots getAvailableWindowsShells controlWorkspaceTerminal
+  cancelCrossagentRun cancelAgentDiscovery probeSelectedAgent getCrossagentRouting controlAcpAuthentication
+  threadTransferInspectGit threadTransferRepoProbe threadTransferGitHaves threadTransferExportGit
+  threadTransferImportGit ghMergePrAtHead createExperimentWorktrees removeExperimentWorktrees
+  captureExperimentSnapshot judgeExperimentSnapshot cancelJudgeExperiment getExperimentCandidateStats
+  evaluateScheduleCompletion cancelScheduleCompletionEvaluation lspStop lspSendMessage
+  controlMcpAuthentication confirmCrossagentRoutingOverride resolveMcpSessionIdentity generateMemoryText
+  importSessionTranscript getProfileDevices getProfileIdentity setProfileIdentity getProfileCoreStats
+  getProfileTokenStats settingsTransactionMutate settingsTransactionSnapshot
+  removeCrossagentRoutingOverride removeCrossagentMemoryEntry updateCrossagentMemoryEntryTags createProfile
+  setProfileEnvironment confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
+  dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
+  dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
+  dbReplaceThreadRuntimeSnapshot memoryCommand listWslDistros listLocalPorts
+  closeLocalPort refreshRemoteAccessPairing setRemoteAccessEnabled setRemoteAccessLanEnabled
+  setRemoteAccessTailscaleHttps setRemoteAccessAdvertisedUrl revokeRemoteAccessSession
+  getRemoteAccessTailscaleStatus startTailscale publishRemoteGitSummaries
+
+  browserGetState browserExtractToWindow browserInjectToMain browserCreateTab browserPreviewClientPdf
+  browserOpenInternalPage browserCloseTab browserActivateTab browserMoveTab browserAttachWebContents
+  browserNavigate browserBack browserForward browserReload browserHardReload browserPrint
+  browserClearHistory browserClearCookies browserClearCache browserCopyScreenshot browserCapturePreview
+  browserSetZoomFactor browserSetDeviceEmulation browserFindInPage browserStopFindInPage browserStartPicker
+  browserCancelPicker browserSetGroupCollapsed browserRenameGroup browserSetGroupColor browserUngroupGroup
+  browserCloseGroup browserNewTabInGroup browserSuggest browserRecentHistory browserAddBookmark
+  browserRemoveBookmark browserSetBookmarkBarVisible browserGetDownloads browserDownloadAction
+  browserListCredentials browserGetCredentialPassword browserUpsertCredential browserDeleteCredential
+`
+  .trim()
+  .split(/\s+/)
+
+it('knows of every procedure without a route whether it has a row, is absent or is still to come', async () => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-rows-'))
+  const host = await startHost({
+    dataDir,
+    port: 0,
+    clientDir: dataDir,
+    appVersion: '0',
+    agentPath: '',
+    log() {},
+  })
+  onTestFinished(() => host.close().then(() => rm(dataDir, { recursive: true })))
+
+  const withoutRow = Object.keys(ProcedureCatalogue)
+    .filter(
+      (name) =>
+        !isRemoteRoutedProcedure(name) && !hasRemoteProcedureAdapter(name) && !SPECIAL_ROUTES.includes(name),
+    )
+    .filter((name) => !(name in windowProcedures || name in shellProcedures || host.procedures.has(name)))
+  expect(withoutRow.sort(), 'Take a name that has a row now out of the lists above').toEqual(
+    [...ABSENT_BY_DECISION, ...STILL_TO_COME].sort(),
+  )
+})

@@ -1,0 +1,104 @@
+import { tmpdir } from 'node:os'
+import { describe, expect, it } from 'vitest'
+import { createEventHub } from '../../host/events/eventHub.ts'
+import { createHostSignals } from '../../host/hostSignals.ts'
+import { parseSharedSettings } from '../../renderer/contracts/settings/parseSharedSettings.ts'
+import { createSystem } from './createSystem.ts'
+import { keepAwake } from './keepAwake.ts'
+import { commandRunner, type CommandRunner } from './runCommand.ts'
+import { systemCommands, type Command } from './systemCommands.ts'
+
+const HOSTILE = `"; rm -rf ~ & calc $(id) '\n`
+
+function systemWith(runner: Partial<CommandRunner>, platform: NodeJS.Platform = 'linux') {
+  const started: string[][] = []
+  const start = async ({ program, args }: Command) => void started.push([program, ...args])
+  return { started, ...createSystem({ ...commandRunner, start, ...runner }, platform) }
+}
+
+describe.each([
+  ['linux', '/work/'],
+  ['darwin', '/work/'],
+  ['win32', 'C:\\work\\'],
+] as const)('on %s', (platform, folder) => {
+  it('keeps a hostile name out of every script', () => {
+    const { openFolder, reveal, pickFolder } = systemCommands(platform)
+    const path = folder + HOSTILE
+    for (const { program, args, env = {} } of [
+      openFolder(path),
+      reveal(`${path}/file`),
+      ...pickFolder(path),
+    ]) {
+      expect(program).not.toMatch(/^(?:sh|bash|cmd)$/)
+      const scripts = args.filter((_, index) => ['-e', '-Command'].includes(args[index - 1] ?? ''))
+      expect(scripts.join()).not.toContain('calc')
+      expect([...args, ...Object.values(env)].filter((text) => text.includes(path))).toHaveLength(1)
+    }
+  })
+
+  it.each(['file:///etc/passwd', 'javascript:alert(1)', 'ms-msdt:/id', '--help', '\\\\server\\run.exe'])(
+    'does not open %s',
+    async (address) => {
+      const { openExternal, started } = systemWith({}, platform)
+      await expect(openExternal(address)).rejects.toThrow('Only web and mail addresses')
+      expect(started).toEqual([])
+    },
+  )
+})
+
+it.each([
+  ['linux', '/work/run.sh', ['xdg-open', '/work']],
+  ['darwin', '/work/Run.app', ['open', '-R', '/work/Run.app']],
+  ['win32', 'C:\\work\\run.exe', ['explorer', '/select,', 'C:\\work\\run.exe']],
+  ['win32', 'C:\\work\\a,calc.exe', ['rundll32', 'url.dll,FileProtocolHandler', 'C:\\work\\']],
+] as const)('reveals on %s %s without running it', (platform, path, expected) => {
+  const { program, args } = systemCommands(platform).reveal(path)
+  expect([program, ...args]).toEqual(expected)
+})
+
+it.each<[string, Record<string, string>, unknown]>([
+  ['the first dialog', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
+  ['the next where the first is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
+  ['no second one after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
+  ['none, and names the remedy', {}, expect.stringContaining('Install zenity or kdialog')],
+])('asks for a folder with %s', async (_name, installed, expected) => {
+  const { pickFolder } = systemWith({
+    ask: ({ program }) =>
+      commandRunner.ask(
+        program in installed
+          ? {
+              program: process.execPath,
+              args: ['-e', 'process.stdout.write(process.argv[1])', installed[program]!],
+            }
+          : { program: 'quorvane-missing-program', args: [] },
+      ),
+  })
+  expect(await pickFolder().catch((error: Error) => error.message)).toEqual(expected)
+})
+
+it('keeps the machine awake while any agent works, and follows the settings', () => {
+  const held: string[] = []
+  const system = systemWith({
+    hold({ args }) {
+      held.push(args[0]!)
+      return () => void held.pop()
+    },
+  })
+  let settings = parseSharedSettings({})
+  const [events, signals] = [createEventHub(), createHostSignals()]
+  const stop = keepAwake({ events, signals, settings: { read: () => settings } }, system)
+  const report = (threadId: string, status: 'working' | 'idle') =>
+    events.publish({ type: 'thread-state', threadId, status, attention: 'none', canResumeWithConfig: true })
+
+  report('a', 'working')
+  report('b', 'working')
+  report('a', 'idle')
+  expect(held).toEqual(['--what=sleep'])
+  signals.threadRemoved('b')
+  expect(held).toEqual([])
+  settings = { ...settings, preventScreenLockWhen: ['always'] }
+  signals.tellWindows({ name: 'onSharedSettingsChanged', value: settings })
+  expect(held).toEqual(['--what=sleep:idle'])
+  stop()
+  expect(held).toEqual([])
+})

@@ -1,0 +1,123 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { connectToDesktop, nextWindow } from '../desktop/testing/connectToDesktop.ts'
+import { procedureInvocation } from '../renderer/contracts/procedures/catalogue.ts'
+import type { ShellHost } from '../renderer/contracts/shell/shellHost.ts'
+import { appWindow } from './harness/appWindow.ts'
+import { installQuorvane } from './harness/installQuorvane.ts'
+import { pairClient } from './harness/runHost.ts'
+import { testBuild } from './harness/testBuild.ts'
+import { copyWorld, writeHostSettings } from './world/copyWorld.ts'
+import { emptyPlace, removePlace } from './world/place.ts'
+import { worldOn } from './world/world.ts'
+
+declare const quorvaneHost: ShellHost
+
+async function installed(settings: object = {}) {
+  const place = emptyPlace()
+  onTestFinished(() => removePlace(place))
+  await copyWorld(await testBuild(), place, {})
+  writeHostSettings(place, { privacy: { consentDecided: true }, ...settings })
+  const run = await installQuorvane(place)
+  const start: typeof run = (...args) => {
+    const program = run(...args)
+    onTestFinished(program.stop)
+    return program
+  }
+  return {
+    place,
+    start,
+    /** The browsers' processes all name their profile. */
+    leftRunning: () =>
+      execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })
+        .split('\n')
+        .filter((line) => line.includes(place.dataDir)),
+    opened: () =>
+      existsSync(join(place.folder, 'opened')) && readFileSync(join(place.folder, 'opened'), 'utf8'),
+    async nextMainWindow(dataDir = place.dataDir) {
+      const portFile = join(dataDir, 'window', 'DevToolsActivePort')
+      await expect.poll(() => readFileSync(portFile, 'utf8')).toContain('\n')
+      const connected = await connectToDesktop(dataDir)
+      rmSync(portFile)
+      return connected
+    },
+  }
+}
+
+it('goes on without its window, shows it to a second start, and takes its browser along when killed', async () => {
+  const { start, nextMainWindow, leftRunning } = await installed()
+  const first = start()
+  const { page } = await nextMainWindow()
+  await page.close()
+  await expect.poll(first.output).toContain('your agents go on')
+  expect(leftRunning()).toHaveLength(1)
+
+  expect(await start().exited).toBe(0)
+  const { context } = await nextMainWindow()
+  expect(await start().exited).toBe(0)
+  expect(context.pages()).toHaveLength(1)
+  const quick = await nextWindow(context, () => start(['--quick']).exited)
+  expect(await quick.evaluate(() => quorvaneHost.windowKind)).toBe('quickComposer')
+
+  first.child.kill('SIGKILL')
+  await expect.poll(leftRunning).toEqual([])
+  const next = start()
+  await nextMainWindow()
+  await next.stop()
+  expect([await next.exited, leftRunning()]).toEqual([0, []])
+})
+
+it('relaunches, and ends with its window where the settings say so', async () => {
+  const { start, nextMainWindow, leftRunning } = await installed({ closeToTray: false })
+  const program = start()
+  const { page } = await nextMainWindow()
+  await page.evaluate(
+    (call) => void quorvaneHost.invokeProcedure(call),
+    procedureInvocation('relaunchApp', []),
+  )
+  await (await nextMainWindow()).page.close()
+  expect([await program.exited, leftRunning()]).toEqual([0, []])
+})
+
+it.each([
+  ['none is installed', [], { CHROMIUM_PATH: '', PATH: 'bin' }, 'No Chrome, Edge or Chromium was found'],
+  ['the browser does not answer', [], { CHROMIUM_PATH: '/bin/sh' }, '/bin/sh did not answer'],
+  ['it is asked to', ['--browser'], {}, 'Quorvane runs at'],
+])('opens the browser client when %s', async (_name, args, env: NodeJS.ProcessEnv, reason) => {
+  const { place, start, opened, leftRunning } = await installed()
+  // On a Mac, browsers are found without PATH.
+  if (env.PATH && process.platform === 'darwin') return
+  const program = start(args, { ...env, ...(env.PATH && { PATH: place.bin }) })
+  await expect.poll(opened).toContain('open.html')
+  await expect.poll(program.output).toContain('Open this link')
+  expect(program.output()).toContain(reason)
+  expect(leftRunning()).toHaveLength(1)
+})
+
+it('attaches a window to a host that runs on its own, and leaves that host running', async () => {
+  const { place, start, nextMainWindow } = await installed()
+  const host = start(['--no-open'])
+  await expect.poll(host.output).toContain('#')
+  const [link = ''] = /http:\S+#\S+/.exec(host.output()) ?? []
+  const world = worldOn(
+    place,
+    await pairClient({ address: new URL(link).origin, pairingLink: () => link, close: host.stop }),
+  )
+
+  const attached = start()
+  const { page } = await nextMainWindow(join(place.dataDir, 'attached'))
+  await page.evaluate(() => localStorage.setItem('quorvane-welcome-seen-v16', 'true'))
+  const window = appWindow(page, 'desktop')
+  await window.reload()
+  await window.openThread(await world.addThread({ title: 'Made elsewhere', prompt: 'Hello from elsewhere' }))
+  await page.getByText('Hello from elsewhere').first().waitFor()
+  await window.send('tour')
+  await page.getByText('That was the tour.').first().waitFor()
+  expect(await page.getByText(world.threads.starred.title).count()).toBe(1)
+
+  await page.close()
+  expect(await attached.exited).toBe(0)
+  expect(host.child.exitCode).toBeNull()
+})
