@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const CopyButton = notBuiltView<{ text: string; label: string; className?: string }>('copy button')

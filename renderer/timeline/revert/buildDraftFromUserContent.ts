@@ -1,0 +1,47 @@
+import type { MessageContentPart, PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { isImageFile, mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { skillSegmentFromFields } from '../../runtime/values/segments.ts'
+import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
+
+export type DraftRestoreContent = { segments: PromptSegment[]; attachments: DraftAttachment[] }
+
+type OfferedCommand = Parameters<typeof skillSegmentFromFields>[0]
+
+/** A sent message as the composer held it. */
+export function buildDraftFromUserContent(
+  content: readonly MessageContentPart[],
+  commands: readonly OfferedCommand[],
+): DraftRestoreContent {
+  const segments: PromptSegment[] = []
+  const attachments: DraftAttachment[] = []
+  for (const part of content) {
+    if (part.kind === 'text') {
+      if (part.text) segments.push({ kind: 'text', content: part.text })
+    } else if (part.kind === 'thread' || part.kind === 'diff_comment') {
+      segments.push(part)
+    } else if (part.kind === 'mcp') {
+      segments.push({ kind: 'mcp', id: part.name, name: part.name })
+    } else if (part.kind === 'skill') {
+      segments.push(skillSegment(part, commands))
+    } else if (part.kind === 'file' && part.path && part.source !== 'attachment') {
+      segments.push({ kind: 'file', path: part.path })
+    } else if (part.path) {
+      const { path, name = pathBaseName(path), mimeType = mimeTypeForPath(path) } = part
+      const isImage = isImageFile(path, mimeType)
+      attachments.push({ id: crypto.randomUUID(), path, name, isImage, ...(mimeType && { mimeType }) })
+    }
+  }
+  return { segments, attachments }
+}
+
+function skillSegment(
+  { name, pluginId, pluginName, invocation }: Extract<MessageContentPart, { kind: 'skill' }>,
+  commands: readonly OfferedCommand[],
+): PromptSegment {
+  const command = commands.find((offered) => offered.skillName === name && offered.pluginId === pluginId)
+  const segment = command && skillSegmentFromFields(command)
+  // The backticks keep a skill that is gone from being sent as a command.
+  return segment
+    ? { ...segment, ...(pluginName && { pluginName }) }
+    : { kind: 'text', content: `\`${invocation}\`` }
+}

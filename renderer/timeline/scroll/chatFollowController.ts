@@ -1,0 +1,32 @@
+import { createContext, useContext } from 'react'
+
+/** Tells rows whether the user has left the end, so that they hold still what is being read. */
+export type ChatFollowController = {
+  isFollowing: () => boolean
+  pause: () => void
+  resume: () => void
+  subscribe: (listener: (isFollowing: boolean) => void) => () => void
+}
+
+export const ChatFollowContext = createContext<ChatFollowController | undefined>(undefined)
+
+export const useChatFollowController = () => useContext(ChatFollowContext)
+
+export function createChatFollowController(): ChatFollowController {
+  const listeners = new Set<(isFollowing: boolean) => void>()
+  let isFollowing = true
+  function set(next: boolean): void {
+    if (next === isFollowing) return
+    isFollowing = next
+    for (const listener of listeners) listener(next)
+  }
+  return {
+    isFollowing: () => isFollowing,
+    pause: () => set(false),
+    resume: () => set(true),
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
