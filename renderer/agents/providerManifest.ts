@@ -1,6 +1,11 @@
+import type { AgentProfile } from '../contracts/records/agents/agentProfile.ts'
+import {
+  readCodexProfileSettings,
+  readGeminiProfileSettings,
+} from '../contracts/records/agents/agentProfileConfig.ts'
 import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import { normalizeProviderKind, type ProviderKind } from '../contracts/records/agents/providerKind.ts'
-import { type Message, msg } from '../frame/text/t.ts'
+import { type Message, msg, t } from '../frame/text/t.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 import { createModelVariantSuffix } from './modelVariantSuffix.ts'
 
@@ -20,6 +25,13 @@ export type ProviderManifest = Readonly<{
   ) => Config
   /** The capabilities as the composer should see them. */
   projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
+  /** Names the usage of a profile that has a home folder, and so an account, of its own. */
+  profileUsageLabel?: (profile: AgentProfile) => string | undefined
+  /** The usage provider that stands for the kind; the kind itself when absent. */
+  usageProviderId?: string
+  /** How older records name the agent's two runtimes. */
+  legacyTerminalRuntimeLabel?: string
+  legacyGuiRuntimeVariant?: string
 }>
 
 const grokFastVariant = createModelVariantSuffix('-build-fast')
@@ -34,7 +46,7 @@ const manifests: readonly ProviderManifest[] = [
     defaultFastEnabled: false,
     normalizeModelConfig: foldUltracode,
   },
-  { kind: 'codex', label: msg('Codex'), order: 20, utilityOrder: 10 },
+  { kind: 'codex', label: msg('Codex'), order: 20, utilityOrder: 10, profileUsageLabel: codexUsageLabel },
   {
     kind: 'commandcode',
     label: msg('Command Code'),
@@ -42,12 +54,18 @@ const manifests: readonly ProviderManifest[] = [
     normalizeModelConfig: matchModelIgnoringCase,
   },
   { kind: 'copilot', label: msg('GitHub Copilot'), order: 90 },
-  { kind: 'cursor', label: msg('Cursor'), order: 80 },
+  {
+    kind: 'cursor',
+    label: msg('Cursor'),
+    order: 80,
+    legacyTerminalRuntimeLabel: 'CLI',
+    legacyGuiRuntimeVariant: 'acp',
+  },
   { kind: 'deepseek', label: msg('DeepSeek'), order: 49 },
   { kind: 'devin', label: msg('Devin'), order: 48, defaultFastEnabled: false },
   { kind: 'factory', label: msg('Factory'), order: 100 },
   { kind: 'fx', label: msg('FX'), order: 110 },
-  { kind: 'gemini', label: msg('Gemini'), order: 30 },
+  { kind: 'gemini', label: msg('Gemini'), order: 30, profileUsageLabel: geminiUsageLabel },
   {
     kind: 'grok',
     label: msg('Grok'),
@@ -58,7 +76,7 @@ const manifests: readonly ProviderManifest[] = [
   },
   { kind: 'kimi', label: msg('Kimi'), order: 45 },
   { kind: 'muse', label: msg('Muse'), order: 47 },
-  { kind: 'opencode', label: msg('OpenCode'), order: 70 },
+  { kind: 'opencode', label: msg('OpenCode'), order: 70, usageProviderId: 'opencode' },
   { kind: 'pi', label: msg('Pi'), order: 75 },
   { kind: 'qoder', label: msg('Qoder'), order: 37 },
   { kind: 'qwen', label: msg('Qwen'), order: 35 },
@@ -104,6 +122,17 @@ export function normalizeProviderModelId(
   models: readonly CapabilityOption[],
 ): string {
   return normalizeProviderModelConfig(kind, { model }, models).model
+}
+
+function codexUsageLabel({ id, displayName, config }: AgentProfile): string | undefined {
+  return (
+    readCodexProfileSettings(config).homeDir &&
+    t('{provider} · {profile}', { provider: 'Codex', profile: displayName || id })
+  )
+}
+
+function geminiUsageLabel({ id, displayName, config }: AgentProfile): string | undefined {
+  return readGeminiProfileSettings(config).homeDir && t('Gemini · {profile}', { profile: displayName || id })
 }
 
 /** "ultracode" is the highest effort together with workflows. */

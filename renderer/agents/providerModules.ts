@@ -1,4 +1,4 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
-
-/** Loaded before the first render: each agent's module registers what it adds to the interface. */
-export const ProviderModules = notBuiltView('what agents add to the interface')
+/** Loaded before the first render: each file in `providers/` registers what its agent adds to the interface. */
+export const RENDERER_PROVIDER_MODULE_PATHS = Object.keys(
+  import.meta.glob(['./providers/*.ts', '!**/*.test.ts'], { eager: true }),
+).sort()

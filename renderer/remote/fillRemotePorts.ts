@@ -23,7 +23,6 @@ import { ensureDefaultWorkspaces } from './rows/ensureDefaultWorkspaces.ts'
 import { forgetThreadVisuals } from './rows/forgetRows.ts'
 import { preserveActiveTurnStart } from './rows/mergeIncomingThreadRow.ts'
 import { isProjectHostOffline } from './servers/availability.ts'
-import { hostAgentStatusLists, useHostAgentDetecting, useHostAgentStatuses } from './servers/hostAgents.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
 import { useExperimentsStore } from '../automation/useExperimentsStore.ts'
 
@@ -40,8 +39,6 @@ export function fillRemotePorts(): void {
     isWorkspaceBoundClient: isCompactBrowserClient,
     useBoundWorkspaceId,
     useActiveWorkspaceId,
-    useHostAgentStatuses,
-    useHostAgentDetecting,
   })
   fillHydrationPorts({
     ensureDefaultWorkspaces,
@@ -61,7 +58,6 @@ export function fillRemotePorts(): void {
     setThreadWorkspaceOnHost,
     isProjectHostOffline,
     forgetThreadVisuals,
-    getHostAgentStatusLists: hostAgentStatusLists,
     activeWorkspaceId: currentWorkspaceId,
     setActiveWorkspaceId,
   })

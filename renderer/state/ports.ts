@@ -1,7 +1,5 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
 import { createStore, type StoreApi } from 'zustand'
-import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
-import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
@@ -23,12 +21,6 @@ export interface StatePorts {
   isWorkspaceBoundClient: () => boolean
   useBoundWorkspaceId: () => string | undefined
   useActiveWorkspaceId: () => string | undefined
-  useHostAgentStatuses: (
-    hostId: string | undefined,
-    location: ProjectLocation | undefined,
-    options?: { installedOnly?: boolean },
-  ) => AgentStatus[]
-  useHostAgentDetecting: (hostId: string | undefined, location: ProjectLocation | undefined) => boolean
   /** None while no conversation has been drawn: it brings the reader of Markdown. */
   messageLinks: MessageLinks | null
 }
@@ -82,7 +74,6 @@ const closedTerminalPanel: TerminalPanel = {
   runningTabs: {},
   setPanelScope: () => undefined,
 }
-const noAgentStatuses: AgentStatus[] = []
 
 export const ports: StatePorts = {
   clientDrafts: notBuiltPort('stored drafts', null),
@@ -99,8 +90,6 @@ export const ports: StatePorts = {
   isWorkspaceBoundClient: () => false,
   useBoundWorkspaceId: () => undefined,
   useActiveWorkspaceId: () => undefined,
-  useHostAgentStatuses: () => noAgentStatuses,
-  useHostAgentDetecting: () => false,
   messageLinks: notBuiltPort('markdown', null),
 }
 

@@ -1,5 +1,4 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
-import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
@@ -72,13 +71,6 @@ export interface ActionPorts {
 
   /* Agents. */
 
-  /** Those of a paired host, or of this window's own. */
-  getHostAgentStatusLists: (hostId: string | undefined) => AgentStatusLists
-  /** The controls that an agent adds to the composer; most add none. */
-  getProviderComposerControls: (
-    agentKind: string,
-  ) => ((input: ComposerControlInput) => ComposerControl[]) | undefined
-
   /* Sidebar and workspaces. */
 
   activeWorkspaceId: () => string | undefined
@@ -100,26 +92,6 @@ export interface ActionPorts {
 export type WindowNavigation =
   | { kind: 'thread'; threadId: string }
   | { kind: 'review'; projectId: string; worktreePath?: string | undefined }
-
-/** `windows` holds those of the machine itself, whatever its system. */
-export type AgentStatusLists = { windows: readonly AgentStatus[]; wsl: readonly AgentStatus[] }
-
-export type ComposerControlInput = {
-  capabilities: ProviderCapabilities
-  config: ThreadConfig
-  presentationMode: PresentationMode
-  isDisabled: boolean
-  onConfigChange: (config: ThreadConfig) => void
-}
-export type ComposerControl = {
-  kind: string
-  label?: string
-  iconKind?: string
-  value?: string
-  options?: readonly (string | { id: string; label: string })[]
-}
-
-const noStatuses: AgentStatusLists = { windows: [], wsl: [] }
 
 export const absentActionPorts: ActionPorts = {
   owningHostAdapter: () => undefined,
@@ -144,8 +116,6 @@ export const absentActionPorts: ActionPorts = {
   noteCrewUsed: notBuiltPort('crews', () => undefined),
   settleClientSubmission: notBuiltPort('stored sends', async () => undefined),
   stageSubmissionAttachments: notBuiltPort('stored sends', async (_thread, segments) => segments),
-  getHostAgentStatusLists: () => noStatuses,
-  getProviderComposerControls: notBuiltPort('composer controls', () => undefined),
   activeWorkspaceId: () => undefined,
   setActiveWorkspaceId: () => undefined,
   confirmsThreadDeletes: notBuiltPort('thread settings', () => true),

@@ -1,5 +1,4 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
-import type { HostEvent } from '../contracts/records/hosts/hostEvent.ts'
 import type { HostRuntimeItem } from '../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot.ts'
@@ -29,7 +28,6 @@ export interface ThreadPorts extends ActionPorts {
 
   /** Paints a host's list again in the host's own order. */
   requestCatalogOrderRefresh: (connectionKey: string, kind: CatalogKind) => void
-  applyAgentStatusEvent: (event: AgentStatusEvent, options: { deferFirstLaunchBulk: boolean }) => void
   showRemoteUserNotification: (notice: Record<string, unknown>) => void
   createConversationSearchMatchReaders: CreateConversationSearchMatchReaders | null
 }
@@ -44,7 +42,6 @@ export const ports: ThreadPorts = {
   overlayOptimisticPatch: (_kind, incoming) => incoming,
   preserveActiveTurnStart: (_held, incoming) => incoming,
   requestCatalogOrderRefresh: () => undefined,
-  applyAgentStatusEvent: notBuiltPort('agent discovery', () => undefined),
   showRemoteUserNotification: notBuiltPort('notifications', () => undefined),
   createConversationSearchMatchReaders: notBuiltPort('find', null),
 }
@@ -117,11 +114,6 @@ export type OlderHistoryPage = {
   /** The oldest item loaded before, when this very page has it. */
   boundaryItemId?: string
 }
-
-export type AgentStatusEvent = Extract<
-  HostEvent,
-  { type: 'agent-detected' | 'agent-status-updated' | 'windows-agent-statuses' | 'wsl-agent-statuses' }
->
 
 /** Read a found message and what stands around it, from the host that owned the thread when they were made. */
 export type ConversationSearchMatchReaders = {

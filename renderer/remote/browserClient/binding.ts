@@ -1,3 +1,4 @@
+import { noteAgentStatuses } from '../../agents/statuses/applyAgentStatusEvent.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCapabilities.ts'
@@ -21,7 +22,6 @@ import {
   setRemoteBridgeClient,
 } from './boundHost.ts'
 import { boundServerChoice, writeBindingRecord } from './boundServerChoice.ts'
-import { ports } from './ports.ts'
 import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
 import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
 
@@ -103,7 +103,7 @@ let shownAgents = noAgents
 function showAgents(statuses: RemoteAgentStatuses): void {
   if (statuses === shownAgents) return
   shownAgents = statuses
-  ports.noteAgentStatuses(statuses)
+  noteAgentStatuses(statuses)
 }
 
 /** Files of the host's machine can only be shown through the host. */

@@ -1,9 +1,9 @@
+import { useHostAgentDetecting, useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { type HostFileAccess, resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
 import { remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
-import { ports } from '../ports.ts'
 
 export type ProjectAgentStatuses = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> & {
   agentStatuses: AgentStatus[]
@@ -17,8 +17,8 @@ export function useProjectAgentStatuses(project: Project): ProjectAgentStatuses 
   const options = hostId === undefined ? undefined : installedOnly
   const { pickFiles, importFiles } = resolveHostFileAccess(project)
   return {
-    agentStatuses: ports.useHostAgentStatuses(hostId, location, options),
-    isDetectingAgents: ports.useHostAgentDetecting(hostId, location),
+    agentStatuses: useHostAgentStatuses(hostId, location, options),
+    isDetectingAgents: useHostAgentDetecting(hostId, location),
     ...(pickFiles && { pickFiles }),
     ...(importFiles && { importFiles }),
   }
@@ -33,9 +33,9 @@ export function useInstalledAgentStatuses({
   remoteServerId?: string
   projectLocation?: ProjectLocation
 }): AgentStatus[] {
-  return ports.useHostAgentStatuses(remoteServerId, projectLocation, installedOnly)
+  return useHostAgentStatuses(remoteServerId, projectLocation, installedOnly)
 }
 
 export function useLocationAgentStatuses(location: ProjectLocation | undefined): AgentStatus[] {
-  return ports.useHostAgentStatuses(undefined, location)
+  return useHostAgentStatuses(undefined, location)
 }

@@ -1,9 +1,9 @@
+import { applyAgentStatusEvent } from '../../agents/statuses/applyAgentStatusEvent.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { scheduleHistoryEvictions } from '../history/memory/evictUnusedHistories.ts'
 import { reloadThreadHistory } from '../history/hydration.ts'
 import { keepUnconfirmedMessages } from '../history/unconfirmedMessages.ts'
-import { ports } from '../ports.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
 import { historyIncludesSequence } from './appliedSequences.ts'
 import { scheduleRuntimeWindowCompaction } from '../history/memory/compactThreadRuntimeWindow.ts'
@@ -35,7 +35,7 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
       scheduleRuntimeWindowCompaction(threadIds)
       scheduleHistoryEvictions()
     },
-    onAgentStatusEvent: (event) => ports.applyAgentStatusEvent(event, { deferFirstLaunchBulk: true }),
+    onAgentStatusEvent: (event) => applyAgentStatusEvent(event, { deferFirstLaunchBulk: true }),
     get routeShellEvent() {
       return hooks.routeShellEvent
     },

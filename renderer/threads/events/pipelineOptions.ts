@@ -1,10 +1,10 @@
+import type { AgentStatusEvent } from '../../agents/statuses/applyAgentStatusEvent.ts'
 import type { StoreApi } from 'zustand'
 import type { HostEvent, HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
 import type { AppState } from '../../state/app/types.ts'
-import type { AgentStatusEvent } from '../ports.ts'
 import type { RecoveryStrategy } from './createThreadRecoveries.ts'
 import type { DrainStatistics, QueueLimits } from './RuntimeEventQueue.ts'
 

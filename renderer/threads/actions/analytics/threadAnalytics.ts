@@ -1,10 +1,10 @@
+import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import { agentStatusesForLocation } from '../../../agents/agentStatusesForLocation.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { analyticsProviderKind } from '../../../frame/telemetry/analyticsValues.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { ports } from '../../ports.ts'
 import { type AnalyticsProperties, threadConfigAnalyticsProperties } from './threadConfigAnalytics.ts'
 
 /** `resolveCapabilities` false is for threads whose agent runs elsewhere: then only what any agent has is told. */
@@ -39,7 +39,7 @@ export function threadAnalyticsProperties(
 }
 
 function findAgentStatus({ projectId, agentKind }: Thread): AgentStatus | undefined {
-  const { windows, wsl } = ports.getHostAgentStatusLists(undefined)
+  const { windows, wsl } = getHostAgentStatusLists(undefined)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   const statuses = project ? agentStatusesForLocation(project.location, windows, wsl) : [...windows, ...wsl]
   return statuses.find(({ kind }) => kind === agentKind)

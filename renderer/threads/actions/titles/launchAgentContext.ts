@@ -1,9 +1,9 @@
+import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import { agentStatusesForLocation } from '../../../agents/agentStatusesForLocation.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { promptTitleText, titlePromptFor } from '../../../state/threads/threadTitles.ts'
-import { ports } from '../../ports.ts'
 
 export type LaunchAgentContext = {
   /** None while the machine has not reported the agent. */
@@ -20,7 +20,7 @@ export function launchAgentContext(
   prompt: string,
   segments?: readonly PromptSegment[],
 ): LaunchAgentContext {
-  const { windows, wsl } = ports.getHostAgentStatusLists(project.remoteServerId)
+  const { windows, wsl } = getHostAgentStatusLists(project.remoteServerId)
   const projectAgentStatuses = agentStatusesForLocation(project.location, windows, wsl)
   const agentStatus = projectAgentStatuses.find(({ kind }) => kind === agentKind)
   const text = promptTitleText(prompt, segments)

@@ -1,21 +1,18 @@
 import {
   completeUtilityTaskSelection,
-  createUtilityTaskRegistry,
   findMiniModelId,
   listUtilityTaskProviders,
   resolveUtilityTaskModel,
   type UtilityTaskChoice,
   type UtilityTaskModel,
 } from '../../../agents/utilityTask.ts'
+import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
-
-/** Which model each kind of agent writes titles with. The modules of the agents fill it. */
-export const titleTask = createUtilityTaskRegistry()
 
 export type TitleRequest = {
   projectLocation: ProjectLocation

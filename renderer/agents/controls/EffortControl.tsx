@@ -1,0 +1,164 @@
+import { type ReactNode, startTransition, useState } from 'react'
+import {
+  ContextReloadConfirmPopover,
+  shouldConfirmContextChange,
+} from '../../composer/controls/small/ContextReloadConfirmPopover.tsx'
+import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../frame/text/t.ts'
+import {
+  OptionColumn,
+  OptionsHeader,
+  OptionToggleRow,
+  type PickerOption,
+  SheetOptionSection,
+} from './optionLists.tsx'
+import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
+import { usePickerOpenState } from './usePickerOpenState.ts'
+
+export type EffortControlProps = CollapsibleLabelProps & {
+  triggerAppearance?: TriggerAppearance
+  label?: string
+  efforts?: readonly PickerOption[]
+  effortValue?: string
+  onEffortChange?: (id: string) => void
+  contextSizes?: readonly PickerOption[]
+  contextValue?: string
+  onContextChange?: (id: string) => void
+  /** Another context size starts the session anew, so the user is asked first. */
+  confirmContextChange?: boolean
+  contextSizeReloadStopsSubagents?: boolean
+  thinkingSupported?: boolean
+  thinkingValue?: boolean
+  onThinkingChange?: (isOn: boolean) => void
+  workflows?: { label: string; value: boolean; onChange: (isOn: boolean) => void }
+  icon?: ReactNode
+  isDisabled?: boolean
+  openSignal?: number
+  onOpenChange?: (isOpen: boolean) => void
+}
+
+/** Effort, context size, thinking and workflows behind one button. Nothing where the model has none of them. */
+export function EffortControl(props: EffortControlProps) {
+  const { efforts = [], contextSizes = [], effortValue, contextValue, thinkingSupported, workflows } = props
+  const { mobile } = useResponsiveMenuMode()
+  const [trigger, setTrigger] = useState<HTMLButtonElement | null>(null)
+  const [pending, setPending] = useState<{ id: string; anchor: { x: number; y: number } }>()
+
+  const hasSwitches = thinkingSupported === true || workflows !== undefined
+  const hasLists = efforts.length > 0 || contextSizes.length > 0
+  const hasBothLists = efforts.length > 0 && contextSizes.length > 0
+  const { isOpen, setOpen } = usePickerOpenState({
+    ...props,
+    isDisabled: props.isDisabled === true || !(hasLists || hasSwitches),
+  })
+  if (!hasLists && !hasSwitches) return null
+
+  function handleEffort(id: string): void {
+    if (!hasBothLists) setOpen(false)
+    startTransition(() => props.onEffortChange?.(id))
+  }
+
+  function handleContext(id: string): void {
+    const asks = props.confirmContextChange && id !== contextValue && shouldConfirmContextChange()
+    if (asks || !hasBothLists) setOpen(false)
+    if (!asks) return props.onContextChange?.(id)
+    const { x = 0, y = 0 } = trigger?.getBoundingClientRect() ?? {}
+    setPending({ id, anchor: { x, y } })
+  }
+
+  const label = props.label ?? t('Effort')
+  const values = [
+    labelOf(efforts, effortValue),
+    labelOf(contextSizes, contextValue),
+    workflows?.value && workflows.label,
+  ]
+  const lists = [
+    { label: t('Context'), options: contextSizes, value: contextValue, onSelect: handleContext },
+    { label: t('Effort'), options: efforts, value: effortValue, onSelect: handleEffort },
+  ].filter(({ options }) => options.length > 0)
+  const switches = hasSwitches && (
+    <div className={hasLists && !mobile ? 'border-t border-separator' : ''}>
+      <OptionsHeader>{t('Options')}</OptionsHeader>
+      <div className={mobile ? '' : 'p-1'}>
+        {thinkingSupported && (
+          <OptionToggleRow
+            label={t('Thinking')}
+            value={props.thinkingValue ?? false}
+            onChange={(isOn) => startTransition(() => props.onThinkingChange?.(isOn))}
+          />
+        )}
+        {workflows && (
+          <OptionToggleRow
+            {...workflows}
+            onChange={(isOn) => startTransition(() => workflows.onChange(isOn))}
+          />
+        )}
+      </div>
+    </div>
+  )
+
+  return (
+    <>
+      <ResponsiveMenuSurface
+        isOpen={isOpen}
+        onOpenChange={setOpen}
+        label={label}
+        hideSheetHeader={lists.length === 1 && lists[0]?.label === label}
+        contentClassName={`flex flex-col ${hasBothLists ? 'w-80' : 'w-48'}`}
+        dialogClassName="flex max-h-96 min-h-0 flex-col p-0"
+        trigger={
+          <PickerTrigger
+            ref={setTrigger}
+            appearance={props.triggerAppearance ?? 'composer'}
+            label={label}
+            text={values.filter(Boolean).join(' · ') || (thinkingSupported ? t('Thinking') : t('Options'))}
+            icon={props.icon}
+            className="quorvane-composer-effort-control"
+            collapse={props}
+            isDisabled={props.isDisabled}
+            onOpen={() => setOpen(true)}
+          />
+        }
+      >
+        {mobile ? (
+          <div className="m-sheet-list">
+            {lists.map((list) => (
+              <SheetOptionSection key={list.label} {...list} />
+            ))}
+            {switches}
+          </div>
+        ) : (
+          <>
+            <div className="flex min-h-0">
+              {lists.map((list, index) => (
+                <OptionColumn
+                  key={list.label}
+                  {...list}
+                  hasNeighbor={index < lists.length - 1}
+                  takesFocus={index === lists.length - 1}
+                />
+              ))}
+            </div>
+            {switches}
+          </>
+        )}
+      </ResponsiveMenuSurface>
+      {pending && (
+        <ContextReloadConfirmPopover
+          anchorPosition={pending.anchor}
+          contextLabel={labelOf(contextSizes, pending.id) ?? pending.id}
+          stopsSubagents={props.contextSizeReloadStopsSubagents ?? false}
+          onCancel={() => setPending(undefined)}
+          onConfirm={() => {
+            setPending(undefined)
+            props.onContextChange?.(pending.id)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+const labelOf = (options: readonly PickerOption[], id: string | undefined) =>
+  options.find((option) => option.id === id)?.label ?? id

@@ -1,0 +1,79 @@
+import type { ReactNode } from 'react'
+import type { ButtonProps } from '../../frame/controls/Button.tsx'
+import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../frame/text/t.ts'
+import { OptionList, type PickerOption, SheetOptionRow } from './optionLists.tsx'
+import { type CollapsibleLabelProps, PickerTrigger } from './PickerTrigger.tsx'
+import { usePickerOpenState } from './usePickerOpenState.ts'
+
+export type FieldPickerProps = CollapsibleLabelProps & {
+  value: string | undefined
+  /** A text stands for an option with that id and label. */
+  options: readonly (PickerOption | string)[]
+  onChange: (id: string) => void
+  icon?: ReactNode
+  /** Shown while there is no value, and always the control's name. */
+  placeholder?: string
+  isDisabled?: boolean
+  className?: string
+  buttonVariant?: ButtonProps['variant']
+  iconOnly?: boolean
+  tooltip?: string
+  onOpenChange?: (isOpen: boolean) => void
+}
+
+/** Picks one of a few plain options. */
+export function FieldPicker(props: FieldPickerProps) {
+  const { value, placeholder = t('Select'), buttonVariant = 'secondary' } = props
+  const { mobile } = useResponsiveMenuMode()
+  const { isOpen, setOpen } = usePickerOpenState(props)
+  const options = props.options.map((option) =>
+    typeof option === 'string' ? { id: option, label: option } : option,
+  )
+
+  function handleSelect(id: string): void {
+    setOpen(false)
+    props.onChange(id)
+  }
+
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      label={placeholder}
+      contentClassName="flex max-w-80 min-w-44 flex-col"
+      dialogClassName="flex min-h-0 flex-col p-0"
+      trigger={
+        <PickerTrigger
+          appearance="composer"
+          variant={buttonVariant}
+          label={placeholder}
+          text={options.find(({ id }) => id === value)?.label ?? (value || placeholder)}
+          icon={props.icon}
+          iconOnly={props.iconOnly}
+          tooltip={props.tooltip}
+          className={props.className}
+          collapse={props}
+          isDisabled={props.isDisabled === true || options.length === 0}
+          onOpen={() => setOpen(true)}
+        />
+      }
+    >
+      {mobile ? (
+        <div className="m-sheet-list">
+          {options.map((option) => (
+            <SheetOptionRow
+              key={option.id}
+              option={option}
+              isChosen={option.id === value}
+              onSelect={handleSelect}
+            />
+          ))}
+        </div>
+      ) : (
+        <OptionList label={t('Options')} options={options} value={value} onSelect={handleSelect} takesFocus />
+      )}
+    </ResponsiveMenuSurface>
+  )
+}

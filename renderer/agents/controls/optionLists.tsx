@@ -1,0 +1,151 @@
+import { Switch } from '@heroui/react/switch'
+import { Check } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { ListBox, ListBoxItem, Text } from 'react-aria-components/ListBox'
+import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
+
+/* The pieces that pickers are made of: lists for popovers, rows for sheets. */
+
+export type PickerOption = {
+  id: string
+  label: string
+  icon?: ReactNode
+  hint?: string
+  isDisabled?: boolean
+}
+
+type ListProps = {
+  label: string
+  options: readonly PickerOption[]
+  value: string | undefined
+  /** Also called for the option that is chosen already. */
+  onSelect: (id: string) => void
+}
+
+const MAX_PLAIN_OPTIONS = 200
+
+export const OPTION_ROW =
+  'flex min-h-row items-center gap-2 rounded-md px-2 py-1 text-foreground outline-none select-none data-disabled:opacity-45 data-focused:bg-default'
+
+export function OptionList({
+  label,
+  options,
+  value,
+  onSelect,
+  takesFocus,
+}: ListProps & { takesFocus?: boolean }) {
+  const isLong = options.length > MAX_PLAIN_OPTIONS
+  const list = (
+    <ListBox
+      aria-label={label}
+      items={options}
+      // oxlint-disable-next-line jsx-a11y/no-autofocus -- the picker has just opened
+      autoFocus={takesFocus}
+      shouldFocusOnHover
+      selectionMode="single"
+      escapeKeyBehavior="none"
+      selectedKeys={value === undefined ? [] : [value]}
+      // The list reports a press on the chosen option as choosing nothing.
+      onSelectionChange={(keys) => {
+        const [id = value] = keys === 'all' ? [] : keys
+        if (id !== undefined) onSelect(String(id))
+      }}
+      className={`quorvane-menu max-h-60 min-h-0 overflow-y-auto outline-none ${isLong ? 'w-64' : 'p-1'}`}
+    >
+      {({ id, label: text, icon, hint, isDisabled }) => (
+        <ListBoxItem id={id} textValue={text} isDisabled={isDisabled} className={OPTION_ROW}>
+          {icon}
+          <span className="flex min-w-0 flex-1 flex-col">
+            <Text slot="label" className="truncate">
+              {text}
+            </Text>
+            {hint && !isLong && (
+              <Text slot="description" className="text-xs text-muted">
+                {hint}
+              </Text>
+            )}
+          </span>
+          <Check aria-hidden className={`size-3.5 shrink-0 text-accent ${id === value ? '' : 'invisible'}`} />
+        </ListBoxItem>
+      )}
+    </ListBox>
+  )
+  if (!isLong) return list
+  return (
+    <Virtualizer layout={ListLayout} layoutOptions={{ rowSize: 28, padding: 4 }}>
+      {list}
+    </Virtualizer>
+  )
+}
+
+export function OptionColumn({
+  hasNeighbor,
+  ...list
+}: ListProps & { hasNeighbor?: boolean; takesFocus?: boolean }) {
+  return (
+    <div className={`flex min-h-0 min-w-0 flex-1 flex-col ${hasNeighbor ? 'border-e border-separator' : ''}`}>
+      <OptionsHeader>{list.label}</OptionsHeader>
+      <OptionList {...list} />
+    </div>
+  )
+}
+
+export function OptionsHeader({ children }: { children: ReactNode }) {
+  return <div className="px-3 pt-2 text-xs font-medium text-muted in-[.m-sheet]:px-2">{children}</div>
+}
+
+export function SheetOptionSection({ label, options, value, onSelect }: ListProps) {
+  return (
+    <div role="group" aria-label={label}>
+      <OptionsHeader>{label}</OptionsHeader>
+      {options.map((option) => (
+        <SheetOptionRow key={option.id} option={option} isChosen={option.id === value} onSelect={onSelect} />
+      ))}
+    </div>
+  )
+}
+
+export function SheetOptionRow(props: {
+  option: PickerOption
+  isChosen: boolean
+  onSelect: (id: string) => void
+}) {
+  const { id, label, icon, hint, isDisabled } = props.option
+  return (
+    <button
+      type="button"
+      className="m-sheet-action"
+      aria-pressed={props.isChosen}
+      disabled={isDisabled}
+      onClick={() => props.onSelect(id)}
+    >
+      {icon}
+      <span className="flex min-w-0 flex-1 flex-col">
+        <span className="truncate">{label}</span>
+        {hint && <span className="text-xs text-muted">{hint}</span>}
+      </span>
+      {props.isChosen && <Check aria-hidden className="size-4 shrink-0 text-accent" />}
+    </button>
+  )
+}
+
+export function OptionToggleRow({
+  label,
+  value,
+  onChange,
+}: {
+  label: string
+  value: boolean
+  onChange: (value: boolean) => void
+}) {
+  return (
+    <Switch size="sm" isSelected={value} onChange={onChange} className="w-full">
+      <Switch.Content className="flex min-h-row w-full items-center justify-between gap-4 px-2 font-normal">
+        {label}
+        <Switch.Control>
+          <Switch.Thumb />
+        </Switch.Control>
+      </Switch.Content>
+    </Switch>
+  )
+}

@@ -1,0 +1,160 @@
+import { GripVertical, Plus, Star, X, Zap } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { AgentProviderIcon } from '../icon/AgentProviderIcon.tsx'
+import type { CrewItem, ModelItem, SelectableMenuItem } from './modelMenuItem.ts'
+import { parseModelPrice } from './modelMenuRegistries.ts'
+import { splitModelLabel } from './modelPickRows.ts'
+
+const MAX_HELPER_ICONS = 4
+
+export function MenuRowContent({ item, isFast }: { item: SelectableMenuItem; isFast: boolean }) {
+  if (item.type === 'model') return <ModelRowContent item={item} isFast={isFast} />
+  if (item.type === 'crew') return <CrewRowContent item={item} />
+  return (
+    <>
+      <Plus aria-hidden className="size-3.5 shrink-0 text-muted" />
+      <span className="shrink-0">{item.label}</span>
+      <span className="flex-1 truncate text-xs text-muted">{item.meta}</span>
+    </>
+  )
+}
+
+function ModelRowContent({ item, isFast }: { item: ModelItem; isFast: boolean }) {
+  const { name, hint } = item.hideFavoriteToggle ? { name: item.label } : splitModelLabel(item.label)
+  const details = item.optionHint ?? [hint, item.contextDescription].filter(Boolean).join(' · ')
+  return (
+    <>
+      {item.showProviderIcon && (
+        <AgentProviderIcon
+          kind={item.providerKind}
+          icon={item.providerIcon}
+          fallbackLabel={item.providerLabel}
+          className="size-3.5"
+        />
+      )}
+      <span className="flex min-w-0 flex-1 items-center gap-1.5">
+        <span className="truncate">{name}</span>
+        {item.supportsFast && (
+          <Zap aria-hidden className={`size-3 shrink-0 text-muted ${isFast ? 'fill-current' : ''}`}>
+            <title>{fastLabel(isFast)}</title>
+          </Zap>
+        )}
+        {details && <span className="flex-1 truncate text-xs text-muted">· {details}</span>}
+      </span>
+      {item.priceLine && (
+        <span className="max-w-[55%] truncate text-xs text-muted tabular-nums">{item.priceLine}</span>
+      )}
+      {item.subProviderLabel && (
+        <span className="max-w-[45%] truncate text-xs text-muted">{item.subProviderLabel}</span>
+      )}
+    </>
+  )
+}
+
+function CrewRowContent({ item }: { item: CrewItem }) {
+  return (
+    <>
+      <span className="flex-1 truncate">{item.name}</span>
+      <span className="flex max-w-[55%] items-center gap-1 text-xs text-muted">
+        <AgentProviderIcon kind={item.leadKind} className="size-3.5" />
+        <span className="me-1 truncate">{item.leadLabel}</span>
+        {item.helperKinds.slice(0, MAX_HELPER_ICONS).map((kind) => (
+          <AgentProviderIcon key={kind} kind={kind} className="size-3" />
+        ))}
+      </span>
+    </>
+  )
+}
+
+type ActionsProps = {
+  item: ModelItem | CrewItem
+  /** Only the active row's buttons are stops for the tab key. */
+  isActive: boolean
+  dragHandle?: ComponentProps<'button'>
+  onToggleFavorite: (item: ModelItem | CrewItem) => void
+  onRemoveRecent: (item: ModelItem | CrewItem) => void
+}
+
+export function MenuRowActions({
+  item,
+  isActive,
+  dragHandle,
+  onToggleFavorite,
+  onRemoveRecent,
+}: ActionsProps) {
+  if (item.type === 'model' && item.hideFavoriteToggle) return null
+  const isRecent = item.type === 'crew' ? item.isRecent : item.recentRef !== undefined
+  const tabIndex = isActive ? 0 : -1
+  const revealed = isActive ? '' : 'pointer-fine:opacity-0'
+  return (
+    <span role="presentation" className="-me-1 flex shrink-0" onClick={(event) => event.stopPropagation()}>
+      {isRecent && (
+        <RowButton
+          aria-label={t('Remove from recent')}
+          tabIndex={tabIndex}
+          className={revealed}
+          onClick={() => onRemoveRecent(item)}
+        >
+          <X aria-hidden className="size-3.5" />
+        </RowButton>
+      )}
+      {dragHandle && item.type === 'model' && (
+        <RowButton
+          aria-label={t('Move {0}', { 0: splitModelLabel(item.label).name })}
+          aria-roledescription={t('Sortable')}
+          tabIndex={tabIndex}
+          className={`cursor-grab touch-none ${revealed}`}
+          {...dragHandle}
+        >
+          <GripVertical aria-hidden className="size-3.5" />
+        </RowButton>
+      )}
+      <RowButton
+        aria-label={item.isFavorite ? t('Remove from favourites') : t('Add to favourites')}
+        tabIndex={tabIndex}
+        className={item.isFavorite ? '' : revealed}
+        onClick={() => onToggleFavorite(item)}
+      >
+        <Star aria-hidden className={`size-3.5 ${item.isFavorite ? 'fill-current' : ''}`} />
+      </RowButton>
+    </span>
+  )
+}
+
+function RowButton({ className, ...props }: ComponentProps<'button'>) {
+  return (
+    <button
+      type="button"
+      {...props}
+      className={`grid size-6 place-items-center rounded-sm text-muted outline-none hover:text-foreground focus-visible:ring-2 focus-visible:ring-focus pointer-coarse:size-10 ${className}`}
+    />
+  )
+}
+
+/** What a screen reader says of a row. Headers mean nothing to it, so each model names its agent. */
+export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string {
+  if (item.type === 'new-crew') return item.label
+  if (item.type === 'crew') return [item.name, ...item.details.split('\n')].join(', ')
+  if (item.hideFavoriteToggle) return [item.label, item.optionHint].filter(Boolean).join(', ')
+  const { label, providerLabel, subProviderLabel, contextDescription, priceLine, supportsFast } = item
+  const parts = [
+    label,
+    providerLabel,
+    subProviderLabel,
+    contextDescription,
+    priceLine,
+    supportsFast && fastLabel(isFast),
+  ]
+  return [...new Set(parts)].filter(Boolean).join(', ')
+}
+
+export function menuRowTooltip(item: SelectableMenuItem): string | undefined {
+  if (item.type !== 'model') return item.type === 'crew' ? item.details : undefined
+  const { providerKind, tooltipDescription, priceLine } = item
+  if (!priceLine) return tooltipDescription
+  const explanation = parseModelPrice(providerKind, tooltipDescription)?.explanation
+  return `${explanation ?? t('Input and output, for a million tokens')}\n\n${tooltipDescription ?? priceLine}`
+}
+
+const fastLabel = (isFast: boolean) => (isFast ? t('Fast mode is on') : t('Supports fast mode'))

@@ -1,0 +1,13 @@
+import { t } from '../../frame/text/t.ts'
+import type { PriceRange, PriceTerms } from './priceRange.ts'
+
+/** Input and output as "$1–3 / $15"; the parts of a combined price are joined by a plus. */
+export function formatPriceRange(price: PriceRange): string {
+  return [price, ...(price.components ?? []).map(({ terms }) => terms)].map(formatTerms).join(' + ')
+}
+
+function formatTerms({ inputMin, inputMax, outputMin, outputMax, free }: PriceTerms): string {
+  return free ? t('Free') : `${dollars(inputMin, inputMax)} / ${dollars(outputMin, outputMax)}`
+}
+
+const dollars = (min: number, max: number) => (min === max ? `$${min}` : `$${min}–${max}`)

@@ -1,0 +1,51 @@
+import { isSelectableItem, type MenuHeaderItem, type ModelMenuItem } from './modelMenuItem.ts'
+
+export const HEADER_HEIGHT = 32
+
+export type MenuRow = {
+  item: ModelMenuItem
+  top: number
+  height: number
+  /** The headers that govern the row, which may be the row itself. */
+  header?: MenuHeaderItem
+  subHeader?: MenuHeaderItem
+  /** Among the rows that can be chosen; -1 for a header. */
+  position: number
+}
+
+export type ModelMenuListLayout = { rows: MenuRow[]; selectable: MenuRow[]; totalHeight: number }
+
+export function buildMenuListLayout(items: readonly ModelMenuItem[], rowHeight: number): ModelMenuListLayout {
+  const layout: ModelMenuListLayout = { rows: [], selectable: [], totalHeight: 0 }
+  let header: MenuHeaderItem | undefined
+  let subHeader: MenuHeaderItem | undefined
+  for (const item of items) {
+    const isSelectable = isSelectableItem(item)
+    if (item.type === 'header-sub') subHeader = item
+    else if (!isSelectable) [header, subHeader] = [item, undefined]
+    const height = isSelectable ? rowHeight : HEADER_HEIGHT
+    const position = isSelectable ? layout.selectable.length : -1
+    const row = { item, top: layout.totalHeight, height, header, subHeader, position }
+    layout.rows.push(row)
+    if (isSelectable) layout.selectable.push(row)
+    layout.totalHeight += height
+  }
+  return layout
+}
+
+/** The index of the row that covers the offset. */
+export function rowIndexAt({ rows }: ModelMenuListLayout, offset: number): number {
+  let [low, high] = [0, rows.length - 1]
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if ((rows[middle]?.top ?? 0) <= offset) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+/** The nearest offset at which the row shows whole, clear of the header that sticks to the top. */
+export function offsetRevealing(row: MenuRow, offset: number, viewportHeight: number): number {
+  const covered = row.header || row.subHeader ? HEADER_HEIGHT : 0
+  return Math.min(Math.max(offset, row.top + row.height - viewportHeight), row.top - covered)
+}

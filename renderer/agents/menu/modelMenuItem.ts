@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react'
+import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
+import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
+import type { Message } from '../../frame/text/t.ts'
+
+/** One line of the model menu. Its `id` is unique in the list. */
+export type ModelMenuItem = MenuHeaderItem | SelectableMenuItem
+
+export type SelectableMenuItem =
+  | ModelItem
+  | CrewItem
+  | { type: 'new-crew'; id: string; label: string; meta: string }
+
+export type MenuHeaderItem =
+  | { type: 'header-plain'; id: string; label: Message }
+  | { type: 'header-crews'; id: string }
+  | ({ type: 'header-provider'; id: string; label: string } & ProviderFields)
+  | ({ type: 'header-sub'; id: string; label: string; subId: string } & ProviderFields)
+
+export type ProviderFields = {
+  providerKind: string
+  providerKey: string
+  hiddenModelsKey: string
+  providerLabel: string
+  providerIcon?: string
+}
+
+export type ModelItem = ProviderFields & {
+  type: 'model'
+  id: string
+  modelId: string
+  label: string
+  presentationMode?: PresentationMode
+  subProviderLabel?: string
+  contextDescription?: string
+  tooltipDescription?: string
+  priceLine?: string
+  optionHint?: string
+  showProviderIcon?: boolean
+  supportsFast?: boolean
+  /** Set where the row stands for a family, whose member is chosen elsewhere. */
+  familyModelIds?: string[]
+  favoriteRef?: ModelPick
+  recentRef?: ModelPick
+  isFavorite: boolean
+  hideFavoriteToggle?: boolean
+}
+
+export type CrewMenuEntry = {
+  crewId: string
+  name: string
+  leadLabel: string
+  leadKind: string
+  helperKinds: readonly string[]
+  /** The lead, then each role, one a line. */
+  details: string
+}
+
+export type CrewItem = CrewMenuEntry & {
+  type: 'crew'
+  id: string
+  isFavorite: boolean
+  isRecent?: boolean
+  lastUsedAt?: number
+}
+
+export type CrewMenuChoice = { crewId: string } | { newCrew: true }
+
+export type CrewMenuSection = {
+  entries: readonly CrewMenuEntry[]
+  /** The crew of the current selection; it need not be a saved one. */
+  current?: { name: string }
+  currentCrewId?: string
+  canCreate?: boolean
+  onlyCrews?: boolean
+  onSelect: (choice: CrewMenuChoice) => void
+}
+
+/** Plain options that the menu lists in place of agents' models. */
+export type ModelMenuOptionScope = {
+  label: string
+  icon?: ReactNode
+  options: readonly { id: string; label: string; hint?: string }[]
+}
+
+export type ModelMenuChange = {
+  agentKind: string
+  model: string
+  presentationMode?: PresentationMode
+  selectionIntent: 'family' | 'exact'
+}
+
+export const isSelectableItem = (item: ModelMenuItem): item is SelectableMenuItem =>
+  !item.type.startsWith('header')

@@ -1,0 +1,26 @@
+import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
+import type { CollapsibleLabelProps, TriggerAppearance } from '../controls/PickerTrigger.tsx'
+import type { CrewMenuSection, ModelMenuChange, ModelMenuOptionScope } from './modelMenuItem.ts'
+import type { ModelPickerProvider } from './providerEntries.ts'
+
+export type ModelMenuProps = CollapsibleLabelProps & {
+  providers: readonly ModelPickerProvider[]
+  currentAgentKind?: string
+  currentModel?: string
+  onChange: (change: ModelMenuChange) => void
+  lockedAgentKind?: string
+  presentationMode?: PresentationMode
+  /** The machine whose order of providers and whose crews apply. */
+  machineKey?: string
+  optionScope?: ModelMenuOptionScope
+  crewSection?: CrewMenuSection
+  triggerAppearance?: TriggerAppearance
+  /** The text of the appearance `label`. */
+  triggerLabel?: string
+  menuLabel?: string
+  isDisabled?: boolean
+  showFamilySelectionSummary?: boolean
+  /** Each new value opens the menu. */
+  openSignal?: number
+  onOpenChange?: (isOpen: boolean) => void
+}

@@ -1,0 +1,18 @@
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
+import { lookupByProviderKind } from './lookupByProviderKind.ts'
+
+type SignIn = { status: AgentStatus; project?: Pick<Project, 'remoteServerId'>; onAuthenticated: () => void }
+
+/** For agents whose sign-in command does not end by itself. Returns the end of the watch. */
+export type ProviderLoginWatcher = (signIn: SignIn) => () => void
+
+const watchers = new Map<string, ProviderLoginWatcher>()
+
+export function registerProviderLoginWatcher(kind: string, watcher: ProviderLoginWatcher): void {
+  watchers.set(kind, watcher)
+}
+
+export function startProviderLoginWatcher(signIn: SignIn): (() => void) | undefined {
+  return lookupByProviderKind(watchers, signIn.status.kind)?.(signIn)
+}

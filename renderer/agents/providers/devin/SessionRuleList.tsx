@@ -1,0 +1,69 @@
+import { Spinner } from '@heroui/react/spinner'
+import { useEffect, useState } from 'react'
+import * as z from 'zod'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+
+const RulesSchema = z.array(
+  z.object({
+    name: z.string().min(1),
+    path: z.string().min(1),
+    scope: z.unknown().optional(),
+    trigger: z.unknown().optional(),
+  }),
+)
+type Rules = z.infer<typeof RulesSchema>
+
+/** Asks the session each time it is shown. One entry that can't be read spoils the list: a part would mislead. */
+export function SessionRuleList({ threadId, actionId }: { threadId: string; actionId: string }) {
+  const [rules, setRules] = useState<Rules | 'malformed' | 'transport'>()
+  useEffect(() => {
+    let isWanted = true
+    callHost('invokeThreadSessionAction', { threadId, actionId, payload: {} }).then(
+      (answer) => isWanted && setRules(RulesSchema.safeParse(answer.rules).data ?? 'malformed'),
+      (error: unknown) => {
+        if (!isWanted) return
+        toast.danger(translateErrorMessage(error))
+        setRules('transport')
+      },
+    )
+    return () => void (isWanted = false)
+  }, [threadId, actionId])
+
+  return (
+    <section className="flex flex-col gap-2">
+      <h3 className="text-xs font-medium text-muted">{t('Rules of this session')}</h3>
+      {rules === undefined && <Spinner size="sm" />}
+      {typeof rules === 'string' && (
+        <p role="alert" className="text-warning">
+          {rules === 'malformed' ? t("The rules couldn't be read.") : t("The rules couldn't be loaded.")}
+        </p>
+      )}
+      {Array.isArray(rules) && rules.length === 0 && <p className="text-muted">{t('No rules')}</p>}
+      {Array.isArray(rules) && rules.length > 0 && (
+        <ul className="flex max-h-80 flex-col gap-1 overflow-y-auto">
+          {rules.map((rule) => (
+            <SessionRuleRow key={`${rule.name}:${rule.path}`} {...rule} />
+          ))}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+function SessionRuleRow({ name, path, scope, trigger }: Rules[number]) {
+  const facts = [
+    scope === 'global' && t('Global'),
+    scope === 'project' && t('Project'),
+    trigger === 'always_on' && t('Always on'),
+  ]
+  return (
+    <li className="rounded-md bg-default p-2 text-xs text-muted">
+      <p className="text-sm font-medium text-foreground">{name}</p>
+      <p className="font-mono wrap-anywhere">{path}</p>
+      <p>{facts.filter(Boolean).join(' · ')}</p>
+    </li>
+  )
+}

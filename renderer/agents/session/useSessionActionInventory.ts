@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react'
+import * as z from 'zod'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+
+export type SessionActionInventory =
+  | { state: 'loading' | 'unsupported' }
+  | { state: 'ready'; actionIds: string[] }
+  | { state: 'failed'; message: string }
+
+/** Changes whenever the thread gets another session, for which nothing learned of the old one holds. */
+export function sessionActionIdentity(thread: Thread): string {
+  const { id, agentKind, remoteServerId, remoteId, sessionRef, presentationMode } = thread
+  return JSON.stringify([
+    id,
+    agentKind,
+    remoteServerId,
+    remoteId,
+    sessionRef?.providerSessionId,
+    sessionRef?.executionIdentity,
+    presentationMode,
+  ])
+}
+
+/** What a session offers; asked once for each. */
+export function useSessionActionInventory(threadId: string, identity: string) {
+  const [attempt, setAttempt] = useState(0)
+  const [answer, setAnswer] = useState<{ question: string; inventory: SessionActionInventory }>()
+  const question = `${attempt}:${identity}`
+
+  useEffect(() => {
+    let isWanted = true
+    void readInventory(threadId).then((inventory) => isWanted && setAnswer({ question, inventory }))
+    return () => void (isWanted = false)
+  }, [threadId, question])
+
+  const inventory: SessionActionInventory =
+    answer?.question === question ? answer.inventory : { state: 'loading' }
+  return { inventory, retryInventory: () => setAttempt(attempt + 1) }
+}
+
+async function readInventory(threadId: string): Promise<SessionActionInventory> {
+  const list = readBridge()?.listThreadSessionActions
+  if (!list) return { state: 'unsupported' }
+  try {
+    const answer = z
+      .object({ actions: z.array(z.object({ id: z.string() })) })
+      .safeParse(await list({ threadId }))
+    if (!answer.success) return { state: 'failed', message: t('thread.sessionActionFailed') }
+    return { state: 'ready', actionIds: answer.data.actions.map(({ id }) => id) }
+  } catch (error) {
+    return isSessionActionUnsupported(error)
+      ? { state: 'unsupported' }
+      : { state: 'failed', message: translateErrorMessage(error) }
+  }
+}
+
+function isSessionActionUnsupported(error: unknown): boolean {
+  return (
+    error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
+  )
+}

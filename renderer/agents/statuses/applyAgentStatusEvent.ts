@@ -1,0 +1,53 @@
+import { type AgentStatusLists, parseAgentStatusList, sameAgentEnvironment } from './agentStatusRecords.ts'
+import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
+
+const EVENT_TYPES = [
+  'agent-detected',
+  'agent-status-updated',
+  'windows-agent-statuses',
+  'wsl-agent-statuses',
+] as const
+
+export type AgentStatusEvent = { type: (typeof EVENT_TYPES)[number]; status?: unknown; statuses?: unknown }
+
+/** Lets the discovery screen show the last agent that was found before the run ends. */
+const BULK_DELAY_MS = 1000
+
+export function isAgentStatusEvent(event: { type: string }): event is AgentStatusEvent {
+  return EVENT_TYPES.some((type) => type === event.type)
+}
+
+export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunchBulk = false } = {}): void {
+  const before = useAgentDiscoveryStore.getState()
+  if (event.type === 'agent-detected' || event.type === 'agent-status-updated') {
+    const [status] = parseAgentStatusList([event.status])
+    if (status) before.mergeAgentStatus(status, event.type === 'agent-status-updated')
+    return
+  }
+  if (!Array.isArray(event.statuses)) return
+
+  const statuses = parseAgentStatusList(event.statuses)
+  const isWsl = event.type === 'wsl-agent-statuses'
+  const setList = isWsl ? before.setWslAgentStatuses : before.setAgentStatuses
+  const endsRun = before.inFirstLaunchDiscovery && (before.discoveryScope?.kind === 'wsl') === isWsl
+  if (!deferFirstLaunchBulk || !endsRun) return setList(statuses)
+
+  const list = isWsl ? 'wslAgentStatuses' : 'agentStatuses'
+  setTimeout(() => {
+    // A sign-in within that second must not be undone by the older list.
+    const newer = useAgentDiscoveryStore.getState()[list].filter((status) => !before[list].includes(status))
+    setList(statuses.map((status) => newer.find((other) => sameAgentEnvironment(other, status)) ?? status))
+  }, BULK_DELAY_MS)
+}
+
+/** Takes in what the host of a browser's page reports. While it is still looking, its lists are not the whole truth. */
+export function noteAgentStatuses({
+  windows,
+  wsl,
+  detecting,
+}: AgentStatusLists & { detecting?: boolean }): void {
+  const store = useAgentDiscoveryStore.getState()
+  if (detecting) return [...windows, ...wsl].forEach((status) => store.mergeAgentStatus(status, false))
+  store.setAgentStatuses(windows)
+  store.setWslAgentStatuses(wsl)
+}

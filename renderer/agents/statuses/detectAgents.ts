@@ -1,0 +1,47 @@
+import { agentStatusEnvironment } from '../../contracts/records/agents/agentEnvironment.ts'
+import type {
+  AgentStatus,
+  AgentStatuses,
+  AgentStatusScope,
+} from '../../contracts/records/agents/agentStatus.ts'
+import { boundHost } from '../../remote/browserClient/boundHost.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import { setAgentStatuses } from '../../remote/connect/agentStatuses.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { sameAgentEnvironment, upsertAgentStatus } from './agentStatusRecords.ts'
+import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
+import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
+
+/** Makes a host look for its agents again. A browser's own bridge would only read once more what the host knows. */
+export function detectAgents(
+  hostId: string | undefined,
+  wslDistros: readonly string[],
+  scope?: AgentStatusScope,
+): Promise<AgentStatuses> {
+  const key = hostId ?? boundHost()?.connectionKey
+  if (!key) return callHost('refreshAgentStatuses', wslDistros, scope)
+  const payload = { wslDistros: [...wslDistros], ...(scope && { scope }) }
+  return withClient(key, (client) => client.callRemoteProcedure('refreshAgentStatuses', payload))
+}
+
+/** Looks at one agent again, as after a sign-in, and keeps what was found. */
+export async function refreshAgentStatusOn(
+  status: AgentStatus,
+  hostId?: string,
+): Promise<AgentStatus | undefined> {
+  const environment = agentStatusEnvironment(status)
+  const key = hostId ?? boundHost()?.connectionKey
+  const generation = connectionGeneration(key)
+  const distros = environment.kind === 'wsl' ? [environment.distro] : []
+  const answer = await detectAgents(key, distros, { agentKinds: [status.kind], envs: [environment] })
+  const found = [...answer.windows, ...answer.wsl].find((other) => sameAgentEnvironment(other, status))
+  if (!found || connectionGeneration(key) !== generation) return found
+
+  if (key) {
+    const lists = getHostAgentStatusLists(key)
+    const list = found.envKind === 'wsl' ? 'wsl' : 'windows'
+    setAgentStatuses(key, { ...lists, [list]: upsertAgentStatus(lists[list], found) })
+  } else useAgentDiscoveryStore.getState().mergeAgentStatus(found)
+  return found
+}

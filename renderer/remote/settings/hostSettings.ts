@@ -1,0 +1,106 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import type { DesktopSettings, DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
+import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { boundHost } from '../browserClient/boundHost.ts'
+import { mirrorDesktopSettingsEdit, readDesktopSettingsGeneration } from '../browserClient/settingsMirror.ts'
+import { withClient } from '../clients/withClient.ts'
+import { remoteServers } from '../servers/state.ts'
+
+/* The settings of paired hosts. What was read over one connection says nothing once that connection is lost. */
+
+export type HostSettingsEntry = { generation: number; settings?: DesktopSettings; error?: unknown }
+
+export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry | undefined>>(() => ({}))
+
+/** For each host the end of its last read or write. They take turns, so that no change overwrites another. */
+const lastTurns = new Map<string, Promise<unknown>>()
+const pendingReads = new Set<string>()
+
+/** None while the host is offline or has not answered. */
+export function useHostSettings(hostId: string | undefined): HostSettingsEntry | undefined {
+  const generation = remoteServers(({ runtime }) =>
+    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
+  )
+  const entry = useHostSettingsCacheStore((cache) => (hostId ? cache[hostId] : undefined))
+  useEffect(() => {
+    if (hostId && generation !== undefined) refreshHostSettings(hostId, generation)
+  }, [hostId, generation])
+  return entry?.generation === generation ? entry : undefined
+}
+
+/** Of this window's own host when none is named. A paired host's setting has its default until it is known. */
+export function useHostSetting<Key extends keyof DesktopSettings & keyof SharedSettings>(
+  hostId: string | undefined,
+  key: Key,
+): SharedSettings[Key] {
+  const local = useSharedSettingsStore((state): SharedSettings[Key] => state[key])
+  const paired = useHostSettings(hostId)?.settings?.[key] as SharedSettings[Key] | undefined
+  return hostId ? (paired ?? DEFAULT_SHARED_SETTINGS[key]) : local
+}
+
+export function hostSettingsIfCurrent(hostId: string): DesktopSettings | undefined {
+  const entry = useHostSettingsCacheStore.getState()[hostId]
+  return entry && isHostGenerationCurrent(hostId, entry.generation) ? entry.settings : undefined
+}
+
+export function refreshHostSettings(hostId: string, generation: number): void {
+  const read = JSON.stringify([hostId, generation])
+  if (!isHostGenerationCurrent(hostId, generation) || pendingReads.has(read)) return
+  pendingReads.add(read)
+  void inTurn(hostId, async () => {
+    try {
+      remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })
+    } catch (error) {
+      remember(hostId, { generation, error })
+    }
+    pendingReads.delete(read)
+  })
+}
+
+/** `patch` gets the settings as the host has them at that moment, and gives nothing where nothing is to change. */
+export function updateHostSettings(
+  hostId: string,
+  patch: (settings: DesktopSettings) => DesktopSettingsPatch | undefined,
+): Promise<void> {
+  const generation = connectionGeneration(hostId)
+  const mirrorGeneration = readDesktopSettingsGeneration()
+  const assertCurrent = () => {
+    if (!isHostGenerationCurrent(hostId, generation))
+      throw new Error(t('The connection to this machine changed. Try again.'))
+  }
+  return inTurn(hostId, () => {
+    assertCurrent()
+    return withClient(hostId, async (client) => {
+      assertCurrent()
+      const before = await client.settings()
+      assertCurrent()
+      const change = patch(before)
+      const settings = change ? await client.updateSettings(change) : before
+      remember(hostId, { generation, settings })
+      if (change && boundHost()?.connectionKey === hostId)
+        mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)
+    })
+  })
+}
+
+export function isHostGenerationCurrent(hostId: string, generation: number): boolean {
+  return (
+    connectionGeneration(hostId) === generation &&
+    remoteServers.getState().runtime[hostId]?.status === 'online'
+  )
+}
+
+function remember(hostId: string, entry: HostSettingsEntry): void {
+  if (isHostGenerationCurrent(hostId, entry.generation))
+    useHostSettingsCacheStore.setState({ [hostId]: entry })
+}
+
+function inTurn(hostId: string, work: () => Promise<void>): Promise<void> {
+  const turn = (lastTurns.get(hostId) ?? Promise.resolve()).then(work)
+  lastTurns.set(hostId, Promise.allSettled([turn]))
+  return turn
+}

@@ -1,0 +1,115 @@
+import { useMemo } from 'react'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { parseMachineKey } from '../../contracts/helpers/machineKey.ts'
+import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
+import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import {
+  hostSettingsIfCurrent,
+  updateHostSettings,
+  useHostSettings,
+} from '../../remote/settings/hostSettings.ts'
+
+/* Crews belong to a machine, named by its machine key: the scope. One that can't be read has none and takes none. */
+
+export type CrewLibrary = {
+  upsertCrew: (crew: Crew) => void
+  /** Whether the crew is stored afterwards: a full list takes no new one. */
+  saveCrew: (crew: Crew) => Promise<boolean>
+  deleteCrew: (id: string) => void
+  setCrewFavorite: (id: string, favorite: boolean) => void
+  setCrewLastUsedAt: (id: string, time: number | null) => void
+}
+
+type CrewSettings = { crews?: Crew[]; wslCrews?: Record<string, Crew[]> }
+
+const noCrews: Crew[] = []
+
+export function useCrewsForScope(scope = 'local'): CrewLibrary & { crews: Crew[]; ready: boolean } {
+  const { valid, host, distro } = crewScopeOf(scope)
+  const local = useSharedSettingsStore((settings) => (valid && !host ? listIn(settings, distro) : undefined))
+  const crews = listIn(useHostSettings(host)?.settings, distro) ?? local
+  return useMemo(
+    () => ({ ...getCrewLibrary(scope), crews: crews ?? noCrews, ready: crews !== undefined }),
+    [scope, crews],
+  )
+}
+
+export function getCrewsForScope(scope: string): Crew[] {
+  const { valid, host, distro } = crewScopeOf(scope)
+  return (
+    (valid && listIn(host ? hostSettingsIfCurrent(host) : useSharedSettingsStore.getState(), distro)) ||
+    noCrews
+  )
+}
+
+export function getCrewLibrary(scope: string): CrewLibrary {
+  if (scope === 'local') {
+    const { upsertCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt } = useSharedSettingsStore.getState()
+    const saveCrew = async (crew: Crew) => {
+      upsertCrew(crew)
+      return isStored(scope, crew)
+    }
+    return { upsertCrew, saveCrew, deleteCrew, setCrewFavorite, setCrewLastUsedAt }
+  }
+  const saveCrew = async (crew: Crew) =>
+    (await changeCrews(scope, (crews) => withCrew(crews, crew))) && isStored(scope, crew)
+  return {
+    saveCrew,
+    upsertCrew: (crew) => void saveCrew(crew),
+    deleteCrew: (id) => void changeCrews(scope, (crews) => crews.filter((crew) => crew.id !== id)),
+    setCrewFavorite: (id, favorite) =>
+      void changeCrews(scope, (crews) =>
+        crews.map((crew) => (crew.id === id ? { ...crew, favorite } : crew)),
+      ),
+    setCrewLastUsedAt: (id, time) => void changeCrews(scope, (crews) => withCrewLastUsedAt(crews, id, time)),
+  }
+}
+
+export function crewScopeOf(scope: string): { valid: boolean; host?: string; distro?: string } {
+  const machine = parseMachineKey(scope)
+  return {
+    valid: machine !== undefined,
+    host: machine?.host === 'remote' ? machine.desktopId : undefined,
+    distro: machine?.env.kind === 'wsl' ? machine.env.distro : undefined,
+  }
+}
+
+/** False when the change failed; the user has then been told. */
+async function changeCrews(scope: string, update: (crews: Crew[]) => Crew[]): Promise<boolean> {
+  const { host, distro } = crewScopeOf(scope)
+  const changedIn = (settings: CrewSettings) => {
+    const before = listIn(settings, distro) ?? noCrews
+    const after = update(before)
+    return isSameData(before, after) ? undefined : after
+  }
+  if (!host) {
+    const settings = useSharedSettingsStore.getState()
+    const crews = changedIn(settings)
+    if (distro && crews) settings.setWslCrews(distro, crews)
+    return true
+  }
+  try {
+    await updateHostSettings(host, (settings) => {
+      const crews = changedIn(settings)
+      if (!crews) return undefined
+      if (!listIn(settings, distro))
+        throw new Error(t("This machine doesn't support crews yet. Update Quorvane there."))
+      return distro ? { wslCrews: { ...settings.wslCrews, [distro]: crews } } : { crews }
+    })
+    return true
+  } catch (error) {
+    toast.danger(translateErrorMessage(error))
+    return false
+  }
+}
+
+/** None where the settings are unknown, or those of a host that keeps no crews. */
+function listIn(settings: CrewSettings | undefined, distro: string | undefined): Crew[] | undefined {
+  return distro ? settings?.wslCrews && (settings.wslCrews[distro] ?? noCrews) : settings?.crews
+}
+
+const isStored = (scope: string, { id }: Crew) => getCrewsForScope(scope).some((crew) => crew.id === id)
