@@ -1,13 +1,8 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
-import type { ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
-import type {
-  DraftSelection,
-  PresentationMode,
-  ThreadConfig,
-} from '../contracts/records/threads/threadConfig.ts'
+import type { DraftSelection } from '../contracts/records/threads/threadConfig.ts'
 import type { ThreadSortMode } from '../state/panels/panelState.ts'
 import type {
   CatalogEdit,

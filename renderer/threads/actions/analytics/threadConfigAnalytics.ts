@@ -1,3 +1,6 @@
+import { isMenuControl, isPermissionControl, optionLabel } from '../../../composer/controls/controlFacts.ts'
+import { getProviderComposerControls } from '../../../composer/registries.ts'
+import type { ComposerControl } from '../../../composer/types.ts'
 import { getModelControlOptions } from '../../../agents/modelOptions.ts'
 import { resolvePresentationCapabilities } from '../../../agents/presentationStatus.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
@@ -10,8 +13,6 @@ import {
   analyticsPermissionMode,
   onOffValue,
 } from '../../../frame/telemetry/analyticsValues.ts'
-import type { ComposerControl } from '../../actionPorts.ts'
-import { ports } from '../../ports.ts'
 
 export type AnalyticsProperties = Record<string, string | number | boolean>
 
@@ -62,15 +63,15 @@ function composerControlProperties(
   presentationMode: PresentationMode,
 ): AnalyticsProperties {
   const controls =
-    ports.getProviderComposerControls(agentKind)?.({
+    getProviderComposerControls(agentKind)?.({
       capabilities,
       config,
       presentationMode,
       isDisabled: false,
       onConfigChange: () => undefined,
     }) ?? []
-  const mode = controls.find(({ iconKind }) => iconKind === 'mode')
-  const permission = controls.find(({ iconKind }) => iconKind === 'permission')
+  const mode = controls.find((control) => 'iconKind' in control && control.iconKind === 'mode')
+  const permission = controls.find(isPermissionControl)
   const level = permission && permissionLevel(permission)
   return {
     ...(mode && { work_mode: analyticsMode(chosenLabel(mode)) }),
@@ -80,18 +81,10 @@ function composerControlProperties(
 
 function permissionLevel(control: ComposerControl): string {
   const byLabel = analyticsPermissionMode(chosenLabel(control) ?? '')
-  return byLabel === 'other' && isChoice(control) ? analyticsPermissionMode(control.value ?? '') : byLabel
+  return byLabel === 'other' && isMenuControl(control) ? analyticsPermissionMode(control.value) : byLabel
 }
 
 function chosenLabel(control: ComposerControl): string | undefined {
   if (control.kind === 'toggle') return control.label
-  if (!isChoice(control)) return undefined
-  const chosen = control.options?.find((option) =>
-    typeof option === 'string' ? option === control.value : option.id === control.value,
-  )
-  return typeof chosen === 'string' ? chosen : chosen?.label
-}
-
-function isChoice({ kind }: ComposerControl): boolean {
-  return !['toggle', 'static', 'provider-model', 'effort-context', 'crew'].includes(kind)
+  return isMenuControl(control) ? optionLabel(control.options, control.value) : undefined
 }

@@ -1,0 +1,47 @@
+import type { SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
+import { type Message, msg, t } from '../frame/text/t.ts'
+
+/** What the current model can do, as far as commands depend on it. */
+export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean }
+
+export type ComposerControlTarget = 'model' | 'crew' | 'effort'
+
+/** What a command does in the composer, without reaching the agent. */
+export type SlashCommandAction =
+  | { kind: 'open-control'; target: ComposerControlTarget }
+  | { kind: 'toggle-fast' }
+  | { kind: 'set-mode'; mode: 'plan' | 'agent' }
+
+export function builtInSlashCommands(
+  { hasEffort, supportsFast }: SlashCommandOffer,
+  extra: readonly SlashCommandEntry[] = [],
+): SlashCommandEntry[] {
+  return [
+    makeSlashCommand('model', msg('Choose the model')),
+    makeSlashCommand('crew', msg('Choose or edit the crew')),
+    makeSlashCommand('plan', msg('Plan first, without changing files')),
+    makeSlashCommand('agent', msg('Leave plan mode and work')),
+    ...extra,
+    ...(hasEffort ? [makeSlashCommand('effort', msg('Choose the reasoning effort'))] : []),
+    ...(supportsFast ? [makeSlashCommand('fast', msg('Switch fast mode on or off'))] : []),
+  ]
+}
+
+export function makeSlashCommand(id: string, message: Message): SlashCommandEntry {
+  const description = t(message)
+  return { id, label: `${id} - ${description}`, description }
+}
+
+const actions = new Map<string, SlashCommandAction>([
+  ['/model', { kind: 'open-control', target: 'model' }],
+  ['/crew', { kind: 'open-control', target: 'crew' }],
+  ['/effort', { kind: 'open-control', target: 'effort' }],
+  ['/fast', { kind: 'toggle-fast' }],
+  ['/plan', { kind: 'set-mode', mode: 'plan' }],
+  ['/agent', { kind: 'set-mode', mode: 'agent' }],
+])
+
+/** A command followed by more text is a prompt like any other. */
+export function resolveBuiltInSlashAction(text: string): SlashCommandAction | undefined {
+  return actions.get(text.trim().toLowerCase())
+}

@@ -1,0 +1,54 @@
+import type { ComposerControl, FamilySelection, MenuControl, ToggleControl } from '../types.ts'
+
+/* What a control's record says about it, for all who lay out, press or report controls. */
+
+export const DEFAULT_COLLAPSE_TIER = 1
+
+/** None for a control that always shows its label. */
+export function controlCollapseTier({ tier, hideLabelOnWrap }: ComposerControl): number | undefined {
+  return tier ?? (hideLabelOnWrap ? DEFAULT_COLLAPSE_TIER : undefined)
+}
+
+export function isLabelCollapsed(control: ComposerControl, level: number): boolean {
+  return level >= (controlCollapseTier(control) ?? Infinity)
+}
+
+export function isMenuControl(control: ComposerControl): control is MenuControl {
+  return control.kind === undefined || control.kind === 'menu'
+}
+
+export function isPermissionControl(control: ComposerControl): boolean {
+  return (control.kind === 'toggle' || isMenuControl(control)) && control.iconKind === 'permission'
+}
+
+export function isModeToggleControl(
+  control: ComposerControl,
+): control is ToggleControl & { label: 'Plan' | 'Work' } {
+  return control.kind === 'toggle' && (control.label === 'Plan' || control.label === 'Work')
+}
+
+export function isFastToggleControl(control: ComposerControl): control is ToggleControl & { label: 'Fast' } {
+  return control.kind === 'toggle' && control.label === 'Fast'
+}
+
+export function controlHasIcon(control: ComposerControl): boolean {
+  if (control.kind === 'static') return Boolean(control.icon)
+  if (control.kind === 'toggle' || isMenuControl(control)) return Boolean(control.icon ?? control.iconKind)
+  return true
+}
+
+type Options = MenuControl['options']
+
+export function optionIds(options: Options = []): string[] {
+  return options.map((option) => (typeof option === 'string' ? option : option.id))
+}
+
+/** The id itself when no option has it. */
+export function optionLabel(options: Options | undefined, id = ''): string {
+  const option = options?.[optionIds(options).indexOf(id)]
+  return typeof option === 'object' ? option.label : id
+}
+
+export function familySelectionSummary({ columns }: FamilySelection): string {
+  return columns.map(({ models }) => optionLabel(models.options, models.value)).join(' + ')
+}

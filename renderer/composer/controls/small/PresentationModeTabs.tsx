@@ -1,0 +1,39 @@
+import { MessageSquare, SquareTerminal } from 'lucide-react'
+import type { PresentationMode } from '../../../contracts/records/threads/threadConfig.ts'
+import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
+import { t } from '../../../frame/text/t.ts'
+
+type Props = {
+  presentationMode: PresentationMode
+  onChange: (mode: PresentationMode) => void
+  supportsGui: boolean
+  supportsTerminal: boolean
+  className?: string
+}
+
+export function PresentationModeTabs({
+  presentationMode,
+  onChange,
+  supportsGui,
+  supportsTerminal,
+  className = '',
+}: Props) {
+  return (
+    <div className={`flex justify-center ${className}`}>
+      <SegmentedTabs
+        ariaLabel={t('Show the agent as')}
+        className="min-w-35"
+        equalWidth
+        delayActiveText
+        shape="rounded"
+        transparent
+        active={presentationMode}
+        onChange={onChange}
+        tabs={[
+          { id: 'gui', label: t('Chat'), icon: <MessageSquare />, disabled: !supportsGui },
+          { id: 'terminal', label: t('CLI'), icon: <SquareTerminal />, disabled: !supportsTerminal },
+        ]}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,126 @@
+import { lookupByProviderKind } from '../agents/lookupByProviderKind.ts'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import type { SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
+import { isGenericAgentKind } from '../contracts/records/agents/providerKind.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
+import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
+import type { SlashCommandAction, SlashCommandOffer } from './builtInSlashCommands.ts'
+import type { ComposerControl, ComposerControlsContext } from './types.ts'
+
+/*
+ * The composer knows no agent. What differs between them is registered here by their modules, once, at the start.
+ * Their config resolvers are in `agents/providerConfigResolvers.ts`.
+ */
+
+export type ComposerControlsBuilder = (context: ComposerControlsContext) => ComposerControl[]
+export type ProviderComposerControls =
+  | ComposerControlsBuilder
+  | Partial<Record<'shared' | PresentationMode, ComposerControlsBuilder>>
+
+const controlBuilders = new Map<string, ProviderComposerControls>()
+
+export function registerProviderComposerControls(kind: string, controls: ProviderComposerControls): void {
+  controlBuilders.set(kind, controls)
+}
+
+export function getProviderComposerControls(kind: string): ComposerControlsBuilder | undefined {
+  const registered = lookupByProviderKind(controlBuilders, kind)
+  if (typeof registered !== 'object') return registered
+  return (context) => {
+    const forMode = context.presentationMode && registered[context.presentationMode]
+    return [...(registered.shared?.(context) ?? []), ...(forMode?.(context) ?? [])]
+  }
+}
+
+export type NpmPackageQuery = { name: string; minVersion?: string; maxExclusiveMajor?: number }
+
+export type ProviderInstallInfo = {
+  label: string
+  installed: boolean
+  installedVersion?: string
+  npmPackage?: NpmPackageQuery
+  commandForVersion?: (version: string) => string
+}
+export type ProviderInstallInfoBuilder = (input: {
+  agentStatus: AgentStatus
+  project?: Project
+}) => ProviderInstallInfo | undefined
+
+const installInfoBuilders = new Map<string, ProviderInstallInfoBuilder>()
+
+export function registerProviderInstallInfo(kind: string, build: ProviderInstallInfoBuilder): void {
+  installInfoBuilders.set(kind, build)
+}
+
+export function getProviderInstallInfo(kind: string): ProviderInstallInfoBuilder | undefined {
+  return lookupByProviderKind(installInfoBuilders, kind)
+}
+
+/** One of the programs that run an agent, and the way by which its updates come. */
+export type ProviderRuntime = {
+  id: string
+  label: string
+  installed: boolean
+  installedVersion?: string
+  channel:
+    | { kind: 'agent-binary' }
+    | { kind: 'npm-package'; npmPackage: NpmPackageQuery; commandForVersion?: (version: string) => string }
+    | { kind: 'acp-registry'; agentId: string }
+}
+export type ProviderRuntimesBuilder = (input: { agentStatus: AgentStatus }) => ProviderRuntime[]
+export type ProviderRuntimesVariant = 'default' | 'provider-list'
+
+const runtimeBuilders: Record<ProviderRuntimesVariant, Map<string, ProviderRuntimesBuilder>> = {
+  default: new Map(),
+  'provider-list': new Map(),
+}
+
+export function registerProviderRuntimes(
+  kind: string,
+  build: ProviderRuntimesBuilder,
+  variant: ProviderRuntimesVariant = 'default',
+): void {
+  runtimeBuilders[variant].set(kind, build)
+}
+
+export function getProviderRuntimesBuilder(
+  kind: string,
+  variant: ProviderRuntimesVariant = 'default',
+): ProviderRuntimesBuilder | undefined {
+  const own = lookupByProviderKind(runtimeBuilders[variant], kind)
+  if (own || isGenericAgentKind(kind)) return own
+  return lookupByProviderKind(runtimeBuilders.default, kind)
+}
+
+/** Whether the agent can be had in a mode that its capabilities don't list. */
+export type ProviderModeCheck = (status: AgentStatus, mode: PresentationMode) => boolean
+
+const modeChecks = new Map<string, ProviderModeCheck>()
+
+export function registerProviderModeCheck(kind: string, check: ProviderModeCheck): void {
+  modeChecks.set(kind, check)
+}
+
+export function providerHandlesPresentationMode(
+  status: AgentStatus | undefined,
+  mode: PresentationMode,
+): boolean | undefined {
+  return status && lookupByProviderKind(modeChecks, status.kind)?.(status, mode)
+}
+
+export type SlashCommandProvider = {
+  buildCommands: (offer: SlashCommandOffer) => SlashCommandEntry[]
+  /** The commands of the agent's session are listed as well. */
+  includeSessionCommands?: boolean
+  resolveLocalAction?: (text: string) => SlashCommandAction | undefined
+}
+
+const slashProviders = new Map<string, SlashCommandProvider>()
+
+export function registerProviderSlashCommands(kind: string, provider: SlashCommandProvider): void {
+  slashProviders.set(kind, provider)
+}
+
+export function getProviderSlashCommands(kind: string): SlashCommandProvider | undefined {
+  return lookupByProviderKind(slashProviders, kind)
+}

@@ -1,0 +1,92 @@
+import { Popover } from '@heroui/react/popover'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { t } from '../text/t.ts'
+import { Button, type ButtonProps } from './Button.tsx'
+
+export type ConfirmPopoverAction = { label: string; onPress: () => void; variant?: ButtonProps['variant'] }
+
+export type ConfirmPopoverProps = {
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+  title: string
+  body: ReactNode
+  /** They don't close the bubble: its owner does. */
+  actions: readonly ConfirmPopoverAction[]
+  children?: ReactNode
+  /** A button of the kit. Without one, the bubble points at `anchorPosition` in the window. */
+  trigger?: ReactNode
+  anchorPosition?: { x: number; y: number }
+  returnFocusElement?: HTMLElement | null
+  placement?: ComponentProps<typeof Popover.Content>['placement']
+  widthClassName?: string
+}
+
+/** A question beside the thing it is about, where a dialog would be too much. */
+export function ConfirmPopover(props: ConfirmPopoverProps) {
+  const {
+    trigger,
+    anchorPosition,
+    returnFocusElement,
+    placement = 'top end',
+    widthClassName = 'w-64',
+  } = props
+  const anchor = useRef<HTMLSpanElement>(null)
+  const point = trigger ? undefined : anchorPosition
+
+  function handleOpenChange(isOpen: boolean): void {
+    props.onOpenChange(isOpen)
+    if (isOpen || !returnFocusElement) return
+    requestAnimationFrame(
+      () => returnFocusElement.isConnected && returnFocusElement.focus({ preventScroll: true }),
+    )
+  }
+
+  const content = (
+    <Popover.Content
+      placement={placement}
+      className={widthClassName}
+      {...(!trigger && { triggerRef: anchor, isOpen: props.isOpen, onOpenChange: handleOpenChange })}
+    >
+      <Popover.Arrow />
+      <Popover.Dialog className="flex flex-col gap-1.5">
+        <Popover.Heading className="text-sm font-semibold wrap-anywhere">{props.title}</Popover.Heading>
+        <div className="text-xs text-muted wrap-anywhere">{props.body}</div>
+        {props.children}
+        <div className="mt-1.5 flex flex-wrap justify-end gap-1.5">
+          <Button size="sm" variant="ghost" onPress={() => handleOpenChange(false)}>
+            {t('Cancel')}
+          </Button>
+          {props.actions.map(({ label, variant, onPress }) => (
+            <Button key={label} size="sm" variant={variant} onPress={onPress}>
+              {label}
+            </Button>
+          ))}
+        </div>
+      </Popover.Dialog>
+    </Popover.Content>
+  )
+
+  if (trigger) {
+    return (
+      <Popover isOpen={props.isOpen} onOpenChange={handleOpenChange}>
+        {trigger}
+        {content}
+      </Popover>
+    )
+  }
+  return (
+    <>
+      {/* In the body, since a transformed ancestor would shift what is fixed. */}
+      {createPortal(
+        <span
+          ref={anchor}
+          className="pointer-events-none fixed size-px"
+          style={{ left: point?.x, top: point?.y }}
+        />,
+        document.body,
+      )}
+      {content}
+    </>
+  )
+}

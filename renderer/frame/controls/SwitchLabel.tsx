@@ -1,0 +1,25 @@
+import { Switch } from '@heroui/react/switch'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+
+export type SwitchLabelProps = Omit<ComponentProps<typeof Switch>, 'children'> & { children?: ReactNode }
+
+/** A switch with its label, safe inside a menu or a row that would take the press for its own. */
+export function SwitchLabel({ children, ...props }: SwitchLabelProps) {
+  function handleTrackClick(event: MouseEvent<HTMLElement>): void {
+    event.preventDefault()
+    event.stopPropagation()
+    if (props.isDisabled || props.isReadOnly) return
+    event.currentTarget.closest('label')?.querySelector<HTMLElement>('input[role="switch"]')?.click()
+  }
+  return (
+    <Switch {...props}>
+      <Switch.Content>
+        {/* The label's own press handling would toggle it a second time. */}
+        <Switch.Control onPointerDown={(event) => event.stopPropagation()} onClick={handleTrackClick}>
+          <Switch.Thumb />
+        </Switch.Control>
+        {children}
+      </Switch.Content>
+    </Switch>
+  )
+}
