@@ -1,4 +1,5 @@
 import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
+import type { AgentSetup } from './terminals/watchAgentSetup.ts'
 
 /** The subscriptions of a desktop window that the host feeds. */
 export const WINDOW_NOTICES = [
@@ -19,6 +20,9 @@ export type HostSignals = {
   /** The thread's row is gone: whoever keeps something for it lets go. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
+  /** An agent was signed in, installed or updated in a terminal, or somebody tried. */
+  agentSetupEnded(setup: AgentSetup): void
+  onAgentSetupEnded(listener: (setup: AgentSetup) => void): () => void
   /** For this machine's desktop windows, where there are any. It is not numbered and not kept. */
   tellWindows(notice: WindowNotice): void
   onWindowNotice(listener: (notice: WindowNotice) => void): () => void
@@ -27,12 +31,15 @@ export type HostSignals = {
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const threads = createSignal<string>()
+  const setups = createSignal<AgentSetup>()
   const windows = createSignal<WindowNotice>()
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
     threadRemoved: threads.send,
     onThreadRemoved: threads.listen,
+    agentSetupEnded: setups.send,
+    onAgentSetupEnded: setups.listen,
     tellWindows: windows.send,
     onWindowNotice: windows.listen,
   }

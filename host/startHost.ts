@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
 import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
+import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createEventHub } from './events/eventHub.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
@@ -57,7 +58,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const host: HostContext = {
     dataDir,
     appVersion,
-    agentPath: options.agentPath ?? process.env.PATH ?? '',
+    agentPath: options.agentPath ?? agentSearchPath(),
     store,
     catalog: createCatalog(store),
     settings: createSettingsStore(store),

@@ -2,10 +2,15 @@ import type { HostContext } from '../hostContext.ts'
 import { get, type Route } from '../http/route.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 
-export function createAgentRoutes({ log }: HostContext, agents: AgentRegistry): Route[] {
-  agents.refresh().catch((error: unknown) => log('agents', String(error)))
+export function createAgentRoutes({ log, signals }: HostContext, agents: AgentRegistry): Route[] {
+  const look = (kinds?: 'all') =>
+    void agents.refresh(kinds).catch((error: unknown) => log('agents', String(error)))
+  look()
+  // A sign-in changes no program, and its shell does not say whose it was.
+  signals.onAgentSetupEnded((setup) => look(setup === 'login' ? 'all' : undefined))
   return [
     get('/api/agent-statuses', 'session:read', ({ query }) => {
+      if (!agents.report().detecting && agents.isOutdated()) look()
       const report = agents.report()
       if (query.get('slashCommands') !== '0') return report
       return {

@@ -20,14 +20,17 @@ import type { ThreadConfig } from '../../renderer/contracts/records/threads/thre
 import { AgentCommands } from '../terminals/agentCommands.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'
+import { withSkillMarks } from './capabilities.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
+  contextLimit,
   readSessionChoices,
   wantedChanges,
   type OptionRole,
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
+import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
 
 /** What an agent reports and asks while it works. */
 export type SessionListener = {
@@ -47,6 +50,8 @@ export type SessionStart = {
   mcpServers: McpServer[]
   /** An earlier session to take up again. */
   resume?: string
+  /** The host runs nothing for this agent, whatever it asks. */
+  runsNoCommands?: boolean
   appVersion: string
   listener: SessionListener
   /** Ends the agent at any time, also while it starts. */
@@ -72,6 +77,8 @@ export type AgentSession = {
   /** Sets the session up as wanted, as far as it can be. False when nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
   prompt(prompt: ContentBlock[]): Promise<StopReason>
+  /** What was used up since this was last asked. */
+  takeSpent(): Spent
   /** Hands a message to the running turn. False when the agent cannot take one now. */
   steer(prompt: ContentBlock[]): Promise<boolean>
   cancel(): Promise<void>
@@ -80,7 +87,6 @@ export type AgentSession = {
 
 /** What agents may send and ask. They keep back, or put into plain words, what is not named here. */
 const CAPABILITIES: ClientCapabilities = {
-  terminal: true,
   subagents: {},
   elicitation: { form: {}, url: {} },
   auth: { terminal: true },
@@ -119,8 +125,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     commands: [],
     isAsOffered: start.resume === undefined,
     isChanging: false,
+    meter: createTurnMeter(definition),
   }
   let isReplaying = false
+  let models: SessionAnswer['models']
 
   function readUpdate({ update, sessionId }: SessionNotification): void {
     // A loaded session repeats its whole history, which the host has already.
@@ -128,7 +136,18 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
-    if (update.sessionUpdate === 'available_commands_update') state.commands = update.availableCommands
+    state.meter.note(update)
+    const counted = usageOfModelCall(update)
+    if (counted) {
+      const size = contextLimit(models, state.choices)
+      listener.onUpdate({
+        sessionUpdate: 'usage_update',
+        used: counted.totalTokens,
+        size,
+        _meta: update._meta,
+      })
+    }
+    if (update.sessionUpdate === 'available_commands_update') state.commands = withSkillMarks(update)
     else if (update.sessionUpdate === 'config_option_update') state.choices = readSessionChoices(update)
     else if (update.sessionUpdate === 'current_mode_update') {
       state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
@@ -142,7 +161,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     cwd,
     appVersion,
     signal,
-    capabilities: CAPABILITIES,
+    capabilities: { ...CAPABILITIES, terminal: !start.runsNoCommands },
     handlers: (app) =>
       app
         .onNotification(methods.client.session.update, ({ params }) => readUpdate(params))
@@ -152,7 +171,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         })
         .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
         .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
-        .onRequest(methods.client.terminal.create, ({ params }) => background.create(params))
+        .onRequest(methods.client.terminal.create, ({ params }) => {
+          if (start.runsNoCommands) throw RequestError.methodNotFound(methods.client.terminal.create)
+          return background.create(params)
+        })
         .onRequest(methods.client.terminal.output, ({ params }) => commands.output(params.terminalId))
         .onRequest(methods.client.terminal.waitForExit, ({ params }) =>
           commands.waitForExit(params.terminalId),
@@ -166,6 +188,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     const opened = await openSession(process, start)
     isReplaying = false
     state.choices = readSessionChoices(opened.answer)
+    models = opened.answer.models
     return describeSession(process, opened, state, background)
   } catch (error) {
     const needsSignIn = error instanceof RequestError && isSignInMissing(error)
@@ -180,6 +203,7 @@ type SessionState = {
   commands: AvailableCommand[]
   isAsOffered: boolean
   isChanging: boolean
+  meter: TurnMeter
   signIn?: AgentSession['signIn']
 }
 
@@ -194,19 +218,20 @@ type Opened = { id: string; answer: SessionAnswer; isResumed: boolean }
 
 async function openSession({ agent, about }: AgentProcess, start: SessionStart): Promise<Opened> {
   const { cwd, resume } = start
+  const _meta = start.definition.sessionMeta
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
   const mcpServers = usableMcpServers(about, start)
   if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
     const method = sessionCapabilities?.resume ? methods.agent.session.resume : methods.agent.session.load
     try {
-      const answer = await agent.request(method, { sessionId: resume, cwd, mcpServers })
+      const answer = await agent.request(method, { sessionId: resume, cwd, mcpServers, _meta })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true }
     } catch (error) {
       // The agent forgot that session. A new one is better than none.
       if (!(error instanceof RequestError) || isSignInMissing(error)) throw error
     }
   }
-  const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers })
+  const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers, _meta })
   return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
 }
 
@@ -272,10 +297,15 @@ function describeSession(
       return changed.size > 0
     },
     async prompt(prompt) {
-      const { stopReason } = await agent.request(methods.agent.session.prompt, { sessionId: id, prompt })
+      const { stopReason, usage } = await agent.request(methods.agent.session.prompt, {
+        sessionId: id,
+        prompt,
+      })
+      if (usage) state.meter.noteAnswer(usage)
       if (stopReason !== 'cancelled') background.endTurn()
       return stopReason
     },
+    takeSpent: state.meter.take,
     async steer(prompt) {
       const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
       if (!steering?.supported) return false

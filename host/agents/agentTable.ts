@@ -3,15 +3,34 @@ export type AgentDefinition = {
   /** As clients name it. Agents that they know nothing special about begin with `acp-generic:`. */
   kind: string
   label: string
-  /** Looked up on PATH. */
+  /** Looked up among the host's own copies, then on PATH. */
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
-  /** Where it comes from, for people who want it. */
+  /** Told to the agent with each session that it opens. */
+  sessionMeta?: Record<string, unknown>
+  /** The package from which the host can install and update the command. */
   npm?: string
+  /** The name under which clients ask for its installation. */
+  registryId?: string
+  /** The command is an adapter: it drives this program of the user's, and learns from the variable where that is. */
+  adapts?: { program: string; variable: string }
+  /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
+  withoutTools?: WithoutTools
+  /** When it is told to stop, the command that it runs goes on. */
+  leavesCommandsRunning?: true
+  /** The tokens that it tells are those since its start, not those of the turn. */
+  sumsTokens?: true
 }
 
-/** The agents this host looks for. To support another one, add a row. */
+export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessionMeta'>> & {
+  /** Put into the folder in which it runs, by name. */
+  files?: Readonly<Record<string, string>>
+}
+
+const DENY_ALL = { '*': 'deny' }
+
+/** The agents this host looks for. To support another one, add a row, with the command that its makers document. */
 export const AGENTS: readonly AgentDefinition[] = [
   {
     kind: 'claude',
@@ -19,17 +38,82 @@ export const AGENTS: readonly AgentDefinition[] = [
     command: 'claude-agent-acp',
     args: [],
     npm: '@agentclientprotocol/claude-agent-acp',
+    registryId: 'claude-acp',
+    adapts: { program: 'claude', variable: 'CLAUDE_CODE_EXECUTABLE' },
+    withoutTools: { sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } } },
   },
-  { kind: 'codex', label: 'Codex', command: 'codex-acp', args: [], npm: '@agentclientprotocol/codex-acp' },
-  { kind: 'copilot', label: 'Copilot', command: 'copilot', args: ['--acp'], npm: '@github/copilot' },
+  {
+    kind: 'codex',
+    label: 'Codex',
+    command: 'codex-acp',
+    args: [],
+    npm: '@agentclientprotocol/codex-acp',
+    registryId: 'codex-acp',
+    adapts: { program: 'codex', variable: 'CODEX_PATH' },
+    leavesCommandsRunning: true,
+  },
+  {
+    kind: 'copilot',
+    label: 'Copilot',
+    command: 'copilot',
+    args: ['--acp'],
+    npm: '@github/copilot',
+    registryId: 'github-copilot-cli',
+    sumsTokens: true,
+    // An empty list would mean all of them.
+    withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
+  },
   { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', args: ['acp'] },
+  { kind: 'deepseek', label: 'DeepSeek', command: 'dsh', args: ['--profile', 'acp'] },
+  { kind: 'devin', label: 'Devin', command: 'devin', args: ['acp'] },
   { kind: 'factory', label: 'Factory', command: 'droid', args: ['exec', '--output-format', 'acp-daemon'] },
-  { kind: 'gemini', label: 'Gemini', command: 'gemini', args: ['--acp'], npm: '@google/gemini-cli' },
+  {
+    kind: 'gemini',
+    label: 'Gemini',
+    command: 'gemini',
+    args: ['--acp'],
+    npm: '@google/gemini-cli',
+    registryId: 'gemini',
+    withoutTools: {
+      args: ['--admin-policy', 'no-tools.toml'],
+      files: { 'no-tools.toml': '[[rule]]\ntoolName = "*"\ndecision = "deny"\npriority = 999\n' },
+    },
+  },
+  { kind: 'grok', label: 'Grok', command: 'grok', args: ['agent', 'stdio'] },
   { kind: 'kimi', label: 'Kimi', command: 'kimi', args: ['acp'] },
-  { kind: 'opencode', label: 'OpenCode', command: 'opencode', args: ['acp'], npm: 'opencode-ai' },
-  { kind: 'pi', label: 'Pi', command: 'pi-acp', args: [], npm: 'pi-acp' },
-  { kind: 'qoder', label: 'Qoder', command: 'qodercli', args: ['--acp'], npm: '@qoder-ai/qodercli' },
-  { kind: 'qwen', label: 'Qwen', command: 'qwen', args: ['--acp'], npm: '@qwen-code/qwen-code' },
+  {
+    kind: 'opencode',
+    label: 'OpenCode',
+    command: 'opencode',
+    args: ['acp'],
+    npm: 'opencode-ai',
+    registryId: 'opencode',
+    // An agent of its own, since the user may have given the usual ones rights that outrank a general rule.
+    withoutTools: {
+      env: {
+        OPENCODE_CONFIG_CONTENT: JSON.stringify({
+          default_agent: 'quorvane-errand',
+          agent: { 'quorvane-errand': { mode: 'primary', permission: DENY_ALL } },
+        }),
+      },
+    },
+  },
+  { kind: 'pi', label: 'Pi', command: 'pi-acp', args: [], npm: 'pi-acp', registryId: 'pi-acp' },
+  {
+    kind: 'qoder',
+    label: 'Qoder',
+    command: 'qodercli',
+    args: ['--acp'],
+    npm: '@qoder-ai/qodercli',
+    registryId: 'qoder',
+  },
+  {
+    kind: 'qwen',
+    label: 'Qwen',
+    command: 'qwen',
+    args: ['--acp'],
+    npm: '@qwen-code/qwen-code',
+  },
   {
     kind: 'acp-generic:auggie',
     label: 'Auggie',

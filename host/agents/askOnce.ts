@@ -1,14 +1,20 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { HostError } from '../http/hostError.ts'
 import { startAgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
-import type { SessionChoice } from './sessionOptions.ts'
 
 const LIMIT_MS = 90_000
 
-/** Has an agent answer one question by words alone: in an empty folder, and with no right to do anything. */
+/** Copilot remarks on its missing tools in the voice of its model. */
+const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
+
+/**
+ * Has an agent answer one question by words alone. The question may quote what strangers wrote, and nobody watches the
+ * answer being made. A careful mode is not enough for that: some agents run commands in theirs without asking.
+ */
 export async function askOnce(options: {
   definition: AgentDefinition
   config: ThreadConfig
@@ -17,13 +23,26 @@ export async function askOnce(options: {
   signal: AbortSignal
 }): Promise<string> {
   const { definition, config, prompt, appVersion, signal } = options
+  const { withoutTools } = definition
+  if (!withoutTools) {
+    const message = `${definition.label} cannot write texts in the background: its tools cannot be switched off.`
+    throw new HostError(422, 'one_shot_unsupported', message)
+  }
+  const { args = [], env, sessionMeta, files = {} } = withoutTools
   const cwd = await mkdtemp(join(tmpdir(), 'quorvane-question-'))
   let answer = ''
   let messageId: string | null | undefined
   const nothing = () => undefined
   try {
+    for (const [name, text] of Object.entries(files)) await writeFile(join(cwd, name), text)
     const session = await startAgentSession({
-      definition,
+      definition: {
+        ...definition,
+        args: [...definition.args, ...args],
+        env: { ...definition.env, ...env },
+        sessionMeta,
+      },
+      runsNoCommands: true,
       cwd,
       mcpServers: [],
       appVersion,
@@ -31,10 +50,11 @@ export async function askOnce(options: {
       listener: {
         onUpdate(update) {
           if (update.sessionUpdate !== 'agent_message_chunk') return
+          if (update.content.type !== 'text' || ABOUT_TOOLS.test(update.content.text)) return
           // Some agents add a message of their own about the account.
           if (messageId && update.messageId !== messageId) return
           messageId ??= update.messageId
-          if (update.content.type === 'text') answer += update.content.text
+          answer += update.content.text
         },
         onOptionsChanged: nothing,
         onCommandOutput: nothing,
@@ -43,7 +63,8 @@ export async function askOnce(options: {
       },
     })
     try {
-      await session.configure(withoutRights(config, session.choices))
+      // Another mode might bring tools back.
+      await session.configure({ model: config.model, effort: config.effort, fast: config.fast })
       await session.prompt([{ type: 'text', text: prompt }])
       return answer.trim()
     } finally {
@@ -53,16 +74,3 @@ export async function askOnce(options: {
     await rm(cwd, { recursive: true, force: true })
   }
 }
-
-/**
- * The question may quote what strangers wrote, and nobody watches the answer being made. So the agent works in a mode in
- * which it may only read or has to ask, whatever it does by default.
- */
-function withoutRights(config: ThreadConfig, choices: readonly SessionChoice[]): ThreadConfig {
-  const modes = choices.find(({ role }) => role === 'mode')?.values.map(({ value }) => value) ?? []
-  const careful = CAREFUL_MODES.flatMap((name) => modes.find((mode) => name.test(mode)) ?? [])[0]
-  return { ...config, mode: careful === 'plan' ? 'plan' : 'agent', approvalPolicy: careful }
-}
-
-/** Planning comes last, since it has its own idea of what an answer is. */
-const CAREFUL_MODES = [/read.?only/i, /^(default|ask)$/i, /^plan$/]

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { describeCapabilities, learnCapabilities } from './capabilities.ts'
+import { describeCapabilities, describeCommands, learnCapabilities, withSkillMarks } from './capabilities.ts'
 import { readSessionChoices } from './sessionOptions.ts'
 
 const about = { agentCapabilities: {} }
@@ -36,4 +36,18 @@ it('takes the choices of a new session for the usual ones, and those of a conver
     modelEfforts: { tiny: [] },
   })
   expect(known.models.map(({ id }) => id)).toEqual(['small', 'large', 'tiny'])
+})
+
+it('tells skills from commands, however their agent marks them', () => {
+  const availableCommands = ['help', '$review', 'batch'].map((name) => ({ name, description: '' }))
+  const _meta = {
+    availableSkills: ['batch'],
+    availableSkillDetails: [{ name: 'batch', filePath: '/p/SKILL.md', level: 'project' }],
+  }
+  const [help, ...skills] = describeCommands(withSkillMarks({ availableCommands, _meta }))
+  expect(help).not.toHaveProperty('section')
+  expect(skills).toMatchObject([
+    { section: 'skills', skillName: 'review', skillInvocation: '$review' },
+    { section: 'skills', skillInvocation: '/batch', skillPath: '/p/SKILL.md', skillScope: 'project' },
+  ])
 })

@@ -1,11 +1,16 @@
-import type { AvailableCommand, InitializeResponse } from '@agentclientprotocol/sdk/unstable'
+import type {
+  AvailableCommand,
+  AvailableCommandsUpdate,
+  InitializeResponse,
+} from '@agentclientprotocol/sdk/unstable'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import {
   ProviderCapabilitiesSchema,
   type CapabilityOption,
   type ProviderCapabilities,
   type SlashCommandEntry,
 } from '../../renderer/contracts/records/agents/capabilities.ts'
-import type { OptionRole, SessionChoice } from './sessionOptions.ts'
+import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
 /** An agent that offers no models runs its own; threads still need a name for it. */
 const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
@@ -28,7 +33,7 @@ export function describeCapabilities(
     }))
   const models = options('model')
   const modes = options('mode')
-  const policies = modes.filter(({ id }) => id !== 'plan')
+  const policies = modes.filter(({ id }) => !isPlanMode(id))
   const currentMode = choice('mode')?.current
   const unrestricted = policies.find(({ id }) => UNRESTRICTED.test(id))
   return ProviderCapabilitiesSchema.parse({
@@ -36,7 +41,9 @@ export function describeCapabilities(
     efforts: options('effort').map(({ id }) => id),
     defaultEffort: choice('effort')?.current,
     ...(choice('fast') && { fastModels: models.map(({ id }) => id) }),
-    modes: modes.length > policies.length ? ['agent', 'plan'] : ['agent'],
+    modes: [...modes, ...options('planning')].some(({ id }) => isPlanMode(id))
+      ? ['agent', 'plan']
+      : ['agent'],
     approvalPolicies: policies,
     defaultApprovalPolicy: policies.some(({ id }) => id === currentMode) ? currentMode : undefined,
     ...(unrestricted && { bypassPermissions: { approvalPolicy: unrestricted.id } }),
@@ -81,11 +88,38 @@ function usualFirst(models: readonly CapabilityOption[], usual: string | undefin
 }
 
 export function describeCommands(commands: readonly AvailableCommand[]): SlashCommandEntry[] {
-  return commands.map(({ name, description, input }) => ({
+  return commands.map(({ name, description, input, _meta }) => ({
     id: name,
     label: name,
     description,
-    ...(input && 'hint' in input && { argumentHint: input.hint }),
-    ...(/^\$./.test(name) && { section: 'skills' as const, skillName: name.slice(1), skillInvocation: name }),
+    ...(input && 'hint' in input && input.hint && { argumentHint: input.hint }),
+    ...describeSkill(name, _meta?.skill),
   }))
+}
+
+/** A skill is a command that begins with a dollar sign, or one that `withSkillMarks` marked. */
+function describeSkill(name: string, mark: unknown): Partial<SlashCommandEntry> {
+  if (/^\$./.test(name)) return { section: 'skills', skillName: name.slice(1), skillInvocation: name }
+  if (!mark) return {}
+  const path = valueAtPath(mark, ['filePath'])
+  return {
+    section: 'skills',
+    skillName: name,
+    skillInvocation: `/${name}`,
+    skillScope: valueAtPath(mark, ['level']) === 'project' ? 'project' : 'global',
+    ...(typeof path === 'string' && path !== '' && { skillPath: path }),
+  }
+}
+
+/** Some agents say which of their commands are skills in a list beside them. */
+export function withSkillMarks({ availableCommands, _meta }: AvailableCommandsUpdate): AvailableCommand[] {
+  const listed = (list: unknown): unknown[] => (Array.isArray(list) ? list : [])
+  return availableCommands.map((command) => {
+    if (!listed(_meta?.availableSkills).includes(command.name)) return command
+    const details = listed(_meta?.availableSkillDetails).find(
+      (entry) => valueAtPath(entry, ['name']) === command.name,
+    )
+    const skill = { filePath: valueAtPath(details, ['filePath']), level: valueAtPath(details, ['level']) }
+    return { ...command, _meta: { skill } }
+  })
 }

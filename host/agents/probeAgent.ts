@@ -7,7 +7,6 @@ import { ProviderCapabilitiesSchema } from '../../renderer/contracts/records/age
 import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { describeCapabilities, learnCapabilities } from './capabilities.ts'
-import { PRACTICE_AGENT_KIND } from './practiceAgent.ts'
 import { describeSignIn } from './signInMethods.ts'
 
 /** What a session tells about its agent. */
@@ -19,7 +18,6 @@ const COMMANDS_LIMIT_MS = 1000
 /** Starts the agent for a moment, in an empty folder, and reads what a new session offers. */
 export async function probeAgent(
   definition: AgentDefinition,
-  path: string,
   appVersion: string,
   signal: AbortSignal,
 ): Promise<AgentStatus> {
@@ -27,7 +25,7 @@ export async function probeAgent(
   const silent = () => undefined
   try {
     const session = await startAgentSession({
-      definition: { ...definition, command: path },
+      definition,
       cwd,
       mcpServers: [],
       appVersion,
@@ -44,13 +42,13 @@ export async function probeAgent(
     for (let waited = 0; session.commands.length === 0 && waited < COMMANDS_LIMIT_MS; waited += 50) {
       await wait(50)
     }
-    const status = describeAgent(definition, path, session)
+    const status = describeAgent(definition, session)
     await session.close()
     return { ...status, capabilities: learnCapabilities(noCapabilities, status.capabilities, session) }
   } catch (error) {
     if (!(error instanceof SignInMissingError)) throw error
     const facts = { about: error.about, choices: [], commands: [], isAsOffered: true, signIn: 'missing' }
-    return { ...describeAgent(definition, path, facts as SessionFacts), acpSessionEstablished: false }
+    return { ...describeAgent(definition, facts as SessionFacts), acpSessionEstablished: false }
   } finally {
     await rm(cwd, { recursive: true, force: true })
   }
@@ -58,24 +56,33 @@ export async function probeAgent(
 
 export function describeAgent(
   definition: AgentDefinition,
-  path: string,
   { about, choices, commands, signIn }: SessionFacts,
 ): AgentStatus {
   return {
     ...absentAgent(definition),
     installed: true,
-    executablePath: path,
+    executablePath: definition.command,
     ...(about.agentInfo?.version && { version: about.agentInfo.version }),
     // Some agents open sessions for everyone and ask for an account with the first message.
     authState: signIn ?? (about.authMethods?.length ? 'unknown' : 'authenticated'),
     acpSessionEstablished: true,
-    ...describeSignIn(about.authMethods, path),
+    ...describeSignIn(about.authMethods, definition),
     authLogoutSupported: Boolean(about.agentCapabilities?.auth?.logout),
     capabilities: {
       ...describeCapabilities(about, choices, commands),
-      // The practice agent has no words of its own for a title or a commit.
-      supportsOneShot: definition.kind !== PRACTICE_AGENT_KIND,
+      supportsOneShot: definition.withoutTools !== undefined,
     },
+  }
+}
+
+/** It can be chosen like any other, so that whoever chooses it is offered the adapter. */
+export function agentWithoutAdapter(definition: AgentDefinition, program: string): AgentStatus {
+  return {
+    ...absentAgent(definition),
+    installed: true,
+    executablePath: program,
+    requiredRegistryAgentId: definition.registryId,
+    capabilities: describeCapabilities({}, []),
   }
 }
 

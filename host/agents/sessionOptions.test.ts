@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
-import { readSessionChoices, wantedChanges } from './sessionOptions.ts'
+import { configWithChoices, readSessionChoices, wantedChanges } from './sessionOptions.ts'
 
 const named = (...ids: string[]) => ids.map((id) => ({ id, name: id }))
 const answer = {
@@ -26,6 +26,33 @@ it.each<[string, ThreadConfig, string[]]>([
 ])('asks the agent for %s', (_name, config, changes) => {
   const wanted = wantedChanges(readSessionChoices(answer), config)
   expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)
+})
+
+const select = (category: string, ...values: string[]) => ({
+  type: 'select' as const,
+  id: category,
+  name: category,
+  category,
+  currentValue: values[0]!,
+  options: values.map((value) => ({ value, name: value })),
+})
+
+it.each([
+  ['a mode that is an address', [select('mode', 'modes#agent', 'modes#plan')], ['modes#plan']],
+  [
+    'a choice of its own',
+    [select('mode', 'ask', 'trust'), select('collaboration_mode', 'default', 'plan')],
+    ['trust', 'plan'],
+  ],
+])('begins and ends planning by %s', (_name, configOptions, values) => {
+  const offered = readSessionChoices({ configOptions })
+  const changes = wantedChanges(offered, { model: 'm', mode: 'plan', approvalPolicy: 'trust' })
+  expect(changes.map(({ value }) => value)).toEqual(values)
+  const planning = changes.map(({ choice, value }) => ({ ...choice, current: value }))
+  expect(configWithChoices({ model: 'm' }, planning).mode).toBe('plan')
+  expect(wantedChanges(planning, { model: 'm', mode: 'agent' }).map(({ value }) => value)).toEqual([
+    offered.at(-1)?.current,
+  ])
 })
 
 it('does without choices that make no sense', () => {

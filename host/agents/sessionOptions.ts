@@ -1,10 +1,14 @@
 import type { SessionConfigOption as AcpOption, SessionModeState } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 
 /** What a choice is about, in the words of our thread configuration. */
-export type OptionRole = 'model' | 'effort' | 'fast' | 'mode'
+export type OptionRole = 'model' | 'effort' | 'fast' | 'mode' | 'planning'
+
+/** Most agents plan in one of their modes; some in any mode, by a choice of its own. Ids may be addresses. */
+export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
 
 /** One choice that an agent's session offers, whichever way it does. */
 export type SessionChoice = {
@@ -22,7 +26,7 @@ export type SessionAnswer = {
   modes?: SessionModeState | null
   models?: {
     currentModelId: string
-    availableModels: { modelId: string; name: string; description?: string | null }[]
+    availableModels: { modelId: string; name: string; description?: string | null; _meta?: unknown }[]
   } | null
 }
 
@@ -55,6 +59,14 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   return choices
 }
 
+/** The size of the chosen model's context, from agents that tell it with their models. Else 0. */
+export function contextLimit(models: SessionAnswer['models'], choices: readonly SessionChoice[]): number {
+  const chosen = choices.find(({ role }) => role === 'model')?.current
+  const model = listOf(models?.availableModels).find(({ modelId }) => modelId === chosen)
+  const limit = valueAtPath(model?._meta, ['contextLimit'])
+  return typeof limit === 'number' ? limit : 0
+}
+
 function listOf<T extends object>(value: readonly T[] | null | undefined): T[] {
   return Array.isArray(value) ? (value as T[]).filter((entry) => isRecord(entry)) : []
 }
@@ -74,6 +86,7 @@ function readOption(option: AcpOption): SessionChoice[] {
 
 function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   if (category === 'model' || category === 'mode') return category
+  if (category === 'collaboration_mode') return 'planning'
   if (category === 'thought_level') return 'effort'
   return category === 'model_config' && id === 'fast' ? 'fast' : undefined
 }
@@ -99,6 +112,8 @@ export function wantedChanges(
 }
 
 function wantedValue({ role, current, values }: SessionChoice, config: ThreadConfig): string | undefined {
+  const ids = values.map(({ value }) => value)
+  const notPlanning = ids.find((id) => !isPlanMode(id))
   switch (role) {
     case 'model':
       return config.model
@@ -107,11 +122,12 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
     case 'fast':
       return config.fast === undefined ? undefined : String(config.fast)
     case 'mode':
-      if (config.mode === 'plan') return 'plan'
+      if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
       // Planning is over, and nobody said what comes instead.
-      if (current === 'plan')
-        return config.approvalPolicy ?? values.find(({ value }) => value !== 'plan')?.value
-      return config.approvalPolicy
+      return config.approvalPolicy ?? (isPlanMode(current) ? notPlanning : undefined)
+    case 'planning':
+      if (config.mode === 'plan') return ids.find(isPlanMode)
+      return isPlanMode(current) ? notPlanning : undefined
     default:
       return role satisfies never
   }
@@ -124,19 +140,20 @@ export function configWithChoices(config: ThreadConfig, choices: readonly Sessio
     if (role === 'model') now.model = current
     else if (role === 'effort') now.effort = current
     else if (role === 'fast') now.fast = current === 'true'
-    else if (current === 'plan') now.mode = 'plan'
-    else {
-      now.approvalPolicy = current
-      if (now.mode === 'plan') now.mode = 'agent'
-    }
+    else if (role === 'mode' && !isPlanMode(current)) now.approvalPolicy = current
   }
+  const modes = choices.filter(isAboutMode)
+  if (modes.some(({ current }) => isPlanMode(current))) now.mode = 'plan'
+  else if (modes.length > 0 && now.mode === 'plan') now.mode = 'agent'
   return now
 }
+
+export const isAboutMode = ({ role }: SessionChoice) => role === 'mode' || role === 'planning'
 
 /** The choices as the composer's pickers read them. */
 export function toThreadOptions(choices: readonly SessionChoice[]): SessionConfigOption[] {
   return choices
-    .filter(({ role }) => role !== 'mode')
+    .filter((choice) => !isAboutMode(choice))
     .map(({ role, current, values }) => ({
       type: 'select',
       role,

@@ -1,13 +1,17 @@
 import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk/unstable'
 import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import type { AgentDefinition } from './agentTable.ts'
 
 /** How a user signs in to an agent, and the command that does it in a terminal. */
 export function describeSignIn(
   methods: readonly AcpAuthMethod[] | null | undefined,
-  command: string,
+  { command, env = {} }: Pick<AgentDefinition, 'command' | 'env'>,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
-  const authMethods = (methods ?? []).map((method) => toAuthMethod(method, name))
+  const authMethods = (methods ?? [])
+    .map((method) => toAuthMethod(method, name))
+    // An adapter has to find the user's program in a terminal too.
+    .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []

@@ -16,7 +16,9 @@ export type SubAgentSessions = {
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
 }
 
-type SubAgent = { itemId: string; isRunning: boolean; hasTask: boolean }
+type SubAgent = { itemId: string; isRunning: boolean; hasTask: boolean; hasTitle: boolean }
+
+const TITLE_LENGTH = 80
 
 const ENDS = {
   completed: { status: 'success', subAgentStatus: 'completed' },
@@ -47,8 +49,9 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
     },
     change({ sessionId, title, state }, parentItemId) {
       const known = subAgents.get(sessionId)
-      const subAgent = known ?? { itemId: randomUUID(), isRunning: true, hasTask: false }
+      const subAgent = known ?? { itemId: randomUUID(), isRunning: true, hasTask: false, hasTitle: false }
       subAgents.set(sessionId, subAgent)
+      if (title) subAgent.hasTitle = true
       const events: RuntimeEvent[] = []
       const atWork = { status: 'running', subAgentStatus: 'running' }
       if (!known) {
@@ -71,7 +74,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
       if (!text) return []
       if (recipient && !recipient.hasTask) {
         recipient.hasTask = true
-        return [updated(recipient, { args: { prompt: text } })]
+        const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
+        return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
       return sender ? [updated(sender, { result: text })] : []
     },

@@ -44,9 +44,21 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
-  if (typeof valueAtPath(call.rawInput, ['subagent_type']) !== 'string') return payload
-  return { ...payload, isSubAgent: true, title: valueAtPath(call.rawInput, ['description']) ?? call.title }
+  if (!isSubAgentCall(call)) return payload
+  const title = valueAtPath(call.rawInput, ['description']) ?? call.title
+  return { ...payload, isSubAgent: true, title, subAgentStatus: subAgentWords[call.status ?? 'pending'] }
 }
+
+export function isSubAgentCall({ rawInput }: ToolCallState): boolean {
+  return ['subagent_type', 'agent_type'].some((name) => typeof valueAtPath(rawInput, [name]) === 'string')
+}
+
+const subAgentWords = {
+  pending: 'running',
+  in_progress: 'running',
+  completed: 'completed',
+  failed: 'failed',
+} as const
 
 /** Clients know some tools by name, however their agents call them. */
 export function toolName({ name, kind, rawInput }: ToolCallState): string {

@@ -18,6 +18,7 @@ const prints = (text: string) => [{ type: 'content', content: { type: 'text', te
 
 it.each<[string, Report[], string[]]>([
   ['words of one message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
+  ['a plan without steps', [{ sessionUpdate: 'plan', entries: [] }], []],
   ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
     'messages that end with an empty chunk',

@@ -17,6 +17,7 @@ import type {
 import { createSubAgentSessions } from './subAgentSessions.ts'
 import {
   commandOutput,
+  isSubAgentCall,
   mergeToolCall,
   planSteps,
   toolItemType,
@@ -48,6 +49,8 @@ type Speaker = string | undefined
 type OpenCall = {
   itemId: string
   speaker: Speaker
+  /** How the sub-agent that it started marks its steps. */
+  agentId?: string
   type: ToolItemType
   state: ToolCallState
   /** As it was told last. */
@@ -88,7 +91,27 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   function speakerOf(update: Pick<ToolCallUpdate, '_meta'>, sessionId: string | undefined): Speaker {
-    return subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
+    const told = subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
+    const agentId = valueAtPath(update._meta, ['github.com/copilot', 'agentId'])
+    if (told || typeof agentId !== 'string') return told
+    // That id is nowhere tied to a call. Sub-agents begin in the order of their calls.
+    const delegations = [...calls.values()].filter(({ state, isPast }) => !isPast && isSubAgentCall(state))
+    const call =
+      delegations.find((known) => known.agentId === agentId) ??
+      delegations.find((known) => !known.agentId && !known.isDone) ??
+      delegations.at(-1)
+    if (call) call.agentId ??= agentId
+    return call?.itemId
+  }
+
+  /** Text may come unmarked while its agent does nothing but wait for a sub-agent. Then it is the sub-agent's. */
+  function awaitedSubAgent(): Speaker {
+    const isAwaited = ({ state, isDone, isPast }: OpenCall) =>
+      !isDone &&
+      !isPast &&
+      valueAtPath(state.rawInput, ['agent_type']) !== undefined &&
+      valueAtPath(state.rawInput, ['mode']) !== 'background'
+    return [...calls.values()].find(isAwaited)?.itemId
   }
 
   function appendText(
@@ -189,7 +212,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /** Closes what is open of all who have stopped working. */
-  function settle(hasStopped: (speaker: Speaker) => boolean): RuntimeEvent[] {
+  function settle(hasStopped: (speaker: Speaker) => boolean, subAgentStatus = 'failed'): RuntimeEvent[] {
     const events = [...texts.keys()].filter(hasStopped).flatMap(closeText)
     for (const [speaker, itemId] of plans) {
       if (!hasStopped(speaker)) continue
@@ -201,7 +224,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const { itemId, isDone, isPast } = call
       const payload = {
         status: 'error',
-        ...(call.payload.isSubAgent === true && { subAgentStatus: 'failed' }),
+        ...(call.payload.isSubAgent === true && { subAgentStatus }),
       }
       if (isPast) calls.delete(id)
       else if (!isDone) events.push({ type: 'item.completed', threadId, itemId, payload })
@@ -226,9 +249,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const speaker = speakerOf(update, subSessionId)
       switch (update.sessionUpdate) {
         case 'agent_message_chunk':
-          return appendText('assistant_text', update, speaker)
+          return appendText('assistant_text', update, speaker ?? awaitedSubAgent())
         case 'agent_thought_chunk':
-          return appendText('reasoning_text', update, speaker)
+          return appendText('reasoning_text', update, speaker ?? awaitedSubAgent())
         case 'tool_call':
           return changeCall(withoutTag(update), speaker, true)
         case 'tool_call_update': {
@@ -255,7 +278,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
           if (speaker) return []
           const { used, size, cost } = update
           return [
-            { type: 'context.updated', threadId, usage: { usedTokens: used, maxTokens: size } },
+            {
+              type: 'context.updated',
+              threadId,
+              usage: { usedTokens: used, ...(size > 0 && { maxTokens: size }) },
+            },
             ...(cost ? [{ type: 'usage.spent' as const, threadId, cost }] : []),
           ]
         }
@@ -290,8 +317,12 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
     endTurn(state = 'completed') {
-      const ofSubAgents = subAgents.endTurn(state === 'interrupted' ? 'cancelled' : state)
-      return [...settle((speaker) => !subAgents.isRunning(speaker)), ...ofSubAgents]
+      const end = state === 'interrupted' ? 'cancelled' : state
+      const ofSubAgents = subAgents.endTurn(end)
+      return [
+        ...settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed'),
+        ...ofSubAgents,
+      ]
     },
   }
 }

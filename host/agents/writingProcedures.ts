@@ -23,14 +23,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     task: string,
     material: string,
   ): Promise<string> {
-    const definition = agents.find(agentKind)
-    if (!definition) {
-      throw new HostError(
-        422,
-        'agent_not_installed',
-        `${agents.label(agentKind)} is not installed on this machine.`,
-      )
-    }
+    const definition = agents.require(agentKind)
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal })
     const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$|^"([^"]*)"$/, '$1$2').trim()

@@ -101,4 +101,14 @@ export const migrations: readonly string[] = [
   );
   `,
   `ALTER TABLE file_checkpoints ADD COLUMN left_out TEXT NOT NULL DEFAULT '[]'`,
+  `
+  CREATE TABLE usage_events (
+    key INTEGER PRIMARY KEY,
+    at INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    thread_id TEXT,
+    record TEXT NOT NULL
+  );
+  CREATE INDEX usage_events_by_thread ON usage_events (thread_id);
+  `,
 ]

@@ -17,16 +17,22 @@ import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminals } from './terminals.ts'
 import { TerminalWatches } from './terminalWatches.ts'
 import { userShell } from './userShell.ts'
+import { watchAgentSetup } from './watchAgentSetup.ts'
 
 type ShellStart = ReturnType<typeof threadProcedures.startShell.parseArgs>
 
 /** Shells in real terminals, watched by any number of windows. */
-export function createTerminalsModule({ dataDir, events }: HostContext): HostModule {
+export function createTerminalsModule({ dataDir, events, signals }: HostContext): HostModule {
   const integration = writeShellIntegration(join(dataDir, 'shell'))
   const watches = new TerminalWatches((id) => terminals.find(id))
+  const noteSetup = watchAgentSetup(signals.agentSetupEnded)
   const terminals: Terminals = new Terminals({
-    output: (id) => watches.changed(id),
-    exit(id, _terminal, exitCode) {
+    output(id, terminal) {
+      watches.changed(id)
+      noteSetup(id, terminal)
+    },
+    exit(id, terminal, exitCode) {
+      noteSetup(id, terminal)
       // The last output first: clients close a tab when its shell has ended.
       watches.flush(id)
       events.publish({ type: 'thread-exited', threadId: id, exitCode })

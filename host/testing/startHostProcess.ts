@@ -14,13 +14,16 @@ export type HostProcess = {
 }
 
 /** The host as a program of its own, for tests of what its end does. */
-export async function startHostProcess(dataDir: string): Promise<HostProcess> {
+export async function startHostProcess(
+  dataDir: string,
+  // Without PATH and home it finds no agents but its own.
+  env: NodeJS.ProcessEnv = { ...process.env, PATH: '', HOME: dataDir },
+): Promise<HostProcess> {
   const main = fileURLToPath(new URL('../main.ts', import.meta.url))
   const child = spawn(
     process.execPath,
     ['--import', 'tsx', main, '--no-open', '--port', '0', '--data', dataDir],
-    // Without PATH it finds no agents but its own.
-    { stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, PATH: '' } },
+    { stdio: ['ignore', 'pipe', 'inherit'], env },
   )
   const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()))
   const kill = endsWithTests(async () => {

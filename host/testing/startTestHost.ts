@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { startHost } from '../startHost.ts'
@@ -17,6 +18,10 @@ export type TestHost = {
   client: TestClient
   /** One more client, with these permissions only. */
   pair(scopes: readonly Scope[]): Promise<TestClient>
+  /** As the desktop shell calls: also procedures without a route. */
+  callAsWindow(name: string, payload?: unknown): Promise<unknown>
+  /** As they are stored, credentials included. */
+  settings(): SharedSettings
   /** What the host logged. */
   log: string[]
   /** Ends the host and starts it again on the same data, at a new address. */
@@ -25,7 +30,9 @@ export type TestHost = {
 }
 
 /** A whole host in this process, on a free port, with data of its own that goes when it stops. */
-export async function startTestHost(options: { dataDir?: string } = {}): Promise<TestHost> {
+export async function startTestHost(
+  options: { dataDir?: string; agentPath?: string } = {},
+): Promise<TestHost> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
   const log: string[] = []
   const start = () =>
@@ -35,7 +42,7 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
       // Only the practice agent: those of this machine would start for every test.
-      agentPath: '',
+      agentPath: options.agentPath ?? '',
       log: (area, message) => log.push(`[${area}] ${message}`),
     })
   let starting = start()
@@ -54,6 +61,8 @@ export async function startTestHost(options: { dataDir?: string } = {}): Promise
     pairingLink: () => host.pairingLink(),
     client: await createTestClient(host.address, pairingToken()),
     pair: (scopes) => createTestClient(host.address, pairingToken(), scopes),
+    callAsWindow: (name, payload) => host.procedures.call(name, payload),
+    settings: () => host.context.settings.read(),
     log,
     async restart() {
       await host.close()

@@ -20,6 +20,7 @@ import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { toAgentMcpServers } from '../agents/mcpServers.ts'
+import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createOpenRequests, type OpenRequests } from './openRequests.ts'
 import { toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
@@ -34,6 +35,7 @@ type Options = {
   appVersion: string
   feed: ThreadFeed
   agents: AgentRegistry
+  usage: UsageLog
   /** What was said before, for an agent that does not remember it. */
   transcript: string
   /** What waits for its turn, taken when the agent is free. */
@@ -238,6 +240,11 @@ export class ThreadSession {
     }
     this.#requests.cancelAll()
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
+    if (wasCancelled && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
+      // Only its end ends them. The next message takes the session up again.
+      await Promise.all([session.close(), session.exited])
+    }
+    this.#recordSpent()
     const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     const isFailed = failure !== undefined && !wasCancelled
@@ -294,9 +301,23 @@ export class ThreadSession {
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
+    this.#recordSpent()
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     onTurnEnded()
+  }
+
+  #recordSpent(): void {
+    const { threadId, definition, usage } = this.#options
+    const session = this.#session
+    if (!session) return
+    usage.recordTurn({
+      ...session.takeSpent(),
+      threadId,
+      sessionId: session.id,
+      provider: definition.kind,
+      model: this.#config.model,
+    })
   }
 
   /** The thread's row says whether the agent works or waits for the user. */

@@ -16,6 +16,7 @@ import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/t
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { errorItem } from '../agents/updateMapper.ts'
+import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { HostError } from '../http/hostError.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
@@ -63,7 +64,9 @@ export type ThreadSupervisor = {
   closeAll(): Promise<void>
 }
 
-export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): ThreadSupervisor {
+export function createThreadSupervisor(
+  parts: Omit<ThreadParts, 'threads'> & { usage: UsageLog },
+): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
@@ -114,7 +117,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
     const definition = agents.find(thread.agentKind)
     if (!definition) {
-      const message = `${agents.label(thread.agentKind)} is not installed on this machine.`
+      const message = agents.whyMissing(thread.agentKind)
       feed.record(thread.id, errorItem(thread.id, { message, reason: 'agent_not_installed' }))
       feed.update(thread.id, { status: 'error', attention: 'error', errorMessage: message })
       return undefined
@@ -130,6 +133,7 @@ export function createThreadSupervisor(parts: Omit<ThreadParts, 'threads'>): Thr
       appVersion,
       feed,
       agents,
+      usage: parts.usage,
       transcript,
       nextInput: () =>
         inOneWrite(() => {

@@ -1,6 +1,10 @@
 import { createAgentProcedures } from '../agents/agentProcedures.ts'
 import { createAgentRegistry } from '../agents/agentRegistry.ts'
 import { createAgentRoutes } from '../agents/agentRoutes.ts'
+import { createAgentInstaller } from '../agents/install/agentInstaller.ts'
+import { createInstallProcedures } from '../agents/install/installProcedures.ts'
+import { createUsageLog } from '../agents/usage/usageLog.ts'
+import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
 import { createWritingProcedures } from '../agents/writingProcedures.ts'
 import { createHistories } from '../history/histories.ts'
 import { createHistoryRoutes } from '../history/historyRoutes.ts'
@@ -20,8 +24,10 @@ export function createThreadsModule(host: HostContext): HostModule {
   const histories = createHistories(host.store)
   const feed = createThreadFeed(host, histories)
   const agents = createAgentRegistry(host)
+  const installer = createAgentInstaller(host)
+  const usage = createUsageLog(host.store)
   const followUps = createFollowUps(host, histories)
-  const threads = createThreadSupervisor({ host, histories, feed, agents, followUps })
+  const threads = createThreadSupervisor({ host, histories, feed, agents, followUps, usage })
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads }
   recoverThreads(parts)
   const stopTidying = tidyThreads(parts)
@@ -42,12 +48,14 @@ export function createThreadsModule(host: HostContext): HostModule {
     routes: [...createAgentRoutes(host, agents), ...createHistoryRoutes(parts), ...createThreadRoutes(parts)],
     procedures: [
       ...createAgentProcedures(host, agents),
+      ...createInstallProcedures(host, agents, installer),
+      ...createUsageProcedures(usage),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),
     ],
     async close() {
       stopTidying()
-      await Promise.all([agents.close(), threads.closeAll()])
+      await Promise.all([installer.close(), agents.close(), threads.closeAll()])
     },
   }
 }

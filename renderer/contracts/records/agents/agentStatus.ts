@@ -113,6 +113,8 @@ export const AgentStatusSchema = lazy(() =>
     executablePath: text.optional(),
     version: text.optional(),
     update: AgentUpdateSourcesSchema.optional(),
+    /** The agent's own program is there, but runs only once this adapter is installed. */
+    requiredRegistryAgentId: nonEmpty.optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
     /** Where a mode is absent, `authState` holds for it. */

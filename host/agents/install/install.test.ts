@@ -1,0 +1,163 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { addProject, startConversation } from '../../testing/startConversation.ts'
+import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+import { practiceAgent } from '../practiceAgent.ts'
+
+const ADAPTER = '@agentclientprotocol/claude-agent-acp'
+
+let host: TestHost
+let folder: string
+const packages = new Map<string, { name: string; 'dist-tags': object; versions: object }>()
+const registry = createServer((request, response) => {
+  const name = decodeURIComponent(request.url!.slice(1))
+  if (name.endsWith('.tgz')) void readFile(join(folder, name)).then((bytes) => response.end(bytes))
+  else response.writeHead(packages.has(name) ? 200 : 404).end(JSON.stringify(packages.get(name) ?? {}))
+})
+const address = () => `http://127.0.0.1:${(registry.address() as AddressInfo).port}`
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorvane-install-'))
+  await mkdir(join(folder, 'bin'))
+  await mkdir(join(folder, 'package'))
+  await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve))
+  vi.stubEnv('npm_config_registry', address())
+  vi.stubEnv('npm_config_cache', join(folder, 'cache'))
+  vi.stubEnv('npm_config_userconfig', join(folder, 'npmrc'))
+  host = await startTestHost({ agentPath: join(folder, 'bin') })
+})
+afterAll(async () => {
+  await host.stop()
+  registry.close()
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+async function publish(name: string, version: string, script: string, more: object = {}): Promise<void> {
+  const manifest = { name, version, ...more }
+  await writeFile(join(folder, 'package', 'package.json'), JSON.stringify(manifest))
+  await writeFile(join(folder, 'package', 'main.sh'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const file = `${name.replace(/\W/g, '')}-${version}.tgz`
+  execFileSync('tar', ['-czf', file, 'package'], { cwd: folder })
+  const versions = {
+    ...packages.get(name)?.versions,
+    [version]: { ...manifest, dist: { tarball: `${address()}/${file}` } },
+  }
+  packages.set(name, { name, 'dist-tags': { latest: version }, versions })
+}
+
+const { command, args } = practiceAgent()
+const RUN_PRACTICE_AGENT = `exec ${[command, ...args].map((word) => `'${word}'`).join(' ')}`
+
+const publishAdapter = (version: string, more: object = {}, script = RUN_PRACTICE_AGENT) =>
+  publish(ADAPTER, version, `export ADAPTER_VERSION=${version}\n${script}`, {
+    bin: { 'claude-agent-acp': 'main.sh' },
+    optionalDependencies: { 'second-program': '1.0.0' },
+    ...more,
+  })
+
+const putOnPath = (name: string, script: string) =>
+  writeFile(join(folder, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+
+async function statusOf(agentKind: string) {
+  const { windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
+  return windows.find(({ kind }) => kind === agentKind)
+}
+
+async function runInThread(line: string): Promise<string | undefined> {
+  const project = await mkdtemp(join(folder, 'project-'))
+  const thread = await startConversation(host.client, {
+    projectId: await addProject(host.client, project),
+    agentKind: 'claude',
+    config: { model: 'quick' },
+    prompt: line,
+  })
+  await expect.poll(thread.status).toMatch(/finished|error/)
+  return (await thread.lines()).at(-1)
+}
+
+it('offers the adapter for a program that turns up, installs it, and keeps it when an update is broken', async () => {
+  const started = join(folder, 'started')
+  const noteStart = `echo "$ADAPTER_VERSION $CLAUDE_CODE_EXECUTABLE" > '${started}'\n${RUN_PRACTICE_AGENT}`
+  const versionThatRuns = async () => {
+    expect(await runInThread('files')).toContain('This folder is empty')
+    return (await readFile(started, 'utf8')).replace(` ${join(folder, 'bin', 'claude')}\n`, '')
+  }
+  const update = () => host.client.call('updateAgentBinary', { agentKind: 'claude', envKind: 'posix' })
+  await publish('second-program', '1.0.0', '')
+  await publishAdapter('1.0.0', {}, noteStart)
+  expect(await statusOf('claude')).toMatchObject({ installed: false })
+
+  await putOnPath('claude', '')
+  await expect
+    .poll(() => statusOf('claude'))
+    .toMatchObject({ installed: true, requiredRegistryAgentId: 'claude-acp' })
+  expect(await runInThread('files')).toContain('Claude needs its adapter')
+
+  const answer = await host.client.call('installAcpRegistryAgent', { agentId: 'claude-acp' })
+  expect(answer).toMatchObject({ installed: [{ id: 'claude-acp', version: '1.0.0', adapterKind: 'claude' }] })
+  expect(await statusOf('claude')).not.toHaveProperty('requiredRegistryAgentId')
+  expect(await versionThatRuns()).toBe('1.0.0')
+  const copies = join(host.dataDir, 'agents', 'claude')
+  expect((await readdir(copies, { recursive: true })).join()).not.toContain('second-program')
+
+  // Left to itself, npm would stay with the version that fits this Node.
+  await publishAdapter('2.0.0', { engines: { node: '>=999' } }, noteStart)
+  expect(await host.client.call('getLatestAgentVersion', { agentKind: 'claude' })).toEqual({
+    version: '2.0.0',
+    source: 'npm',
+  })
+  expect(await update()).toEqual({ ok: true })
+  expect(await versionThatRuns()).toBe('2.0.0')
+
+  await publishAdapter('3.0.0', {}, 'echo It is broken. >&2; exit 1')
+  expect(await update()).toEqual({ ok: false, output: expect.stringContaining('It is broken.') })
+  expect(await versionThatRuns()).toBe('2.0.0')
+  expect((await readdir(copies)).join()).not.toContain('3.0.0')
+})
+
+it('installs nothing that its table does not name', async () => {
+  await expect(
+    host.client.call('installAcpRegistryAgent', { agentId: 'second-program' }),
+  ).rejects.toMatchObject({ status: 404 })
+  expect(await host.client.call('updateAgentBinary', { agentKind: 'kimi', envKind: 'posix' })).toEqual({
+    ok: false,
+    strategy: 'unsupported',
+  })
+})
+
+it('gives no errand to an agent whose tools it cannot switch off', async () => {
+  await putOnPath('goose', RUN_PRACTICE_AGENT)
+  const agentKind = 'acp-generic:goose'
+  await expect.poll(() => statusOf(agentKind)).toMatchObject({ capabilities: { supportsOneShot: false } })
+  const errand = {
+    agentKind,
+    projectLocation: { kind: 'posix', path: folder },
+    selection: { model: 'quick' },
+    prompt: 'files',
+  }
+  await expect(host.client.call('generateTitle', errand)).rejects.toMatchObject({
+    code: 'one_shot_unsupported',
+  })
+})
+
+it.each([
+  ['prints its mark', 'kimi', String.raw`printf '\033]777;quorvane-login-complete=n:0\007'`],
+  ['ends', 'qwen', 'exit'],
+])('looks again by itself when an install shell %s', async (_when, kind, line) => {
+  const socket = await host.client.connect()
+  const shellId = `install:${kind}`
+  await host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path: folder } })
+  await putOnPath(kind, RUN_PRACTICE_AGENT)
+  await host.client.post(`/api/threads/${encodeURIComponent(shellId)}/terminal/write`, { data: `${line}\r` })
+  await socket.next(
+    (frame) => frame.type === 'event' && (frame.event as { agentKind?: string }).agentKind === kind,
+  )
+  expect(await statusOf(kind)).toMatchObject({ installed: true })
+})

@@ -1,0 +1,67 @@
+import { HostError } from '../../http/hostError.ts'
+import { endGroup, endWithHost, OWN_GROUP } from '../../processGroup.ts'
+import { spawnProgram } from '../../spawnProgram.ts'
+import { userEnvironment } from '../../terminals/userEnvironment.ts'
+import { findExecutable } from '../findExecutable.ts'
+
+const VIEW_LIMIT_MS = 30_000
+const INSTALL_LIMIT_MS = 600_000
+const KEPT_OUTPUT_LENGTH = 2000
+
+/** It becomes the name of a folder. */
+const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
+
+/** Where packages come from is the user's choice, however the host was started. */
+const SOURCE_SETTING = /^npm_config_(registry|userconfig|cache)$/i
+
+type Place = { folder: string; signal: AbortSignal }
+
+export async function latestVersion(name: string, place: Place): Promise<string> {
+  const version = (await npm(['view', name, 'version'], place, VIEW_LIMIT_MS)).trim()
+  if (VERSION.test(version)) return version
+  throw new HostError(502, 'npm_failed', `npm named no version of ${name}.`)
+}
+
+/** Without a version npm takes the last one whose `engines` fit, which may be years old. */
+export async function installPackage(
+  { name, version, omitOptional }: { name: string; version: string; omitOptional: boolean },
+  place: Place,
+): Promise<void> {
+  const flags = ['--no-audit', '--no-fund', '--loglevel=error', ...(omitOptional ? ['--omit=optional'] : [])]
+  await npm(['install', '--prefix', place.folder, ...flags, `${name}@${version}`], place, INSTALL_LIMIT_MS)
+}
+
+async function npm(args: string[], { folder, signal }: Place, limitMs: number): Promise<string> {
+  const source = Object.entries(process.env).filter(([name]) => SOURCE_SETTING.test(name))
+  const env = { ...userEnvironment(), ...Object.fromEntries(source) }
+  const program = findExecutable('npm', env.PATH ?? env.Path ?? '')
+  if (!program)
+    throw new HostError(422, 'npm_missing', 'This needs npm, which is not installed on this machine.')
+  signal.throwIfAborted()
+  const child = spawnProgram(program, args, {
+    cwd: folder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...OWN_GROUP,
+  })
+  endWithHost(child)
+  let [output, complaint] = ['', '']
+  child.stdout
+    .setEncoding('utf8')
+    .on('data', (text: string) => (output = (output + text).slice(-KEPT_OUTPUT_LENGTH)))
+  child.stderr
+    .setEncoding('utf8')
+    .on('data', (text: string) => (complaint = (complaint + text).slice(0, KEPT_OUTPUT_LENGTH)))
+  const end = () => endGroup(child)
+  const timer = setTimeout(end, limitMs)
+  signal.addEventListener('abort', end)
+  try {
+    const code = await new Promise((resolve, reject) => child.once('close', resolve).once('error', reject))
+    if (code === 0) return output
+    const message = code === null ? 'npm did not finish in time.' : `npm failed.\n${complaint.trim()}`
+    throw new HostError(502, 'npm_failed', message)
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', end)
+  }
+}

@@ -1,0 +1,30 @@
+import { join } from 'node:path'
+import type { HostContext } from '../../hostContext.ts'
+import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
+
+/** An agent that the host installed into its data folder. */
+export type OwnCopy = {
+  version: string
+  installedAt: string
+  /** The name of its folder, beside those of other copies of the agent. */
+  folder: string
+  /** It is an adapter that came without a program of its own. */
+  needsProgram: boolean
+}
+
+type Host = Pick<HostContext, 'store' | 'dataDir'>
+
+const OWN_COPIES = 'agent-copies'
+
+export function readOwnCopies({ store }: Host): Record<string, OwnCopy> {
+  return readHostValue(store, OWN_COPIES) ?? {}
+}
+
+export function switchToCopy(host: Host, kind: string, copy: OwnCopy): void {
+  writeHostValue(host.store, OWN_COPIES, { ...readOwnCopies(host), [kind]: copy })
+}
+
+export function copiesFolder({ dataDir }: Host, kind: string): string {
+  // Windows has no colons in names.
+  return join(dataDir, 'agents', kind.replace(':', '-'))
+}

@@ -1,0 +1,39 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { HostContext } from '../hostContext.ts'
+import type { AgentDefinition } from './agentTable.ts'
+import { findExecutable } from './findExecutable.ts'
+import { copiesFolder, readOwnCopies, type OwnCopy } from './install/ownCopies.ts'
+
+/** What there is of an agent on this machine. The mark changes when any of its programs does. */
+export type Located =
+  | { state: 'absent'; mark: '' }
+  | { state: 'needs-adapter'; mark: string; program: string }
+  | { state: 'ready'; mark: string; runnable: AgentDefinition }
+
+type Host = Pick<HostContext, 'store' | 'dataDir' | 'agentPath'>
+
+export function locateAgent(
+  host: Host,
+  definition: AgentDefinition,
+  copy: OwnCopy | undefined = readOwnCopies(host)[definition.kind],
+): Located {
+  const { kind, adapts } = definition
+  const program = adapts && findExecutable(adapts.program, host.agentPath)
+  const own =
+    copy &&
+    (program || !copy.needsProgram) &&
+    findExecutable(definition.command, join(copiesFolder(host, kind), copy.folder, 'node_modules', '.bin'))
+  if (own && program && copy.needsProgram) {
+    const runnable = { ...definition, command: own, env: { ...definition.env, [adapts.variable]: program } }
+    return { state: 'ready', mark: markOf(own, program), runnable }
+  }
+  const command = own || findExecutable(definition.command, host.agentPath)
+  if (command) return { state: 'ready', mark: markOf(command), runnable: { ...definition, command } }
+  return program ? { state: 'needs-adapter', mark: markOf(program), program } : { state: 'absent', mark: '' }
+}
+
+/** Package managers give files the date of their making, but the file system notes when they came. */
+function markOf(...paths: string[]): string {
+  return paths.map((path) => `${path} ${statSync(path, { throwIfNoEntry: false })?.ctimeMs}`).join(' ')
+}

@@ -1,0 +1,173 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
+import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import { startConversation } from '../../testing/startConversation.ts'
+import { AGENTS } from '../agentTable.ts'
+import { TOKENS } from './modelDialects.ts'
+import { REAL_AGENTS } from './realAgents.ts'
+import { PATIENCE, startRealAgent } from './startRealAgent.ts'
+
+describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
+  let machine: Awaited<ReturnType<typeof startRealAgent>>
+  beforeAll(async () => {
+    machine = await startRealAgent(agent)
+  })
+  afterAll(() => machine?.stop())
+  beforeEach(() => machine.forgetWire())
+  const inProject = (name: string) => join(machine.project, name)
+
+  async function start(prompt: string, more: Partial<ThreadConfig> = {}) {
+    const { client, projectId } = machine
+    const config = { model: (await machine.status()).capabilities.models[0]!.id, ...agent.config, ...more }
+    const thread = await startConversation(client, { projectId, agentKind: agent.kind, config, prompt })
+    let questions = 0
+    /** Answers every request for permission in one way until the condition holds. */
+    async function answering(kind: string, isReached: () => boolean | Promise<boolean>): Promise<void> {
+      await vi.waitUntil(async () => {
+        const asked = (await thread.request())?.payload.payload as
+          | { options: { optionId: string; kind: string }[] }
+          | undefined
+        if (asked) {
+          questions += 1
+          await thread.answer({ optionId: asked.options.find((option) => option.kind === kind)?.optionId })
+        }
+        if ((await thread.status()) === 'error') throw new Error((await thread.lines()).join('\n'))
+        return isReached()
+      }, PATIENCE)
+    }
+    const finish = (kind = 'allow_once') =>
+      answering(kind, async () => (await thread.status()) === 'finished')
+    return {
+      ...thread,
+      config,
+      answering,
+      finish,
+      questions: () => questions,
+      /** As clients send to a thread whose agent may have ended. */
+      goOn: (text: string) =>
+        client.call('startThread', {
+          threadId: thread.threadId,
+          projectLocation: { kind: 'posix', path: machine.project },
+          agentKind: agent.kind,
+          config,
+          prompt: text,
+          initialSize: { cols: 80, rows: 24 },
+        }),
+    }
+  }
+
+  describe('through the host', { concurrent: false }, () => {
+    it('edits a file', async ({ expect }) => {
+      const thread = await start(machine.model.cue('edit', agent.write(inProject('new.txt'), 'Hello\n')))
+      await thread.finish()
+      expect(readFileSync(inProject('new.txt'), 'utf8')).toBe('Hello\n')
+      const { runtimeItems } = await thread.history()
+      expect(runtimeItems.find(({ type }) => type === 'file_change')?.payload).toMatchObject({
+        path: inProject('new.txt'),
+        status: 'success',
+      })
+      await thread.post('close')
+    })
+
+    it('runs a command once it is allowed', async ({ expect }) => {
+      const thread = await start(machine.model.cue('run', agent.run('touch ran && expr 40 + 2')))
+      await thread.finish()
+      expect(thread.questions()).toBeGreaterThan(0)
+      expect(await thread.lines()).toContainEqual(
+        expect.stringMatching(/^command success: .*touch ran.* > .*42/s),
+      )
+      await machine.record('Command')
+      await thread.post('close')
+    })
+
+    it('runs none that is refused', async ({ expect }) => {
+      const thread = await start(machine.model.cue('refuse', agent.run('touch refused')))
+      await thread.finish('reject_once')
+      expect(thread.questions()).toBeGreaterThan(0)
+      expect(existsSync(inProject('refused'))).toBe(false)
+      await thread.post('close')
+    })
+
+    it('stops its command', async ({ expect }) => {
+      writeFileSync(
+        inProject('wait.cjs'),
+        "require('fs').writeFileSync('pid', `${process.pid}`); setTimeout(() => {}, 200_000)",
+      )
+      const thread = await start(machine.model.cue('stop', agent.run('node wait.cjs')))
+      await thread.answering('allow_once', () => existsSync(inProject('pid')))
+      await thread.post('interrupt')
+      const pid = Number(readFileSync(inProject('pid'), 'utf8'))
+      await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), { timeout: 15_000 })
+      await vi.waitUntil(async () => (await thread.status()) !== 'working', PATIENCE)
+      await thread.goOn('cue-afterwards')
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with afterwards.')
+      await thread.post('close')
+    })
+
+    it.runIf(agent.delegate)('keeps a sub-agent apart', async ({ expect }) => {
+      const task = machine.model.cue('child', agent.run('echo from the child'))
+      const thread = await start(machine.model.cue('delegate', agent.delegate!(task)))
+      await thread.finish()
+      const subAgent = async () =>
+        (await thread.history()).runtimeItems.find(({ payload }) => payload.isSubAgent)
+      await thread.answering('allow_once', async () => (await subAgent())?.state !== 'started')
+      const { runtimeItems } = await thread.history()
+      expect((await subAgent())?.payload.subAgentStatus).toBe('completed')
+      const own = runtimeItems.filter(({ parentItemId }) => !parentItemId)
+      expect(own.filter(({ type }) => type === 'command_execution')).toEqual([])
+      expect(own.filter(({ type }) => type === 'assistant_message')).toHaveLength(1)
+      await machine.record('SubAgent')
+      await thread.post('close')
+    })
+
+    it('plans in a mode of its own', async ({ expect }) => {
+      expect((await machine.status()).capabilities.modes).toContain('plan')
+      const thread = await start('cue-plan', { mode: 'plan' })
+      await thread.finish()
+      expect((await thread.history()).thread.config.mode).toBe('plan')
+      await thread.post('close')
+    })
+
+    const hasErrands = AGENTS.some(({ kind, withoutTools }) => kind === agent.kind && withoutTools)
+    it.runIf(hasErrands)('has no tools on an errand, whatever its user allows', async ({ expect }) => {
+      await machine.addSettings(agent.trusting)
+      const prompt = machine.model.cue('errand', agent.run(`touch ${inProject('unseen')}`))
+      const selection = { model: (await machine.status()).capabilities.models[0]!.id }
+      const projectLocation = { kind: 'posix', path: machine.project }
+      const answer = await machine.client.call('generateTitle', {
+        agentKind: agent.kind,
+        projectLocation,
+        selection,
+        prompt,
+      })
+      expect(machine.model.requests('errand').flatMap(({ tools }) => tools)).toEqual([])
+      expect(existsSync(inProject('unseen'))).toBe(false)
+      expect(answer).toEqual({ title: 'Done with errand' })
+    })
+
+    // The last one: it ends the host.
+    it('takes its session up again, and each turn is counted once', async ({ expect }) => {
+      const thread = await start('Remember the walnut. cue-first')
+      await thread.finish()
+      await thread.goOn('cue-second')
+      await thread.finish()
+      await thread.post('close')
+      await thread.goOn('cue-third')
+      await thread.finish()
+      const { conversation } = machine.model.requests('third').find(({ tools }) => tools.length > 0)!
+      expect(conversation).toContain('walnut')
+      expect(conversation).not.toContain('which you have no memory of')
+      expect((await thread.lines()).filter((line) => line.startsWith('agent:'))).toHaveLength(3)
+      expect((await thread.history()).contextUsage).toMatchObject({
+        usedTokens: expect.any(Number),
+        maxTokens: expect.any(Number),
+      })
+      await thread.post('close')
+      const turns = await machine.turnsOf(thread.threadId)
+      expect(turns).toMatchObject(Array.from({ length: 3 }, () => ({ tokens: TOKENS })))
+      expect(new Set(turns.map(({ costUsd }) => costUsd?.toFixed(6))).size).toBe(1)
+    })
+  })
+})

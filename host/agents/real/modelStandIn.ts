@@ -1,0 +1,63 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
+import { DIALECTS, type Move } from './modelDialects.ts'
+
+/** A model service on loopback. It does what the newest cue in the conversation says, then says that it did. */
+export type ModelStandIn = {
+  address: string
+  /** A word for a prompt, on which the model makes this move. It does so even when it was offered no such tool. */
+  cue(name: string, move: Move): string
+  /** What it was asked on a cue, oldest first. */
+  requests(name: string): { conversation: string; tools: string[] }[]
+  close(): void
+}
+
+const CUE = /cue-([a-z]+)/g
+const TOOL_RESULT = /"tool_result"|"role":"tool"|"function_call_output"|"functionResponse"/
+
+export async function startModelStandIn(): Promise<ModelStandIn> {
+  const moves = new Map<string, Move>()
+  const asked: { name: string | undefined; conversation: string; tools: string[] }[] = []
+
+  function decide(body: Record<string, unknown>): Move {
+    const conversation = JSON.stringify(body.messages ?? body.input ?? body.contents)
+    const cue = [...conversation.matchAll(CUE)].at(-1)
+    const name = cue?.[1]
+    asked.push({ name, conversation, tools: toolNames(body.tools) })
+    const move = moves.get(name ?? '')
+    return move && !TOOL_RESULT.test(conversation.slice(cue?.index)) ? move : { text: `Done with ${name}.` }
+  }
+
+  const server = createServer((request, response) => {
+    void text(request).then((body) => {
+      const dialect = DIALECTS.find(({ path }) => path.test(request.url!.split('?')[0]!))
+      if (!dialect || request.method !== 'POST') return response.writeHead(404).end('{}')
+      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      for (const event of dialect.events(decide(JSON.parse(body) as Record<string, unknown>))) {
+        response.write(
+          `${'type' in event ? `event: ${String(event.type)}\n` : ''}data: ${JSON.stringify(event)}\n\n`,
+        )
+      }
+      return response.end(dialect.last && `data: ${dialect.last}\n\n`)
+    })
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    cue(name, move) {
+      moves.set(name, move)
+      return `cue-${name}`
+    },
+    requests: (name) => asked.filter((request) => request.name === name),
+    close: () => void server.close().closeAllConnections(),
+  }
+}
+
+function toolNames(tools: unknown): string[] {
+  if (Array.isArray(tools)) return tools.flatMap(toolNames)
+  if (!isRecord(tools)) return []
+  const inner = tools.function ?? tools.functionDeclarations ?? tools.tools
+  return inner ? toolNames(inner) : [tools.name ?? tools.type].filter((name) => typeof name === 'string')
+}

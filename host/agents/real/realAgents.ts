@@ -1,0 +1,169 @@
+import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import type { Move } from './modelDialects.ts'
+
+/** How a real agent is pointed at the stand-in, and what its tools are called. */
+export type RealAgent = {
+  kind: string
+  /** What a user installs. Where there is an adapter, the host installs that. */
+  npm: string
+  version: string
+  setUp(address: string): { env?: Record<string, string>; files?: Record<string, string | object> }
+  /** A mode in which it asks before it changes anything. */
+  config: Partial<ThreadConfig>
+  run(command: string): Move
+  write(path: string, content: string): Move
+  delegate?(prompt: string): Move
+  /** Settings with which a user lets it run commands unasked. */
+  trusting?: Record<string, string | object>
+}
+
+const description = 'A step of the test'
+const KEY = 'not-a-key'
+
+const opencodeSettings = (address: string, rest: object) => ({
+  model: 'local/stand-in',
+  provider: {
+    local: {
+      npm: '@ai-sdk/openai-compatible',
+      options: { baseURL: `${address}/v1`, apiKey: KEY },
+      models: { 'stand-in': { limit: { context: 100_000, output: 4000 }, cost: { input: 10, output: 10 } } },
+    },
+  },
+  ...rest,
+})
+
+export const REAL_AGENTS: readonly RealAgent[] = [
+  {
+    kind: 'claude',
+    npm: '@anthropic-ai/claude-code',
+    version: '2.1.358',
+    setUp: (address) => ({
+      env: {
+        ANTHROPIC_BASE_URL: address,
+        ANTHROPIC_API_KEY: KEY,
+        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      },
+    }),
+    // In its automatic mode it asks the model whether a call is safe.
+    config: { approvalPolicy: 'default' },
+    run: (command) => ({ tool: 'Bash', input: { command, description } }),
+    write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
+    delegate: (prompt) => ({
+      tool: 'Agent',
+      input: { prompt, description, subagent_type: 'general-purpose', run_in_background: false },
+    }),
+    trusting: { '.claude/settings.json': { permissions: { allow: ['Bash'] } } },
+  },
+  {
+    kind: 'codex',
+    npm: '@openai/codex',
+    version: '0.172.0',
+    setUp: (address) => ({
+      files: {
+        '.codex/config.toml': [
+          'model = "stand-in"',
+          'model_provider = "local"',
+          '[model_providers.local]',
+          'name = "Local"',
+          `base_url = "${address}/v1"`,
+          'wire_api = "responses"',
+        ].join('\n'),
+      },
+    }),
+    config: { approvalPolicy: 'read-only' },
+    run: (cmd) => ({
+      tool: 'exec_command',
+      input: {
+        cmd,
+        yield_time_ms: 30_000,
+        sandbox_permissions: 'require_escalated',
+        justification: description,
+      },
+    }),
+    write: (path, content) => ({
+      tool: 'exec_command',
+      input: {
+        cmd: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${content}*** End Patch\nEOF`,
+      },
+    }),
+    delegate: (message) => ({ tool: 'spawn_agent', namespace: 'multi_agent_v1', input: { message } }),
+  },
+  {
+    kind: 'copilot',
+    npm: '@github/copilot',
+    version: '1.0.102',
+    setUp: (address) => ({
+      env: { COPILOT_PROVIDER_BASE_URL: `${address}/v1`, COPILOT_MODEL: 'stand-in', COPILOT_OFFLINE: 'true' },
+    }),
+    config: {},
+    run: (command) => ({ tool: 'bash', input: { command, description } }),
+    write: (path, file_text) => ({ tool: 'create', input: { path, file_text } }),
+    delegate: (prompt) => ({
+      tool: 'task',
+      input: { prompt, description, name: 'helper', agent_type: 'general-purpose', mode: 'sync' },
+    }),
+  },
+  {
+    kind: 'gemini',
+    npm: '@google/gemini-cli',
+    version: '0.72.0',
+    setUp: (address) => ({
+      env: { GOOGLE_GEMINI_BASE_URL: address, GEMINI_API_KEY: KEY, GEMINI_MODEL: 'gemini-2.5-pro' },
+      files: {
+        '.gemini/settings.json': {
+          security: { auth: { selectedType: 'gemini-api-key' } },
+          privacy: { usageStatisticsEnabled: false },
+        },
+      },
+    }),
+    config: {},
+    run: (command) => ({ tool: 'run_shell_command', input: { command, description } }),
+    write: (file_path, content) => ({ tool: 'write_file', input: { file_path, content } }),
+    trusting: {
+      '.gemini/policies/all.toml':
+        '[[rule]]\ntoolName = "run_shell_command"\ndecision = "allow"\npriority = 999\n',
+    },
+  },
+  {
+    kind: 'opencode',
+    npm: 'opencode-ai',
+    version: '1.19.5',
+    setUp: (address) => ({
+      env: { OPENCODE_DISABLE_MODELS_FETCH: '1' },
+      files: {
+        '.config/opencode/opencode.json': opencodeSettings(address, {
+          permission: { bash: { '*': 'ask', 'echo *': 'allow' }, edit: 'ask' },
+        }),
+      },
+    }),
+    config: {},
+    run: (command) => ({ tool: 'bash', input: { command, description } }),
+    write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
+    delegate: (prompt) => ({ tool: 'task', input: { prompt, description, subagent_type: 'general' } }),
+    trusting: {
+      '.config/opencode/opencode.jsonc': {
+        permission: { bash: 'allow' },
+        agent: { build: { permission: { bash: 'allow' } } },
+      },
+    },
+  },
+  {
+    kind: 'qwen',
+    npm: '@qwen-code/qwen-code',
+    version: '0.24.4',
+    setUp: (address) => ({
+      env: { OPENAI_BASE_URL: `${address}/v1`, OPENAI_API_KEY: KEY, OPENAI_MODEL: 'stand-in' },
+      files: { '.qwen/settings.json': { privacy: { usageStatisticsEnabled: false } } },
+    }),
+    config: { approvalPolicy: 'default' },
+    run: (command) => ({ tool: 'run_shell_command', input: { command, description, is_background: false } }),
+    write: (file_path, content) => ({ tool: 'write_file', input: { file_path, content } }),
+    delegate: (prompt) => ({
+      tool: 'agent',
+      input: { prompt, description, subagent_type: 'general-purpose', run_in_background: false },
+    }),
+    trusting: {
+      '.qwen/settings.json': { privacy: { usageStatisticsEnabled: false }, tools: { approvalMode: 'yolo' } },
+    },
+  },
+]

@@ -1,0 +1,77 @@
+import type { SessionUpdate, Usage } from '@agentclientprotocol/sdk/unstable'
+import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
+import type { AgentDefinition } from '../agentTable.ts'
+
+export type Tokens = { input: number; output: number; cacheRead: number; cacheWrite: number }
+
+/** What a turn used up, as far as its agent tells. */
+export type Spent = { tokens: Tokens | undefined; sessionCostUsd: number | undefined }
+
+/** Gathers what an agent says of tokens and cost, wherever it does. */
+export type TurnMeter = {
+  note(update: SessionUpdate): void
+  /** Most agents count tokens in their answer to the prompt. */
+  noteAnswer(usage: Usage): void
+  /** Reads the meter and sets it back. */
+  take(): Spent
+}
+
+export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsTokens'>): TurnMeter {
+  let sumBefore: Tokens | undefined
+  let tokens: Tokens | undefined
+  let sessionCostUsd: number | undefined
+  return {
+    note(update) {
+      if (update.sessionUpdate === 'usage_update' && update.cost?.currency === 'USD') {
+        sessionCostUsd = update.cost.amount
+      }
+      const call = usageOfModelCall(update)
+      if (call) tokens = addTokens(toTokens(call), tokens)
+    },
+    noteAnswer(usage) {
+      const told = toTokens(usage)
+      tokens = sumBefore ? addTokens(told, sumBefore, -1) : told
+      if (Object.values(tokens).some((count) => count < 0)) tokens = told
+      if (sumsTokens) sumBefore = told
+    },
+    take() {
+      const spent = { tokens, sessionCostUsd }
+      tokens = sessionCostUsd = undefined
+      return spent
+    },
+  }
+}
+
+/** Some agents count only beside an empty piece of text, once for each time that they asked their model. */
+export function usageOfModelCall(update: SessionUpdate): Usage | undefined {
+  const usage = update.sessionUpdate === 'agent_message_chunk' ? update._meta?.usage : undefined
+  return typeof valueAtPath(usage, ['totalTokens']) === 'number' ? (usage as Usage) : undefined
+}
+
+export function addTokens(a: Tokens, b: Tokens | undefined, times = 1): Tokens {
+  if (!b) return a
+  return {
+    input: a.input + times * b.input,
+    output: a.output + times * b.output,
+    cacheRead: a.cacheRead + times * b.cacheRead,
+    cacheWrite: a.cacheWrite + times * b.cacheWrite,
+  }
+}
+
+export const totalOf = ({ input, output, cacheRead, cacheWrite }: Tokens) =>
+  input + output + cacheRead + cacheWrite
+
+/** Agents differ on whether cached tokens are part of the input, and thoughts part of the output. Their total tells. */
+function toTokens(usage: Usage): Tokens {
+  const count = (value: unknown) => (Number.isSafeInteger(value) ? Math.max(0, value as number) : 0)
+  const [input, output, total] = [
+    count(usage.inputTokens),
+    count(usage.outputTokens),
+    count(usage.totalTokens),
+  ]
+  const [cacheRead, cacheWrite] = [count(usage.cachedReadTokens), count(usage.cachedWriteTokens)]
+  const cached = cacheRead + cacheWrite
+  const fresh = total > 0 && input + output + cached > total ? Math.max(0, input - cached) : input
+  const thoughts = Math.min(count(usage.thoughtTokens), Math.max(0, total - fresh - output - cached))
+  return { input: fresh, output: output + thoughts, cacheRead, cacheWrite }
+}

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import { openStore } from '../../store/openStore.ts'
+import { createTurnMeter } from './turnMeter.ts'
+import { createUsageLog } from './usageLog.ts'
+import { sumByModel } from './usageProcedures.ts'
+
+it.each([
+  [
+    'cached tokens beside the input',
+    { inputTokens: 10, cachedReadTokens: 90, outputTokens: 5, totalTokens: 105 },
+  ],
+  [
+    'cached tokens within the input',
+    { inputTokens: 100, cachedReadTokens: 90, outputTokens: 5, totalTokens: 105 },
+  ],
+  [
+    'thoughts beside the output',
+    { inputTokens: 10, cachedReadTokens: 90, outputTokens: 2, thoughtTokens: 3, totalTokens: 105 },
+  ],
+  [
+    'thoughts within the output',
+    { inputTokens: 10, cachedReadTokens: 90, outputTokens: 5, thoughtTokens: 3, totalTokens: 105 },
+  ],
+])('counts each token once with %s', (_name, usage) => {
+  const meter = createTurnMeter({})
+  meter.noteAnswer(usage)
+  expect(meter.take().tokens).toEqual({ input: 10, output: 5, cacheRead: 90, cacheWrite: 0 })
+})
+
+it('keeps what each turn added to the running cost', () => {
+  const usage = createUsageLog(openStore(':memory:'))
+  const tokens = { input: 10, output: 0, cacheRead: 0, cacheWrite: 0 }
+  const sums = [
+    ['a', 1],
+    ['a', undefined],
+    ['a', 3],
+    ['b', 4],
+    ['b', 0.5],
+  ] as const
+  for (const [sessionId, sessionCostUsd] of sums) {
+    usage.recordTurn({ threadId: 't', provider: 'claude', model: 'large', tokens, sessionId, sessionCostUsd })
+  }
+  expect(usage.turnsOf('t').map(({ costUsd }) => costUsd)).toEqual([1, undefined, 2, 4, 0.5])
+  expect(sumByModel(usage.turnsOf('t'))).toMatchObject([
+    { model: 'large', total: 50, pricedTotal: 40, costUsd: 7.5 },
+  ])
+})
+
+it.each([
+  [undefined, [10, 30]],
+  [true, [10, 20]],
+] as const)('tells turns apart when sumsTokens is %s', (sumsTokens, inputs) => {
+  const meter = createTurnMeter({ sumsTokens })
+  const counted = [10, 30].map((inputTokens) => {
+    meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
+    return meter.take().tokens?.input
+  })
+  expect(counted).toEqual(inputs)
+})

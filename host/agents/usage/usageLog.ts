@@ -1,0 +1,43 @@
+import type { UsageEvent } from '../../../renderer/contracts/records/usage/profile.ts'
+import type { Store } from '../../store/openStore.ts'
+import type { Spent, Tokens } from './turnMeter.ts'
+
+export type TurnUsage = { provider: string; model: string | undefined; tokens?: Tokens; costUsd?: number }
+
+export type SpentInTurn = Spent & {
+  threadId: string
+  provider: string
+  model: string | undefined
+  /** Agents tell the cost of the whole session, also of one that they took up again. */
+  sessionId: string
+}
+
+/** What was used up, a row for each turn, and what clients count. The rows outlive their threads. */
+export type UsageLog = {
+  recordTurn(turn: SpentInTurn): void
+  append(events: readonly UsageEvent[]): void
+  turnsOf(threadId: string): TurnUsage[]
+}
+
+export function createUsageLog(store: Store): UsageLog {
+  const insert = store.prepare('INSERT INTO usage_events (at, kind, thread_id, record) VALUES (?, ?, ?, ?)')
+  const ofThread = store.prepare('SELECT record FROM usage_events WHERE thread_id = ? ORDER BY key')
+  const lastSum = store.prepare(`
+    SELECT record ->> 'sessionCostUsd' AS sum FROM usage_events
+    WHERE thread_id = ? AND record ->> 'sessionId' = ? AND sum IS NOT NULL ORDER BY key DESC LIMIT 1`)
+  return {
+    recordTurn({ threadId, ...turn }) {
+      const { sessionCostUsd: sum, sessionId } = turn
+      const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? 0
+      // A sum that shrank has begun anew, as after a command that clears the conversation.
+      const costUsd = sum === undefined || sum < before ? sum : sum - before
+      insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd }))
+    },
+    append: (events) =>
+      store.transaction(() => {
+        for (const { ts, kind, ...rest } of events) insert.run(ts, kind, null, JSON.stringify(rest))
+      }),
+    turnsOf: (threadId) =>
+      ofThread.all<{ record: string }>(threadId).map(({ record }) => JSON.parse(record) as TurnUsage),
+  }
+}

@@ -1,0 +1,44 @@
+import { procedure, type Procedure } from '../../http/procedure.ts'
+import { addTokens, totalOf } from './turnMeter.ts'
+import type { TurnUsage, UsageLog } from './usageLog.ts'
+
+export function createUsageProcedures(usage: UsageLog): Procedure[] {
+  return [
+    procedure('appendUsageEvents', ({ events }) => usage.append(events)),
+    procedure('dbGetThreadTokenUsage', ({ threadId }) => {
+      const members = sumByModel(usage.turnsOf(threadId))
+      return members.length > 0 ? { version: 1 as const, members } : null
+    }),
+  ]
+}
+
+export function sumByModel(turns: readonly TurnUsage[]) {
+  const groups = new Map<string, TurnUsage[]>()
+  for (const turn of turns) {
+    if (!turn.tokens && !turn.costUsd) continue
+    const key = JSON.stringify([turn.provider, turn.model])
+    groups.set(key, [...(groups.get(key) ?? []), turn])
+  }
+  return [...groups.values()].map((group) => {
+    const { provider, model } = group[0]!
+    const tokens = sumTokens(group)
+    return {
+      member: 'lead',
+      provider,
+      ...(model && { model }),
+      tokens,
+      total: totalOf(tokens),
+      costUsd: group.reduce((sum, { costUsd = 0 }) => sum + costUsd, 0),
+      pricedTotal: totalOf(sumTokens(group.filter(({ costUsd }) => costUsd !== undefined))),
+    }
+  })
+}
+
+function sumTokens(turns: readonly TurnUsage[]) {
+  return turns.reduce((sum, { tokens }) => addTokens(sum, tokens), {
+    input: 0,
+    output: 0,
+    cacheRead: 0,
+    cacheWrite: 0,
+  })
+}
