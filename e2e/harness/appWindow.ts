@@ -59,6 +59,10 @@ export function appWindow(page: Page, setting: Setting) {
     openThread: ({ title }: { title: string }) =>
       press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
 
+    /** The new-thread view of a project, from the list of projects, which must be in sight. */
+    openDraft: (projectName: string) =>
+      press(page.getByRole('button', { name: `New thread in ${projectName}` }).first()),
+
     /** Writes into the composer and sends. */
     async send(text: string) {
       await page.getByLabel('Ask the agent to do something').fill(text)

@@ -1,10 +1,9 @@
-import type { ComponentType } from 'react'
 import { createRoot, type ErrorInfo, type Root } from 'react-dom/client'
-import { NotBuiltError } from '../contracts/notBuilt.ts'
 import { initCrashReporting, captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { bootstrapAppLocaleFromCache } from '../frame/text/bootstrapAppLocaleFromCache.ts'
 import { webAppInstallOffer } from '../frame/util/webAppInstallOffer.ts'
 import { readBridge } from '../runtime/bridge.ts'
+import { loadWindowRoot } from '../shell/windows/loadWindowRoot.ts'
 import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
 import { buildCrashReport, type CrashKind, type CrashReport } from './crashReport.ts'
 import { CrashScreen } from './CrashScreen.tsx'
@@ -58,10 +57,8 @@ const root: Root = createRoot(container, {
 renderApp().catch((error: unknown) => reportFatalRendererError('bootstrap', error))
 
 async function renderApp() {
-  const [{ App }] = await Promise.all([
-    bridge?.windowKind === 'quickComposer'
-      ? import('../composer/quick/QuickComposerWindowRoot.tsx')
-      : loadAppRoot(),
+  const [App] = await Promise.all([
+    loadWindowRoot(),
     import('../agents/providerModules.ts'),
     bootstrapAppLocaleFromCache(),
   ])
@@ -74,13 +71,6 @@ async function renderApp() {
       <App />
     </RendererErrorBoundary>,
   )
-}
-
-/** Looked up rather than imported: a build without the shell still starts, and says what is missing. */
-async function loadAppRoot(): Promise<{ App: ComponentType }> {
-  const [load] = Object.values(import.meta.glob<{ App: ComponentType }>('../shell/App.tsx'))
-  if (!load) throw new NotBuiltError('application root')
-  return load()
 }
 
 function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {

@@ -1,3 +1,3 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
 
-export const FileEditorOverlay = notBuiltView('file editor overlay')
+export const FileEditorOverlay = notBuiltScreen('file editor overlay')

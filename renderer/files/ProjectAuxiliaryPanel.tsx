@@ -1,3 +1,5 @@
 import { notBuiltView } from '../contracts/notBuilt.ts'
 
-export const ProjectAuxiliaryPanel = notBuiltView('auxiliary panel')
+export const ProjectAuxiliaryPanel = notBuiltView<{ includeTerminal: boolean; visible: boolean }>(
+  'auxiliary panel',
+)

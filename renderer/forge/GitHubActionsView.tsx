@@ -1,3 +1,3 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
 
-export const GitHubActionsView = notBuiltView('CI runs')
+export const GitHubActionsView = notBuiltScreen<{ projectId?: string; runId?: string }>('CI runs')

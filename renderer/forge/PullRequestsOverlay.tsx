@@ -1,3 +1,3 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
 
-export const PullRequestsOverlay = notBuiltView('pull requests')
+export const PullRequestsOverlay = notBuiltScreen('pull requests')

@@ -1,3 +1,6 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
 
-export const ProjectSettingsOverlay = notBuiltView('project settings')
+export const ProjectSettingsOverlay = notBuiltScreen<{
+  projectId: string
+  initialSection?: string | undefined
+}>('project settings')

@@ -1,3 +1,3 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
 
-export const SettingsOverlay = notBuiltView('settings')
+export const SettingsOverlay = notBuiltScreen<{ onBack?: () => void }>('settings')

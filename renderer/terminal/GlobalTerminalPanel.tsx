@@ -1,3 +1,3 @@
 import { notBuiltView } from '../contracts/notBuilt.ts'
 
-export const GlobalTerminalPanel = notBuiltView('global terminal panel')
+export const GlobalTerminalPanel = notBuiltView<{ visible: boolean }>('global terminal panel')

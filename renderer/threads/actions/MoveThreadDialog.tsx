@@ -1,3 +1,3 @@
 import { notBuiltView } from '../../contracts/notBuilt.ts'
 
-export const MoveThreadDialog = notBuiltView('dialog for moving a thread')
+export const MoveThreadDialog = notBuiltView<{ sourceThreadId: string }>('dialog for moving a thread')

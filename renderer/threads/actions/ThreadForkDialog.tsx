@@ -1,3 +1,5 @@
 import { notBuiltView } from '../../contracts/notBuilt.ts'
 
-export const ThreadForkDialog = notBuiltView('fork dialog')
+export const ThreadForkDialog = notBuiltView<{ sourceThreadId: string; throughItemId: string | undefined }>(
+  'fork dialog',
+)

@@ -1,5 +1,10 @@
 import { useAppStore } from '../../../state/app/store.ts'
-import { DOCKABLE_PANEL_TABS, type RightPanelTab } from '../../../state/panels/panelState.ts'
+import {
+  type BottomDockSlot,
+  DOCKABLE_PANEL_TABS,
+  type RightPanelSplit,
+  type RightPanelTab,
+} from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { resolveFocusedPane } from '../../../state/selectors/panes.ts'
 import { ports } from '../../ports.ts'
@@ -7,16 +12,16 @@ import { openProjectTerminal } from '../terminals/projectTerminal.ts'
 import type { Folder } from './closeFolderPanels.ts'
 import { openFilesPanel } from './openFilesPanel.ts'
 
-export type DockTarget = { zone: 'bottom-panel' | 'right-panel'; placement: 'left' | 'right' }
+export type DockTarget = { zone: 'bottom-panel' | 'right-panel'; placement: RightPanelSplit['placement'] }
 
 /** Puts a tab where the user dropped it: under the panes, or beside the selected tab of the right panel. */
 export function dockPanelTab(tab: RightPanelTab, { zone, placement }: DockTarget): void {
   if (!DOCKABLE_PANEL_TABS.has(tab)) return
-  if (zone === 'bottom-panel') dockAtBottom(tab, placement)
+  if (zone === 'bottom-panel') dockAtBottom(tab, placement === 'left' ? 'left' : 'right')
   else dockAtRight(tab, placement)
 }
 
-function dockAtBottom(tab: RightPanelTab, placement: DockTarget['placement']): void {
+function dockAtBottom(tab: RightPanelTab, placement: BottomDockSlot): void {
   if (tab === 'terminal') return // It has the bottom to itself already.
   const terminal = ports.terminals?.tabs.getState()
   const { bottomPanelDocks } = usePanelStore.getState()

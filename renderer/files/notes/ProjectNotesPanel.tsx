@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const ProjectNotesPanel = notBuiltView<{ projectId: string }>('project notes')

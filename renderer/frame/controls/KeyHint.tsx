@@ -1,0 +1,12 @@
+import type { ReactNode } from 'react'
+
+/** Keys as the user reads them: "Ctrl+K", "⌘K", "Esc". */
+export function KeyHint({ children, className = '' }: { children: ReactNode; className?: string }) {
+  return (
+    <kbd
+      className={`inline-flex h-4.5 min-w-4.5 shrink-0 items-center justify-center rounded-sm bg-default-soft px-1 font-sans text-2xs whitespace-nowrap text-muted ${className}`}
+    >
+      {children}
+    </kbd>
+  )
+}

@@ -1,0 +1,8 @@
+import { useState } from 'react'
+
+/** For what is mounted on first use and then stays. */
+export function useHasBeenTrue(flag: boolean): boolean {
+  const [hasBeen, setHasBeen] = useState(flag)
+  if (flag && !hasBeen) setHasBeen(true)
+  return flag || hasBeen
+}

@@ -1,0 +1,18 @@
+import { Suspense } from 'react'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import { DeferredProjectAuxiliaryPanel } from '../frame/deferred/deferredFeatures.ts'
+import { useIsSidePanelMounted } from '../shell/docks/useIsSidePanelMounted.ts'
+import { usePanelVisibility } from '../state/panels/panelVisibility.ts'
+
+/** The side panel while the terminal has its place at the bottom. */
+export function MainGitPanel() {
+  const hasTerminalAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')
+  const { gitPanelOpen } = usePanelVisibility()
+  const isMounted = useIsSidePanelMounted(gitPanelOpen)
+  if (hasTerminalAtSide || !isMounted) return null
+  return (
+    <Suspense>
+      <DeferredProjectAuxiliaryPanel includeTerminal={false} visible={gitPanelOpen} />
+    </Suspense>
+  )
+}

@@ -1,0 +1,35 @@
+import type { CSSProperties } from 'react'
+import { isMacPlatform, isWindowsPlatform } from '../../runtime/bridge.ts'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+
+/** Takes the place of the macOS window buttons. */
+export const TRAFFIC_LIGHT_SPACER_CLASS = 'w-[68px] shrink-0'
+/** Marks a header that gets room for those buttons while no sidebar lies under them. */
+export const MAC_TRAFFIC_LIGHT_PAD_CLASS = 'quorvane-mac-traffic-light-pad'
+
+const BESIDE_TITLE_BAR = '100vw - env(titlebar-area-x, 0px) - env(titlebar-area-width, 100vw)'
+
+/** Whether the window's buttons stand inside our own top bar, at its left. */
+export function hasMacTrafficLights(): boolean {
+  return hasDesktopPreload() && isMacPlatform()
+}
+
+/** Whether the window's buttons lie over the top right corner of the page. A window with a frame has them outside. */
+export function hasWindowControlsOverlay(): boolean {
+  const { windowControlsOverlay } = navigator as { windowControlsOverlay?: { visible: boolean } }
+  return hasDesktopPreload() && !isMacPlatform() && windowControlsOverlay?.visible === true
+}
+
+export function titleBarHeight(): string {
+  return hasDesktopPreload() ? 'env(titlebar-area-height, 32px)' : '32px'
+}
+
+/** For a bar that reaches the window's top right corner. */
+export function titleBarAreaStyle(): CSSProperties {
+  const height = titleBarHeight()
+  if (!hasDesktopPreload() || isMacPlatform()) return { height }
+  const paddingRight = isWindowsPlatform()
+    ? `max(calc(1rem + 4px), calc(${BESIDE_TITLE_BAR} + 4px))`
+    : `max(1rem, calc(${BESIDE_TITLE_BAR}))`
+  return { height, paddingRight }
+}

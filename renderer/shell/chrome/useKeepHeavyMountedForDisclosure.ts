@@ -1,0 +1,20 @@
+import { type TransitionEvent, useEffect, useState } from 'react'
+import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
+
+/** Heavy content stays until its container has collapsed, or until the fallback says that it must have. */
+export function useKeepHeavyMountedForDisclosure(isExpanded: boolean, { fallbackMs = 260 } = {}) {
+  const isAnimated = !useMediaQuery('(prefers-reduced-motion: reduce)') && fallbackMs > 0
+  const [isKept, setIsKept] = useState(isExpanded)
+  if (isKept !== isExpanded && (isExpanded || !isAnimated)) setIsKept(isExpanded)
+
+  useEffect(() => {
+    if (isExpanded || !isKept) return
+    const timer = setTimeout(() => setIsKept(false), fallbackMs)
+    return () => clearTimeout(timer)
+  }, [isExpanded, isKept, fallbackMs])
+
+  function onCollapseTransitionEnd(event: TransitionEvent) {
+    if (!isExpanded && event.target === event.currentTarget) setIsKept(false)
+  }
+  return { keepHeavy: isKept, onCollapseTransitionEnd }
+}

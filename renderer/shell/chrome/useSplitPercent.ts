@@ -1,0 +1,79 @@
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/storedValues.ts'
+import { clamp } from '../../frame/util/clamp.ts'
+import { arrowKeyStep, useResizeDrag } from './useResizeDrag.ts'
+
+type Options = {
+  storageKey: string
+  orientation: 'row' | 'column'
+  containerRef: RefObject<HTMLElement | null>
+  /** The pane whose flex basis is the percentage. */
+  paneRef: RefObject<HTMLElement | null>
+  /** That pane comes after the divider. */
+  invert?: boolean
+  defaultPercent?: number
+  minPercent?: number
+}
+
+export type SplitPercent = ReturnType<typeof useSplitPercent>
+
+const KEY_STEP = 2
+
+/** How two panes share their container, remembered in this browser. A drag renders nothing until it ends. */
+export function useSplitPercent({
+  storageKey,
+  orientation,
+  containerRef,
+  paneRef,
+  invert = false,
+  defaultPercent = 50,
+  minPercent = 15,
+}: Options) {
+  const bounds = { min: minPercent, max: 100 - minPercent }
+  const axis = orientation === 'row' ? 'x' : 'y'
+  const direction = invert ? -1 : 1
+  const [percent, setPercent] = useState(() => clamp(readStoredNumber(storageKey, defaultPercent), bounds))
+  const dragged = useRef<number | null>(null)
+  const startDrag = useResizeDrag()
+
+  const apply = (value: number) => paneRef.current?.style.setProperty('flex-basis', `${value}%`)
+  useLayoutEffect(() => apply(dragged.current ?? percent))
+
+  function commit(value: number) {
+    setPercent(value)
+    writeStoredNumber(storageKey, value)
+  }
+
+  function handleResizeStart(event: PointerEvent) {
+    startDrag(event, {
+      axis,
+      onMove(distance) {
+        const size = containerRef.current?.[axis === 'x' ? 'offsetWidth' : 'offsetHeight'] ?? 0
+        if (size <= 0) return
+        dragged.current = clamp(percent + (direction * distance * 100) / size, bounds)
+        apply(dragged.current)
+      },
+      onEnd() {
+        commit(dragged.current ?? percent)
+        dragged.current = null
+      },
+    })
+  }
+
+  function handleResizeKeyDown(event: KeyboardEvent) {
+    const step = arrowKeyStep(event.key, axis) * direction * KEY_STEP
+    const wanted = step === 0 ? { Home: bounds.min, End: bounds.max }[event.key] : percent + step
+    if (wanted === undefined) return
+    event.preventDefault()
+    commit(clamp(wanted, bounds))
+  }
+
+  return { percent, minPercent, maxPercent: bounds.max, handleResizeStart, handleResizeKeyDown }
+}

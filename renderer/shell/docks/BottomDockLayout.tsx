@@ -1,0 +1,111 @@
+import { lazy, type ReactNode, type Ref, Suspense, useEffect, useRef, useState } from 'react'
+import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
+import type { BottomDockSlot, BottomPanelDocks, RightPanelTab } from '../../state/panels/panelState.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { PanelSectionHeader } from '../chrome/PanelSectionHeader.tsx'
+import { PANEL_TAB_ICONS, usePanelTabLabels } from '../chrome/panelTabs.ts'
+import { SplitDivider } from '../chrome/SplitDivider.tsx'
+import { useSplitPercent } from '../chrome/useSplitPercent.ts'
+import { PanelDockDropZone } from '../drag/PanelDockDropZone.tsx'
+import { planBottomDock } from './planBottomDock.ts'
+
+const BottomDockPanelContent = lazy(async () => ({
+  default: (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
+}))
+
+/** Wins over the basis that a split has left on the element. */
+const FLEXIBLE = 'min-w-[15%] grow basis-0!'
+
+/** The row under the panes: the terminal, which is the child, with a docked tab to either side. */
+export function BottomDockLayout({
+  terminalVisible,
+  children,
+}: {
+  terminalVisible: boolean
+  children: ReactNode
+}) {
+  const docks = useBottomPanelDockSlots()
+  const plan = planBottomDock(docks, terminalVisible, useSlotFilledLast(docks))
+  const containerRef = useRef<HTMLDivElement>(null)
+  const leftRef = useRef<HTMLElement>(null)
+  const rightRef = useRef<HTMLElement>(null)
+  const row = { orientation: 'row', containerRef } as const
+  const splits = {
+    left: useSplitPercent({ ...row, storageKey: 'quorvane-bottom-slot-left-percent', paneRef: leftRef }),
+    right: useSplitPercent({
+      ...row,
+      storageKey: 'quorvane-bottom-slot-right-percent',
+      paneRef: rightRef,
+      invert: true,
+    }),
+  }
+
+  useEffect(() => {
+    if (plan.isOverfull && docks.left && docks.right) undockLeftTab(docks.left, docks.right)
+  }, [plan.isOverfull, docks])
+
+  return (
+    <PanelDockDropZone zone="bottom-panel">
+      <div ref={containerRef} className="flex size-full">
+        {plan.left && <DockSlot ref={leftRef} side="left" tab={docks.left} isSized={plan.left === 'sized'} />}
+        {plan.leftDivider && <SplitDivider orientation="vertical" split={splits[plan.leftDivider]} />}
+        <div className={terminalVisible ? FLEXIBLE : 'hidden'}>{children}</div>
+        {plan.hasRightDivider && <SplitDivider orientation="vertical" split={splits.right} />}
+        {plan.right && (
+          <DockSlot ref={rightRef} side="right" tab={docks.right} isSized={plan.right === 'sized'} />
+        )}
+      </div>
+    </PanelDockDropZone>
+  )
+}
+
+type SlotProps = { ref: Ref<HTMLElement>; side: BottomDockSlot; tab: RightPanelTab | null; isSized: boolean }
+
+function DockSlot({ ref, side, tab, isSized }: SlotProps) {
+  const labels = usePanelTabLabels()
+  return (
+    <section
+      ref={ref}
+      aria-label={tab ? labels[tab] : undefined}
+      className={`flex flex-col overflow-hidden ${isSized ? 'shrink-0' : FLEXIBLE}`}
+    >
+      {tab && (
+        <>
+          <PanelSectionHeader
+            tab={tab}
+            icon={PANEL_TAB_ICONS[tab]}
+            label={labels[tab]}
+            onClose={() => usePanelStore.getState().setBottomPanelDock(side, null)}
+          />
+          <div className="min-h-0 flex-1">
+            <Suspense>
+              <BottomDockPanelContent tab={tab} />
+            </Suspense>
+          </div>
+        </>
+      )}
+    </section>
+  )
+}
+
+function useSlotFilledLast({ left, right }: BottomPanelDocks): BottomDockSlot | null {
+  const [seen, setSeen] = useState({ left, right, filledLast: null as BottomDockSlot | null })
+  if (seen.left !== left || seen.right !== right) {
+    const filledLast = left && !seen.left ? 'left' : right && !seen.right ? 'right' : seen.filledLast
+    setSeen({ left, right, filledLast })
+  }
+  return seen.filledLast
+}
+
+function undockLeftTab(tab: RightPanelTab, remaining: RightPanelTab): void {
+  const panels = usePanelStore.getState()
+  panels.setBottomPanelDock('left', null)
+  if (panels.rightPanelTab === tab) panels.setRightPanelTab(remaining)
+  if (tab === 'git') {
+    panels.setGitOverlayOpen(false)
+    panels.setGitReviewContext(null)
+  } else if (tab === 'files') panels.setFilesPanelContext(null)
+  else if (tab === 'browser') panels.setBrowserPanelOpen(false)
+  else if (tab === 'usage') panels.setUsagePanelOpen(false)
+  else if (tab === 'notes') panels.setNotesPanelOpen(false)
+}

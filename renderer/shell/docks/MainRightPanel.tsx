@@ -1,0 +1,43 @@
+import { Suspense } from 'react'
+import { useStore } from 'zustand'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import {
+  DeferredDevTerminalPanel,
+  DeferredGlobalTerminalPanel,
+  DeferredProjectAuxiliaryPanel,
+} from '../../frame/deferred/deferredFeatures.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { usePanelVisibility, useTerminalPanelVisible } from '../../state/panels/panelVisibility.ts'
+import { ports } from '../../state/ports.ts'
+import { BottomDockLayout } from './BottomDockLayout.tsx'
+import { useIsSidePanelMounted } from './useIsSidePanelMounted.ts'
+
+/** The region that holds the terminal: at the side among all other panels, or at the bottom between two docks. */
+export function MainRightPanel() {
+  const isAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')
+  const { rightPanelOpen } = usePanelVisibility()
+  const isSidePanelMounted = useIsSidePanelMounted(rightPanelOpen)
+  const hasBeenOpen = useHasBeenTrue(rightPanelOpen)
+  if (!isAtSide) return hasBeenOpen && <BottomPanel />
+  return (
+    <Suspense>
+      {isSidePanelMounted && <DeferredProjectAuxiliaryPanel includeTerminal visible={rightPanelOpen} />}
+    </Suspense>
+  )
+}
+
+function BottomPanel() {
+  const isVisible = useTerminalPanelVisible()
+  const isGlobal = useStore(ports.terminalPanel, ({ source }) => source === 'global')
+  return (
+    <BottomDockLayout terminalVisible={isVisible}>
+      <Suspense>
+        {isGlobal ? (
+          <DeferredGlobalTerminalPanel visible={isVisible} />
+        ) : (
+          <DeferredDevTerminalPanel visible={isVisible} />
+        )}
+      </Suspense>
+    </BottomDockLayout>
+  )
+}

@@ -1,0 +1,35 @@
+import type { BottomDockSlot, BottomPanelDocks } from '../../state/panels/panelState.ts'
+
+export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null> & {
+  /** Whose share the divider after the left slot changes. */
+  leftDivider: BottomDockSlot | null
+  hasRightDivider: boolean
+  /** There is room for two things: the left tab has to go. */
+  isOverfull: boolean
+}
+
+/** A lone tab without a terminal keeps its share too; the rest stays free for another. */
+export function planBottomDock(
+  docks: BottomPanelDocks,
+  hasTerminal: boolean,
+  filledLast: BottomDockSlot | null,
+): BottomDockPlan {
+  const isFull = docks.left !== null && docks.right !== null
+  const isOverfull = hasTerminal && isFull
+  if (hasTerminal) {
+    const left = docks.left && !isOverfull ? 'sized' : null
+    const right = docks.right && 'sized'
+    return { left, right, leftDivider: left && 'left', hasRightDivider: right !== null, isOverfull }
+  }
+  if (!docks.left && !docks.right) {
+    return { left: null, right: null, leftDivider: null, hasRightDivider: false, isOverfull }
+  }
+  const isLeftSized = isFull ? filledLast !== 'left' : docks.left !== null
+  return {
+    left: isLeftSized ? 'sized' : 'flexible',
+    right: isLeftSized ? 'flexible' : 'sized',
+    leftDivider: isLeftSized ? 'left' : 'right',
+    hasRightDivider: false,
+    isOverfull,
+  }
+}

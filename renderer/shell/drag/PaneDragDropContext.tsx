@@ -1,0 +1,176 @@
+import {
+  AutoScroller,
+  type DragDropManager,
+  Feedback,
+  KeyboardSensor,
+  PointerActivationConstraints,
+  PointerSensor,
+} from '@dnd-kit/dom'
+import { DragDropProvider, DragOverlay } from '@dnd-kit/react'
+import { isSortable } from '@dnd-kit/react/sortable'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import type { PaneLayout } from '../../state/view/paneLayout.ts'
+import {
+  type DragSource,
+  type DropTarget,
+  isMainPanelSource,
+  isPaneSource,
+  isSidebarRow,
+  type MainPanelSource,
+  type PaneDropIndicator,
+  type PanelDockIndicator,
+  type PaneSource,
+  type SidebarRowSource,
+} from './dragData.ts'
+import { type DragState, NO_DRAG, readDragState, useDragSource, writeDragState } from './dragState.ts'
+import { findPanelDock, isOverMainPanel } from './dropAreas.ts'
+import type { SortEnd } from './reorderTargets.ts'
+import { type Point, resolvePaneDrop } from './resolveDrop.ts'
+import { redrawSortableLists } from './useSortEpoch.ts'
+
+export interface PaneDragDropContextProps {
+  paneLayout: PaneLayout
+  /** Answers whether the row has moved. */
+  onSidebarSortEnd: (source: SidebarRowSource, sort: SortEnd) => boolean | Promise<boolean>
+  onPaneDrop: (source: PaneSource, indicator: PaneDropIndicator) => void
+  onMainPanelDrop: (source: MainPanelSource) => void
+  onPanelDockDrop: (source: Extract<DragSource, { type: 'panel-tab' }>, dock: PanelDockIndicator) => void
+  children: ReactNode
+}
+
+type ProviderProps = ComponentProps<typeof DragDropProvider>
+type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
+
+const SENSORS = [
+  PointerSensor.configure({
+    // A finger that moves at once means to scroll.
+    activationConstraints: ({ pointerType }) => [
+      pointerType === 'touch'
+        ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
+        : new PointerActivationConstraints.Distance({ value: 5 }),
+    ],
+  }),
+  // Enter belongs to the row itself, which it opens.
+  KeyboardSensor.configure({
+    keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] },
+  }),
+]
+const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
+  ...defaults,
+  Feedback.configure({ dropAnimation: null }),
+]
+
+/** Follows every drag of the main window, shows where it would end, and hands its end to one of the handlers. */
+export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneDragDropContextProps) {
+  const passedRow = useRef<SidebarRowSource | null>(null)
+  useEffect(() => endDrag, [])
+
+  function handleStart({ source }: Operation, manager: DragDropManager) {
+    const data = (source?.data ?? null) as DragSource | null
+    passedRow.current = null
+    writeDragState({ source: data })
+    // A tab on its way to a dock passes lists that must not scroll.
+    const scroller = manager.registry.plugins.get(AutoScroller)
+    if (data?.type === 'panel-tab') scroller?.disable()
+    else scroller?.enable()
+    document.documentElement.dataset.quorvaneDragActive = 'true'
+  }
+
+  function track({ source, target }: Operation, point: Point) {
+    const dragged = readDragState().source
+    if (!dragged) return
+    const over = target?.data as DropTarget | undefined
+    if (over && isSidebarRow(over) && target?.id !== source?.id) passedRow.current = over
+    writeDragState(indicatorsAt(point, dragged, target, paneLayout))
+  }
+
+  async function handleEnd(operation: Operation, isCancelled: boolean) {
+    const state = readDragState()
+    endDrag()
+    if (isCancelled) return
+    const { source } = operation
+    const hasLeftItsPlace = isSortable(source) && source.index !== source.initialIndex
+    const isSorted = await drop(state, operation)
+    if (hasLeftItsPlace && !isSorted) redrawSortableLists()
+  }
+
+  /** Answers whether a list was sorted. */
+  function drop({ source: data, ...at }: DragState, { source, target }: Operation) {
+    if (!data) return false
+    if (data.type === 'panel-tab' && at.panelDockIndicator)
+      handlers.onPanelDockDrop(data, at.panelDockIndicator)
+    else if (isPaneSource(data) && at.paneIndicator) handlers.onPaneDrop(data, at.paneIndicator)
+    else if (isMainPanelSource(data) && at.mainPanelDropActive) handlers.onMainPanelDrop(data)
+    else if (isSortable(source) && isSortable(target)) {
+      const { initialIndex, index } = source
+      if (isSidebarRow(data)) {
+        // A row that came back to its place has passed others, and yet stays.
+        if (index === initialIndex && target.id === source.id) return false
+        return handlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
+      }
+      if (data.type === 'editor-tab') useFileEditorStore.getState().reorderTabs(initialIndex, index)
+      return data.type === 'editor-tab'
+    }
+    return false
+  }
+
+  return (
+    <DragDropProvider
+      sensors={SENSORS}
+      plugins={withoutDropAnimation}
+      onDragStart={({ operation }, manager) => handleStart(operation, manager)}
+      onDragMove={({ operation, to, by }) => {
+        // The operation learns of the move only after this event.
+        const { x, y } = operation.position.current
+        track(operation, to ?? { x: x + (by?.x ?? 0), y: y + (by?.y ?? 0) })
+      }}
+      onDragOver={({ operation }) => track(operation, operation.position.current)}
+      onDragEnd={({ operation, canceled }) => void handleEnd(operation, canceled)}
+    >
+      {children}
+      <PanePreview />
+    </DragDropProvider>
+  )
+}
+
+function endDrag(): void {
+  writeDragState(NO_DRAG)
+  delete document.documentElement.dataset.quorvaneDragActive
+}
+
+function indicatorsAt(
+  point: Point,
+  source: DragSource,
+  target: Operation['target'],
+  layout: PaneLayout,
+): Partial<DragState> {
+  if (source.type === 'panel-tab') return { panelDockIndicator: findPanelDock(point) }
+  if (isMainPanelSource(source)) return { mainPanelDropActive: isOverMainPanel(point) }
+  if (!isPaneSource(source)) return {}
+  const over = target?.data as DropTarget | undefined
+  if (over?.type === 'pane-drop-zone' && target?.element) {
+    const box = target.element.getBoundingClientRect()
+    return { paneIndicator: resolvePaneDrop(source, over.paneId, layout, box, point) }
+  }
+  if (over?.type !== 'pane-insert-zone') return { paneIndicator: null }
+  const { path, axis, index, zoneId } = over
+  return { paneIndicator: { kind: 'insert-split', target: { path, axis, index }, zoneId } }
+}
+
+/** A pane stays where it is while it is dragged; this card goes in its place. */
+function PanePreview() {
+  const source = useDragSource()
+  const title = useThread(source?.type === 'pane' ? source.paneId : null)?.title
+  return (
+    <DragOverlay disabled={(dragged) => dragged?.type !== 'pane'} dropAnimation={null}>
+      {source?.type === 'pane' && (
+        <div className="flex h-12 w-max max-w-70 min-w-45 items-center rounded-panel bg-overlay px-3 shadow-overlay">
+          <span className="truncate font-medium">{title ?? t('Pane')}</span>
+        </div>
+      )}
+    </DragOverlay>
+  )
+}

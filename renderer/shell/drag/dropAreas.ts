@@ -1,0 +1,30 @@
+import type { PanelDockIndicator, PanelDockZone } from './dragData.ts'
+import { containsPoint, dockPlacementAt, type Point } from './resolveDrop.ts'
+
+/* The areas that are found by the pointer's position alone, whatever the toolkit takes for the target. */
+
+const dockZones = new Map<string, { zone: PanelDockZone; element: Element }>()
+let mainPanel: Element | null = null
+
+export function registerPanelDockZone(id: string, zone: PanelDockZone, element: Element | null): void {
+  if (element) dockZones.set(id, { zone, element })
+  else dockZones.delete(id)
+}
+
+export function setMainPanelDropElement(element: Element | null): void {
+  mainPanel = element
+}
+
+export function findPanelDock(point: Point): PanelDockIndicator | null {
+  for (const { zone, element } of dockZones.values()) {
+    // A closed panel keeps its content at full size, behind its edge.
+    const placement =
+      !element.closest('[inert]') && dockPlacementAt(zone, element.getBoundingClientRect(), point)
+    if (placement) return { zone, placement }
+  }
+  return null
+}
+
+export function isOverMainPanel(point: Point): boolean {
+  return mainPanel !== null && containsPoint(mainPanel.getBoundingClientRect(), point)
+}

@@ -1,0 +1,76 @@
+import { startTransition } from 'react'
+import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { dockPanelTab } from '../../threads/actions/panels/dockPanelTab.ts'
+import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
+import { isThreadLocked } from '../../threads/actions/threadLocks.ts'
+import { groupLabel } from '../panes/groupLabel.ts'
+import type { PaneDropIndicator } from './dragData.ts'
+import type { PaneDragDropContextProps } from './PaneDragDropContext.tsx'
+import { reorderProjectOnHost, reorderThreadOnHost } from './reorderOnHost.ts'
+import { isFlat, projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
+
+/** What the end of a drag does to the stores. */
+export const dropHandlers: Omit<PaneDragDropContextProps, 'paneLayout' | 'children'> = {
+  onSidebarSortEnd(source, sort) {
+    const { projects, threads } = useAppStore.getState()
+    if (source.type === 'project') {
+      const projectIds = projects.map(({ id }) => id)
+      const target = projectReorderTarget(projectIds, source.projectId, sort)
+      return target !== null && reorderProjectOnHost(source.projectId, target)
+    }
+    if (source.type !== 'thread' || isThreadLocked(source.threadId)) return false
+    const target = threadReorderTarget(threads, source, sort)
+    return (
+      target !== null && reorderThreadOnHost(source.threadId, target, isFlat(source) ? 'catalog' : 'project')
+    )
+  },
+
+  onPaneDrop(source, indicator) {
+    const { view } = useAppStore.getState()
+    if (view.kind !== 'thread') return
+    startTransition(() => {
+      if (source.type === 'pane') return movePane(source.paneId, indicator)
+      if (source.type === 'new-thread') return placePane(createDraftPaneId(source.projectId), indicator)
+      if (isThreadLocked(source.threadId) || view.panes.includes(source.threadId)) return
+      placePane(source.threadId, indicator)
+      if (view.activeGroupId) joinGroup(source.threadId, view.activeGroupId)
+    })
+  },
+
+  onMainPanelDrop(source) {
+    const worktreePath = source.type === 'project' ? undefined : source.worktreePath
+    const panel = source.type === 'sidebar-panel' ? source.panel : 'files'
+    const open = { files: openFilesPanel, git: openGitReview, terminal: openProjectTerminal }[panel]
+    open(source.projectId, worktreePath)
+  },
+
+  onPanelDockDrop: ({ tab }, dock) => startTransition(() => dockPanelTab(tab, dock)),
+}
+
+function placePane(paneId: string, drop: PaneDropIndicator): void {
+  const { replacePaneById, splitPaneById, insertPaneAtLayoutTarget } = useAppStore.getState()
+  if (drop.kind === 'replace') replacePaneById(paneId, drop.paneId)
+  else if (drop.kind === 'split-pane') splitPaneById(paneId, drop.paneId, drop.edge)
+  else insertPaneAtLayoutTarget(paneId, drop.target)
+}
+
+function movePane(paneId: string, drop: PaneDropIndicator): void {
+  const { swapPanes, movePaneToLayoutTarget } = useAppStore.getState()
+  if (drop.kind === 'insert-split') movePaneToLayoutTarget(paneId, drop.target)
+  else if (drop.paneId === paneId) return
+  else if (drop.kind === 'replace') swapPanes(paneId, drop.paneId)
+  else movePaneToLayoutTarget(paneId, { paneId: drop.paneId, edge: drop.edge })
+}
+
+function joinGroup(threadId: string, groupId: string): void {
+  const groupName = groupLabel(useAppStore.getState().threads, groupId)
+  const group = { groupId, ...(groupName && { groupName }) }
+  useAppStore.setState(({ threads }) => ({
+    threads: threads.map((thread) => (thread.id === threadId ? { ...thread, ...group } : thread)),
+  }))
+  setThreadGroupsOnHost([{ threadId, ...group }])
+}

@@ -1,0 +1,30 @@
+import { useDraggable, useDroppable } from '@dnd-kit/react'
+import { type DragSource, type DropTarget, PANE_SOURCE_TYPES } from './dragData.ts'
+import { underPointer } from './underPointer.ts'
+import { useDndEntityCleanup } from './useDndEntityCleanup.ts'
+
+export type ElementRef = (element: HTMLElement | null) => void
+
+/** Makes a pane take drops, and lets it be dragged by its handle while it shows one. */
+export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; handleRendered: boolean }): {
+  paneElementRef: ElementRef
+  dragHandleRef: ElementRef
+} {
+  const draggable = useDraggable({
+    id: `pane:${paneId}`,
+    type: 'pane',
+    data: { type: 'pane', paneId } satisfies DragSource,
+    disabled: !handleRendered,
+  })
+  const droppable = useDroppable({
+    id: `pane-drop:${paneId}`,
+    accept: PANE_SOURCE_TYPES,
+    data: { type: 'pane-drop-zone', paneId } satisfies DropTarget,
+    collisionDetector: underPointer,
+  })
+  useDndEntityCleanup(draggable)
+  useDndEntityCleanup(droppable)
+
+  // The handle is all that the toolkit gets: given the pane, it would make a button of it whenever there is no handle.
+  return { paneElementRef: droppable.ref, dragHandleRef: draggable.ref }
+}

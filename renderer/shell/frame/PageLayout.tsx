@@ -1,0 +1,68 @@
+import type { ReactNode } from 'react'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { hasWindowControlsOverlay } from '../chrome/titleBar.ts'
+import { MobilePageHeaderScope } from '../phone/pageSlots.tsx'
+import { AppShell, type AppShellProps } from './AppShell.tsx'
+import { PhoneHomeHeader, PhonePageHeader } from './PhonePageHeader.tsx'
+import { type PageTitle, SidebarHeaderTitle } from './SidebarHeaderTitle.tsx'
+import { ALWAYS_EXPANDED_SIDEBAR, SidebarCollapseContext } from './useSidebarCollapse.ts'
+
+export interface PageLayoutProps extends PageTitle, Omit<AppShellProps, 'sidebarHeader' | 'contentHeader'> {
+  /** After the title, above the sidebar. */
+  sidebarHeaderChildren?: ReactNode
+  /** Above the main area; not on a phone. */
+  contentHeaderChildren?: ReactNode
+  compactTitle?: string | undefined
+  compactBackLabel?: string | undefined
+  /** The middle of a phone's header. */
+  compactHeaderChildren?: ReactNode
+  /** Without it, a phone's back button brings up the sidebar. */
+  onCompactBack?: (() => void) | undefined
+}
+
+/** Every full page: its title and controls as the headers of a window, or as the one header of a phone. */
+export function PageLayout({
+  title,
+  titleNode,
+  onTitleClick,
+  sidebarHeaderChildren,
+  contentHeaderChildren,
+  compactTitle,
+  compactBackLabel,
+  compactHeaderChildren,
+  onCompactBack,
+  ...shell
+}: PageLayoutProps) {
+  const isCompact = useCompactLayout()
+  const isPhoneHome = isCompact && shell.compactHome === true
+  const isForced = isCompact ? isPhoneHome : shell.forceSidebarExpanded === true
+  const pageTitle = { title, titleNode, onTitleClick }
+  const SidebarHeader = isPhoneHome ? PhoneHomeHeader : SidebarHeaderTitle
+
+  const contentHeader =
+    isCompact && !isPhoneHome ? (
+      <PhonePageHeader
+        {...(compactTitle === undefined ? pageTitle : { title: compactTitle })}
+        onBack={onCompactBack}
+        backLabel={compactBackLabel}
+      >
+        {compactHeaderChildren}
+      </PhonePageHeader>
+    ) : (
+      // An empty bar keeps the content from under the window's buttons.
+      (contentHeaderChildren ?? (hasWindowControlsOverlay() && <span />))
+    )
+
+  return (
+    <MobilePageHeaderScope>
+      <SidebarCollapseContext value={isForced ? ALWAYS_EXPANDED_SIDEBAR : null}>
+        <AppShell
+          {...shell}
+          forceSidebarExpanded={isForced}
+          sidebarHeader={<SidebarHeader {...pageTitle}>{sidebarHeaderChildren}</SidebarHeader>}
+          contentHeader={contentHeader}
+        />
+      </SidebarCollapseContext>
+    </MobilePageHeaderScope>
+  )
+}

@@ -1,0 +1,77 @@
+import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import type { Bounds } from '../../frame/util/clamp.ts'
+import { useLinger } from '../../frame/util/useLinger.ts'
+import { PanelMotionContext } from '../chrome/panelContexts.ts'
+import type { ResizeKind } from './shellSizes.ts'
+import { useShellPanelResize } from './useShellPanelResize.ts'
+
+type Props = {
+  kind: Exclude<ResizeKind, 'sidebar'>
+  isOpen: boolean
+  ariaLabel: string
+  mainRef: RefObject<HTMLElement | null>
+  /** Given while the region floats at the window's right edge. */
+  overlay?: { isReady: boolean; top: string; range: Bounds } | undefined
+  children: ReactNode
+}
+
+/** Just longer than the transitions in `theme/shell.css`. */
+const SETTLE_MS = { docked: 200, overlay: 350 }
+
+/** A region that opens beside or under the main area. Its content keeps its full size while the region moves. */
+export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, children }: Props) {
+  const regionRef = useRef<HTMLDivElement>(null)
+  const contentRef = useRef<HTMLDivElement>(null)
+  const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {
+    mainRef,
+    overlayRange: overlay?.range,
+  })
+  const [wasOverlay, setWasOverlay] = useState(overlay !== undefined)
+  if (isOpen && wasOverlay !== (overlay !== undefined)) setWasOverlay(!wasOverlay)
+
+  const isShown = overlay ? overlay.isReady : isOpen
+  const isInMotion = useLinger(!isShown, overlay ? SETTLE_MS.overlay : SETTLE_MS.docked)
+  // Neither the way to its place off the screen is shown, nor that back into the row.
+  const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay
+  const isBottom = kind === 'panel-bottom'
+  const dimension = isBottom ? 'height' : 'width'
+  const placement = overlay ? 'fixed inset-y-0 right-0 z-33' : 'relative shrink-0'
+  const border = isOpen && !overlay ? (isBottom ? 'border-t' : 'border-l') : ''
+
+  return (
+    <>
+      {isOpen && !overlay && (
+        <div
+          {...handleProps}
+          aria-label={ariaLabel}
+          className={isBottom ? 'quorvane-resize-handle-horizontal' : 'quorvane-resize-handle'}
+        />
+      )}
+      <div
+        ref={regionRef}
+        inert={!isOpen}
+        data-shown={isShown || undefined}
+        data-overlay={overlay && ''}
+        data-still={isStill || undefined}
+        className={`quorvane-panel-region overflow-clip border-border bg-content ${placement} ${border}`}
+        style={{ [dimension]: isOpen || overlay ? size : 0, paddingTop: overlay?.top }}
+      >
+        {isOpen && overlay && (
+          <div
+            {...handleProps}
+            aria-label={ariaLabel}
+            className="quorvane-resize-handle-overlay"
+            style={{ top: overlay.top }}
+          />
+        )}
+        <div
+          ref={contentRef}
+          className={`quorvane-panel-content ${isBottom ? 'w-full' : 'h-full'}`}
+          style={{ [dimension]: size }}
+        >
+          <PanelMotionContext value={isInMotion}>{children}</PanelMotionContext>
+        </div>
+      </div>
+    </>
+  )
+}

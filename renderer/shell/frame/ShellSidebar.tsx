@@ -1,0 +1,79 @@
+import { type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStore.ts'
+import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
+import { useGlassOverlayTracking } from './glass.ts'
+import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
+import { useShellPanelResize } from './useShellPanelResize.ts'
+import type { SidebarCollapse } from './useSidebarCollapse.ts'
+
+type Props = {
+  state: SidebarCollapse
+  collapsedWidth: number
+  /** It is all that a phone shows. */
+  fillsWindow: boolean
+  header: ReactNode
+  handleTop: string
+  children: ReactNode
+}
+
+/** The left column: docked, collapsed to a rail, or in a narrow window laid over the content. */
+export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handleTop, children }: Props) {
+  const { isCollapsed, isOverlay, closingOverlay, collapse } = state
+  const isCompact = useCompactLayout()
+  const skipTransition = useSidebarOverlayStore((sidebar) => sidebar.skipTransition)
+  const columnRef = useRef<HTMLElement>(null)
+  const { size, handleProps } = useShellPanelResize('sidebar', [columnRef])
+  const hasEntered = useAfterTwoFrames(isOverlay)
+  useGlassOverlayTracking(columnRef)
+
+  const isRail = isCollapsed && !isOverlay
+  const isOffScreen = isOverlay && (closingOverlay || !hasEntered)
+  const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (isOverlay && event.key === 'Escape' && !event.defaultPrevented) collapse()
+  }
+
+  return (
+    <>
+      {isOverlay && (
+        <>
+          <div
+            aria-hidden
+            className={`fixed inset-0 z-31 bg-backdrop transition-opacity duration-200 ${closingOverlay ? 'opacity-0' : ''}`}
+            onClick={collapse}
+          />
+          <div className="shrink-0" style={{ width: collapsedWidth }} />
+        </>
+      )}
+      <aside
+        ref={columnRef}
+        inert={isRail && collapsedWidth === 0}
+        data-still={isStill || undefined}
+        className={`quorvane-shell-sidebar flex h-full shrink-0 flex-col overflow-hidden ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
+        style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
+        onKeyDown={closeOnEscape}
+      >
+        {header && (!isRail || hasMacTrafficLights()) && (
+          <div
+            className={`shrink-0 ${isOverlay ? 'quorvane-overlay-header--no-drag' : 'quorvane-window-drag'} ${isRail ? '' : 'min-w-[240px]'}`}
+            style={fillsWindow ? undefined : { height: titleBarHeight() }}
+          >
+            {header}
+          </div>
+        )}
+        <div className="min-h-0 flex-1">{children}</div>
+      </aside>
+      {!isCompact && !isCollapsed && !isOverlay && (
+        <div
+          {...handleProps}
+          aria-label={t('Resize sidebar')}
+          className="quorvane-resize-handle"
+          style={{ marginTop: handleTop }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,87 @@
+import { type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
+import { create } from 'zustand'
+import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/storedValues.ts'
+import { type Bounds, clamp } from '../../frame/util/clamp.ts'
+import { arrowKeyStep, useResizeDrag } from '../chrome/useResizeDrag.ts'
+import {
+  MIN_MAIN_WIDTH,
+  type ResizeKind,
+  resolvePanelResizeBounds,
+  type ShellSizes,
+  SIZE_RULES,
+} from './shellSizes.ts'
+
+const KEY_STEP = 24
+
+/** One for the window: a page that opens over the workspace has a frame of its own, and the same sizes. */
+export const useShellSizes = create<ShellSizes>()(() => ({
+  sidebar: readSize('sidebar'),
+  panel: readSize('panel'),
+  'panel-bottom': readSize('panel-bottom'),
+  'git-panel': readSize('git-panel'),
+}))
+
+/**
+ * The props of a region's resize handle. A drag writes the size straight to the elements, and renders once, at
+ * its end. `overlayRange` is given while the region floats.
+ */
+export function useShellPanelResize(
+  kind: ResizeKind,
+  elements: readonly RefObject<HTMLElement | null>[],
+  {
+    mainRef,
+    overlayRange,
+  }: { mainRef?: RefObject<HTMLElement | null>; overlayRange?: Bounds | undefined } = {},
+) {
+  const rule = SIZE_RULES[kind]
+  const size = Math.min(
+    useShellSizes((sizes) => sizes[kind]),
+    overlayRange?.max ?? Infinity,
+  )
+  const startDrag = useResizeDrag()
+
+  function commit(value: number) {
+    useShellSizes.setState({ [kind]: value })
+    writeStoredNumber(rule.key, value)
+  }
+
+  function onPointerDown(event: PointerEvent) {
+    const mainWidth = rule.axis === 'x' ? mainRef?.current?.offsetWidth : undefined
+    const cap = mainWidth ? mainWidth + size - MIN_MAIN_WIDTH : undefined
+    const bounds = resolvePanelResizeBounds(rule, overlayRange, cap)
+    let dragged = size
+    startDrag(event, {
+      axis: rule.axis,
+      onMove(distance) {
+        dragged = clamp(size + rule.grows * distance, bounds)
+        for (const { current } of elements) {
+          current?.style.setProperty(rule.axis === 'x' ? 'width' : 'height', `${dragged}px`)
+        }
+      },
+      onEnd: () => commit(dragged),
+    })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = arrowKeyStep(event.key, rule.axis)
+    if (step === 0) return
+    event.preventDefault()
+    commit(clamp(size + rule.grows * step * KEY_STEP, resolvePanelResizeBounds(rule, overlayRange)))
+  }
+
+  const handleProps = {
+    role: 'separator',
+    tabIndex: 0,
+    'aria-orientation': rule.axis === 'x' ? 'vertical' : 'horizontal',
+    'aria-valuenow': Math.round(size),
+    'aria-valuemin': rule.min,
+    'aria-valuemax': rule.max,
+    onPointerDown,
+    onKeyDown,
+  } as const
+  return { size, handleProps }
+}
+
+function readSize(kind: ResizeKind): number {
+  return readStoredNumber(SIZE_RULES[kind].key, SIZE_RULES[kind].initial)
+}

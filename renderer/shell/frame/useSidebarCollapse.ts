@@ -1,0 +1,44 @@
+import { createContext, use } from 'react'
+import { useShallow } from 'zustand/shallow'
+import {
+  collapseSidebar,
+  expandSidebar,
+  isSidebarOverlayShown,
+  useSidebarOverlayStore,
+} from '../../state/panels/useSidebarOverlayStore.ts'
+
+export interface SidebarCollapse {
+  isCollapsed: boolean
+  /** The sidebar lies over the content, or is sliding away from there. */
+  isOverlay: boolean
+  closingOverlay: boolean
+  collapse: () => void
+  expand: () => void
+}
+
+export const ALWAYS_EXPANDED_SIDEBAR: SidebarCollapse = {
+  isCollapsed: false,
+  isOverlay: false,
+  closingOverlay: false,
+  collapse: () => undefined,
+  expand: () => undefined,
+}
+
+/** A value takes the place of the window's own sidebar for everything below. */
+export const SidebarCollapseContext = createContext<SidebarCollapse | null>(null)
+
+export function useSidebarCollapse(): SidebarCollapse {
+  const given = use(SidebarCollapseContext)
+  return useSidebarOverlayStore(
+    useShallow(
+      (state) =>
+        given ?? {
+          isCollapsed: state.isCollapsed,
+          isOverlay: isSidebarOverlayShown(state),
+          closingOverlay: state.closingOverlay,
+          collapse: collapseSidebar,
+          expand: expandSidebar,
+        },
+    ),
+  )
+}

@@ -1,0 +1,54 @@
+import { Suspense } from 'react'
+import { DeferredCommandPalette } from '../../frame/deferred/deferredFeatures.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
+import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
+import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
+import { OverlayHost } from '../overlays/OverlayHost.tsx'
+import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { PairingScreen } from '../pairing/PairingScreen.tsx'
+import { usePaletteStore } from '../palette/usePaletteStore.ts'
+import { usePhonePage } from '../phone/usePhonePage.ts'
+import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
+import { type Readiness, RootEffects } from './RootEffects.tsx'
+import { WorkspaceLayout } from './WorkspaceLayout.tsx'
+
+/** The main window once its stores are loaded. */
+export function MainLayout(readiness: Readiness) {
+  const DndProvider = useCompactLayout() ? StaticDndProvider : PaneDndProvider
+  return (
+    <>
+      <RootEffects {...readiness} />
+      <DndProvider>
+        <Workspace />
+        {/* Inside, because its rows can be dragged onto the panes. */}
+        <Palette />
+      </DndProvider>
+      <OverlayHost />
+    </>
+  )
+}
+
+function Workspace() {
+  const { checked } = useRemoteServerConnection()
+  const page = usePhonePage()
+  const isCovered = useIsWorkspaceCovered()
+  return (
+    <div inert={isCovered} data-covered={isCovered || undefined} className="h-full">
+      {isFullPage(page) ? (
+        <MobileFullPageRoute page={page} />
+      ) : (
+        <BrowserRemoteConnectionGate allowOffline checkingConnection={!checked} fallback={<PairingScreen />}>
+          <WorkspaceLayout />
+        </BrowserRemoteConnectionGate>
+      )}
+    </div>
+  )
+}
+
+function Palette() {
+  const hasBeenOpen = useHasBeenTrue(usePaletteStore((state) => state.isOpen))
+  return <Suspense>{hasBeenOpen && <DeferredCommandPalette />}</Suspense>
+}

@@ -1,0 +1,31 @@
+import { Suspense } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import {
+  DeferredMobileWorkspacePage,
+  DeferredSettingsOverlay,
+} from '../../frame/deferred/deferredFeatures.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { CiRunsScreen, ProjectSettingsScreen } from '../overlays/contextScreens.tsx'
+import { goBackOnPhone } from '../phone/goBackOnPhone.ts'
+
+const FULL_PAGES = ['workspace', 'settings', 'projectSettings', 'githubActions'] as const
+type FullPage = (typeof FULL_PAGES)[number]
+
+export const isFullPage = (page: string | null): page is FullPage => FULL_PAGES.some((full) => full === page)
+
+/** The pages of a phone that bring a frame of their own. */
+export function MobileFullPageRoute({ page }: { page: FullPage }) {
+  const projectId = usePanelStore((state) => state.projectSettingsId)
+  const section = usePanelStore((state) => state.projectSettingsSection)
+  const ciContext = usePanelStore((state) => state.githubActionsContext)
+  return (
+    <Suspense fallback={<CenteredLoader />}>
+      {page === 'workspace' && <DeferredMobileWorkspacePage />}
+      {page === 'settings' && <DeferredSettingsOverlay onClose={goBackOnPhone} onBack={goBackOnPhone} />}
+      {page === 'projectSettings' && (
+        <ProjectSettingsScreen projectId={projectId} section={section} onClose={goBackOnPhone} />
+      )}
+      {page === 'githubActions' && <CiRunsScreen context={ciContext} onClose={goBackOnPhone} />}
+    </Suspense>
+  )
+}

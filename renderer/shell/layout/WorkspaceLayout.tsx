@@ -1,0 +1,74 @@
+import { startTransition, Suspense } from 'react'
+import { appName } from '../../boot/productName.ts'
+import { DeferredBrowserHost, DeferredFileEditorPanel } from '../../frame/deferred/deferredFeatures.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { MainGitPanel } from '../../git/MainGitPanel.tsx'
+import { readBridge } from '../../runtime/bridge.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { AppSidebar } from '../../sidebar/AppSidebar.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { closeRightPanel } from '../../threads/actions/panels/rightPanel.ts'
+import { MainRightPanel } from '../docks/MainRightPanel.tsx'
+import { MainPanelDropZone } from '../drag/MainPanelDropZone.tsx'
+import { PageLayout } from '../frame/PageLayout.tsx'
+import { KeepAliveThreadPanes } from '../panes/KeepAliveThreadPanes.tsx'
+import { MainContentRouter } from '../panes/MainContentRouter.tsx'
+import { goBackOnPhone } from '../phone/goBackOnPhone.ts'
+import { WorkspaceToolbar } from '../toolbar/WorkspaceToolbar.tsx'
+import { dismissSidePanel } from './dismissSidePanel.ts'
+import { usePhoneHeader } from './usePhoneHeader.tsx'
+
+/* Made once: a new title or header on a phone then redraws none of them. */
+const sidebar = <AppSidebar />
+const content = <MainContent />
+
+/** The sidebar, the panes and the panels around them. */
+export function WorkspaceLayout() {
+  const isCompact = useCompactLayout()
+  const phoneHeader = usePhoneHeader()
+  const channel = readBridge()?.channel
+  return (
+    <PageLayout
+      {...phoneHeader}
+      mobileNavigation
+      title={appName(channel)}
+      titleNode={<Wordmark isNightly={channel === 'nightly'} />}
+      onTitleClick={() => startTransition(() => useAppStore.getState().openHome())}
+      onCompactBack={goBackOnPhone}
+      sidebarHeaderChildren={(!isCompact || phoneHeader.compactHome) && <WorkspaceToolbar />}
+      sidebar={sidebar}
+      content={content}
+      rightPanel={!isCompact && <MainRightPanel />}
+      gitPanel={!isCompact && <MainGitPanel />}
+      onRequestClosePanels={closeRightPanel}
+      onDismissRightOverlay={dismissSidePanel}
+    />
+  )
+}
+
+function MainContent() {
+  const isCompact = useCompactLayout()
+  const hasEditor = useHasBeenTrue(useFileEditorStore((state) => state.overlayMode === 'modal'))
+  return (
+    <MainPanelDropZone>
+      <MainContentRouter />
+      <KeepAliveThreadPanes />
+      <Suspense>{hasEditor && <DeferredFileEditorPanel />}</Suspense>
+      <Suspense>{!isCompact && <DeferredBrowserHost />}</Suspense>
+    </MainPanelDropZone>
+  )
+}
+
+function Wordmark({ isNightly }: { isNightly: boolean }) {
+  return (
+    <span className="flex items-center gap-1.5 font-semibold tracking-tight">
+      {appName(undefined)}
+      {isNightly && (
+        <span className="rounded-sm bg-default-soft px-1 text-2xs font-medium tracking-normal text-muted uppercase">
+          Nightly
+        </span>
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,55 @@
+import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import { type Message, msg, t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import type { PageLayoutProps } from '../frame/PageLayout.tsx'
+import { PhoneThreadTopBar } from '../phone/PhoneThreadTopBar.tsx'
+import { usePhonePage } from '../phone/usePhonePage.ts'
+
+const PAGE_TITLES: Partial<Record<string, Message>> = {
+  profile: msg('Profile'),
+  usage: msg('Usage'),
+  projects: msg('Projects'),
+  terminal: msg('Terminal'),
+  browser: msg('Browser'),
+  ports: msg('Ports'),
+  notes: msg('Notes'),
+  pullRequests: msg('Pull requests'),
+  schedules: msg('Schedules'),
+  subagent: msg('Sub-agent'),
+}
+
+/** What a phone's header tells of the page or view under it. In a wide window, nothing of this changes. */
+export function usePhoneHeader(): Pick<
+  PageLayoutProps,
+  'compactHome' | 'compactTitle' | 'compactHeaderChildren'
+> {
+  const isCompact = useCompactLayout()
+  const page = usePhonePage()
+  const showsView = isCompact && page === null
+  const isHome = useAppStore(({ view }) => showsView && view.kind === 'home')
+  const viewTitle = useAppStore((state) => (showsView ? selectViewTitle(state) : undefined))
+  const threadId = useAppStore((state) => (showsView ? selectFocusedThread(state)?.id : undefined))
+  const pageTitle = page === null ? undefined : PAGE_TITLES[page]
+  return {
+    compactHome: isHome,
+    compactTitle: pageTitle ? t(pageTitle) : viewTitle,
+    compactHeaderChildren: threadId && <PhoneThreadTopBar key={threadId} threadId={threadId} />,
+  }
+}
+
+function selectViewTitle(state: AppState): string | undefined {
+  const { view } = state
+  if (view.kind === 'draft' || isDraftPaneId(selectFocusedPaneId(state) ?? '')) return t('New thread')
+  if (view.kind === 'experiment') return getExperimentById(view.experimentId)?.title ?? t('Experiment')
+  if (view.kind === 'pullRequests') return t('Pull requests')
+  if (view.kind === 'schedules') return t('Schedules')
+  return selectFocusedThread(state)?.title
+}
+
+const selectFocusedThread = (state: AppState) =>
+  threadsById(state.threads).get(selectFocusedPaneId(state) ?? '')

@@ -1,0 +1,32 @@
+import { useEffect } from 'react'
+import {
+  mergeAgentStatusesIfUnchanged,
+  useAgentDiscoveryStore,
+} from '../../agents/statuses/useAgentDiscoveryStore.ts'
+import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { useBackgroundWorkStore } from '../../frame/util/useBackgroundWorkStore.ts'
+import { listProjectWslDistros } from '../../projects/listProjectWslDistros.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+
+/** Asks which agents there are, and again when a project brings another WSL distribution. */
+export function useStartupAgentStatuses(isHydrated: boolean): void {
+  const isReleased = useBackgroundWorkStore((state) => state.backgroundWorkReleased)
+  const distros = useAppStore(() => listProjectWslDistros().join('\n'))
+  useEffect(() => {
+    if (!isHydrated || !isReleased) return
+    readAgentStatuses(listProjectWslDistros()).catch((error: unknown) =>
+      captureRendererException(error, { featureArea: 'agent-discovery' }),
+    )
+  }, [isHydrated, isReleased, distros])
+}
+
+async function readAgentStatuses(wslDistros: string[]): Promise<void> {
+  const before = useAgentDiscoveryStore.getState()
+  const report = await callHost('getAgentStatuses', wslDistros)
+  const distro = wslDistros.find((name) => !report.wsl.some(({ envDistro }) => envDistro === name))
+  if (report.fromCache) before.hydrateFromCache(report)
+  else mergeAgentStatusesIfUnchanged(report, before)
+  if (distro !== undefined) before.beginStartupDiscovery({ kind: 'wsl', distro })
+  else if (!report.fromCache) before.beginStartupDiscovery()
+}

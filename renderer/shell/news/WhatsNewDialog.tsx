@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const WhatsNewDialog = notBuiltView('news of a version')

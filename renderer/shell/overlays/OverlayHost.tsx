@@ -1,0 +1,155 @@
+import { type ReactNode, Suspense } from 'react'
+import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import {
+  DeferredFileEditorOverlay,
+  DeferredGitReviewOverlay,
+  DeferredPullRequestsOverlay,
+  DeferredSettingsOverlay,
+} from '../../frame/deferred/deferredFeatures.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
+import { AgentDiscoveryIndicator } from '../firstRun/AgentDiscoveryIndicator.tsx'
+import { AnalyticsConsentCard } from '../firstRun/AnalyticsConsentCard.tsx'
+import { WelcomePage } from '../firstRun/WelcomePage.tsx'
+import { WhatsNewDialog } from '../news/WhatsNewDialog.tsx'
+import { usePhonePage } from '../phone/usePhonePage.ts'
+import { CiRunsScreen, ProjectSettingsScreen } from './contextScreens.tsx'
+import { OverlaySurface } from './OverlaySurface.tsx'
+import { WindowDialogs } from './WindowDialogs.tsx'
+
+/** Everything that can cover the main window. Each is driven by its own store. */
+export function OverlayHost() {
+  return (
+    <>
+      <WelcomePage />
+      <WhatsNewDialog />
+      <AnalyticsConsentCard />
+      <AgentDiscoveryIndicator />
+      <SettingsSurface />
+      <ProjectSettingsSurface />
+      <GitReviewSurface />
+      <PullRequestsSurface />
+      <CiRunsSurface />
+      <FileEditorSurface />
+      <WindowDialogs />
+    </>
+  )
+}
+
+const panels = usePanelStore.getState
+
+function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
+  // Only a dismissed surface is still open by then. Another's state may have been taken over since, by a page.
+  const closeIfOpen = () => open && close()
+  return (
+    <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>
+      <Suspense fallback={<CenteredLoader />}>{children}</Suspense>
+    </OverlaySurface>
+  )
+}
+
+function SettingsSurface() {
+  const isOpen = usePanelStore((state) => state.settingsOpen)
+  const close = usePanelStore((state) => state.closeSettings)
+  return (
+    <Surface open={isOpen} close={close}>
+      <DeferredSettingsOverlay onClose={close} />
+    </Surface>
+  )
+}
+
+function ProjectSettingsSurface() {
+  const projectId = usePanelStore((state) => state.projectSettingsId)
+  const section = usePanelStore((state) => state.projectSettingsSection)
+  const close = usePanelStore((state) => state.closeProjectSettings)
+  const isPage = usePhonePage() === 'projectSettings'
+  return (
+    <Surface open={projectId !== null && !isPage} close={close}>
+      <ProjectSettingsScreen projectId={projectId} section={section} onClose={close} />
+    </Surface>
+  )
+}
+
+function GitReviewSurface() {
+  const context = usePanelStore((state) => (state.gitOverlayOpen ? state.gitReviewContext : null))
+  const project = useProject(context?.projectId)
+  const worktreePath = context?.worktreePath
+  return (
+    <Surface open={project !== undefined} close={closeGitReview}>
+      {project && (
+        <DeferredGitReviewOverlay
+          key={`${project.id}:${worktreePath ?? ''}`}
+          project={project}
+          {...(worktreePath && worktreeReviewProps(project, worktreePath))}
+          onClose={closeGitReview}
+        />
+      )}
+    </Surface>
+  )
+}
+
+function closeGitReview(): void {
+  panels().setGitOverlayOpen(false)
+  if (!panels().gitReviewAsPanel) panels().setGitReviewContext(null)
+}
+
+function worktreeReviewProps(project: Project, worktreePath: string) {
+  /** The review has merged by then. */
+  function removeWorktree() {
+    panels().setGitOverlayOpen(false)
+    panels().setGitReviewContext(null)
+    const threadIds = useAppStore
+      .getState()
+      .threads.filter((thread) => thread.projectId === project.id && thread.worktreePath === worktreePath)
+      .map(({ id }) => id)
+    deleteWorktreeGroup(project.id, worktreePath, threadIds)
+  }
+  return {
+    locationOverride: resolveWorktreeLocation(project.location, worktreePath),
+    statusKey: worktreePath,
+    worktreePath,
+    worktreeBranch: worktreeBranchForPath(project.id, worktreePath),
+    onMergeAndRemove: findExperimentByWorktree(project.id, worktreePath) ? undefined : removeWorktree,
+  }
+}
+
+function PullRequestsSurface() {
+  const isOpen = usePanelStore(isPullRequestsOverlayOpen)
+  const close = usePanelStore((state) => state.closePullRequestsOverlay)
+  return (
+    <Surface open={isOpen} close={close}>
+      <DeferredPullRequestsOverlay onClose={close} />
+    </Surface>
+  )
+}
+
+function CiRunsSurface() {
+  const context = usePanelStore((state) => state.githubActionsContext)
+  const isPage = usePhonePage() === 'githubActions'
+  const close = () => panels().setGitHubActionsContext(null)
+  return (
+    <Surface open={context !== null && !isPage} close={close}>
+      <CiRunsScreen context={context} onClose={close} />
+    </Surface>
+  )
+}
+
+function FileEditorSurface() {
+  const isOpen = useFileEditorStore(
+    (state) => state.overlayMode === 'fullscreen' && state.rootContext !== null,
+  )
+  const close = () => useFileEditorStore.getState().setOverlayMode(null)
+  return (
+    <Surface open={isOpen} close={close}>
+      <DeferredFileEditorOverlay onClose={close} />
+    </Surface>
+  )
+}

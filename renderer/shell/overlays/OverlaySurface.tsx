@@ -1,0 +1,90 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useLinger } from '../../frame/util/useLinger.ts'
+import { HoldChildrenWhileHidden } from '../chrome/PanelActivity.tsx'
+import { subscribeDismissAll } from './dismissAll.ts'
+import { useOverlayStack } from './useOverlayStack.ts'
+
+export interface OverlaySurfaceProps {
+  open: boolean
+  /** Once for each closing, after the fade. A surface that has it can be dismissed, and must be closed by it. */
+  onExited?: () => void
+  /** `contained` covers only the nearest positioned element. */
+  mode?: 'fixed' | 'contained'
+  instantEnter?: boolean
+  children: ReactNode
+}
+
+const FADE_MS = 150
+const FIXED_Z_INDEX = 40
+
+/** The layer of a screen that covers the workspace. It keeps its last content while it fades out. */
+export function OverlaySurface({ open, onExited, children, ...layer }: OverlaySurfaceProps) {
+  const [isDismissed, setIsDismissed] = useState(false)
+  if (isDismissed && !open) setIsDismissed(false)
+  const isVisible = open && !isDismissed
+  const isMounted = useLinger(isVisible, FADE_MS)
+
+  const isDismissable = open && onExited !== undefined
+  useEffect(
+    () => (isDismissable ? subscribeDismissAll(() => setIsDismissed(true)) : undefined),
+    [isDismissable],
+  )
+
+  const wasMounted = useRef(isMounted)
+  const tellExit = useEffectEvent(() => onExited?.())
+  useEffect(() => {
+    if (wasMounted.current && !isMounted) tellExit()
+    wasMounted.current = isMounted
+  }, [isMounted])
+
+  if (!isMounted) return null
+  return (
+    <Layer isVisible={isVisible} {...layer}>
+      <HoldChildrenWhileHidden visible={open}>{children}</HoldChildrenWhileHidden>
+    </Layer>
+  )
+}
+
+function Layer({
+  isVisible,
+  mode = 'fixed',
+  instantEnter = false,
+  children,
+}: Omit<OverlaySurfaceProps, 'open'> & { isVisible: boolean }) {
+  const isFixed = mode === 'fixed'
+  const { level, isCovered } = useOverlayStack(isFixed && isVisible)
+  const ref = useFocusWhileVisible(isVisible)
+  return (
+    <div
+      ref={ref}
+      tabIndex={-1}
+      inert={!isVisible || isCovered}
+      data-overlay-surface=""
+      data-overlay-visible={isVisible ? '' : undefined}
+      data-covered={isCovered || undefined}
+      className={`inset-0 flex flex-col bg-content transition-opacity duration-150 outline-none ${isFixed ? 'fixed' : 'absolute z-30'} ${isVisible ? '' : 'opacity-0'} ${instantEnter ? '' : 'starting:opacity-0'}`}
+      style={isFixed ? { zIndex: FIXED_Z_INDEX + level } : undefined}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** Keys go to the layer as long as it shows, and then back to where they were. */
+function useFocusWhileVisible(isVisible: boolean) {
+  const ref = useRef<HTMLDivElement>(null)
+  const [opener] = useState(() => document.activeElement)
+  useEffect(() => {
+    const layer = ref.current
+    if (!isVisible || !layer) return
+    if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
+    return () => {
+      // What lies beneath takes no focus before the next render.
+      requestAnimationFrame(() => {
+        const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
+        if (isUnclaimed && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      })
+    }
+  }, [isVisible, opener])
+  return ref
+}

@@ -1,0 +1,40 @@
+import { Suspense } from 'react'
+import {
+  DeferredAddRemoteFolderModal,
+  DeferredCloneProjectModal,
+  DeferredCreateProjectModal,
+  DeferredMoveThreadDialog,
+  DeferredThreadForkDialog,
+} from '../../frame/deferred/deferredFeatures.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
+import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
+
+/** The dialogs that can open over any screen. None is loaded before it is first asked for. */
+export function WindowDialogs() {
+  const { sourceThreadId: forkedId, throughItemId } = useThreadForkStore()
+  const movedId = useThreadTransferStore((state) => state.sourceThreadId)
+  const hasCreate = useHasBeenTrue(usePanelStore((state) => state.createProjectModalOpen))
+  const hasClone = useHasBeenTrue(usePanelStore((state) => state.cloneProjectModalOpen))
+  const hasFolderPicker = useHasBeenTrue(
+    usePanelStore((state) => state.remoteFolderPickerConnectionKey !== null),
+  )
+  return (
+    <>
+      <Suspense>
+        {forkedId && (
+          <DeferredThreadForkDialog
+            key={`${forkedId}:${throughItemId ?? 'latest'}`}
+            sourceThreadId={forkedId}
+            throughItemId={throughItemId}
+          />
+        )}
+      </Suspense>
+      <Suspense>{movedId && <DeferredMoveThreadDialog key={movedId} sourceThreadId={movedId} />}</Suspense>
+      <Suspense>{hasCreate && <DeferredCreateProjectModal />}</Suspense>
+      <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
+      <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
+    </>
+  )
+}

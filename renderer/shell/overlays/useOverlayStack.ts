@@ -1,0 +1,20 @@
+import { useId, useLayoutEffect } from 'react'
+import { create } from 'zustand'
+
+/** The surfaces that cover the window, the one opened last at the end. */
+const useSurfaceIds = create<string[]>()(() => [])
+
+export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
+
+/** A surface's place among those that cover the window: what opens later lies on top. */
+export function useOverlayStack(isCovering: boolean): { level: number; isCovered: boolean } {
+  const id = useId()
+  const ids = useSurfaceIds()
+  useLayoutEffect(() => {
+    if (!isCovering) return
+    useSurfaceIds.setState((held) => [...held, id], true)
+    return () => useSurfaceIds.setState((held) => held.filter((other) => other !== id), true)
+  }, [id, isCovering])
+  const level = ids.includes(id) ? ids.indexOf(id) : ids.length
+  return { level, isCovered: level < ids.length - 1 }
+}

@@ -1,0 +1,3 @@
+import { notBuiltScreen } from '../../frame/notBuiltScreen.tsx'
+
+export const PairingScreen = notBuiltScreen('pairing screen')

@@ -1,0 +1,79 @@
+import { lazy, type ReactNode, Suspense } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
+import { projectsById, threadsById, useProject } from '../../state/selectors/records.ts'
+import { HomeView } from '../home/HomeView.tsx'
+import { usePhonePage } from '../phone/usePhonePage.ts'
+import { DraftViewHost } from './DraftViewHost.tsx'
+import { PaneArea } from './PaneArea.tsx'
+
+const MobileUtilityPage = lazy(async () => ({
+  default: (await import('../phone/MobileUtilityPage.tsx')).MobileUtilityPage,
+}))
+const ExperimentView = lazy(async () => ({
+  default: (await import('../../automation/ExperimentView.tsx')).ExperimentView,
+}))
+const SchedulesView = lazy(async () => ({
+  default: (await import('../../automation/SchedulesView.tsx')).SchedulesView,
+}))
+const PullRequestsView = lazy(async () => ({
+  default: (await import('../../forge/PullRequestsView.tsx')).PullRequestsView,
+}))
+
+/** What the main area shows. A view of something that is gone shows home. */
+export function MainContentRouter() {
+  const page = usePhonePage()
+  return <Suspense fallback={<CenteredLoader />}>{page ? <MobileUtilityPage /> : <CurrentView />}</Suspense>
+}
+
+function CurrentView() {
+  const view = useAppStore((state) => state.view)
+  const openHome = useAppStore((state) => state.openHome)
+  const hasKnownPane = useAppStore(selectHasKnownPane)
+  const draftProject = useProject(view.kind === 'draft' ? view.projectId : null)
+  switch (view.kind) {
+    case 'experiment':
+      return <ExperimentView key={view.experimentId} experimentId={view.experimentId} onClose={openHome} />
+    case 'schedules':
+      return (
+        <HostPage>
+          <SchedulesView onClose={openHome} />
+        </HostPage>
+      )
+    case 'pullRequests':
+      return (
+        <HostPage>
+          <PullRequestsView onClose={openHome} />
+        </HostPage>
+      )
+    case 'draft':
+      return draftProject ? <DraftViewHost key={draftProject.id} project={draftProject} /> : <HomeView />
+    case 'thread':
+      return hasKnownPane ? <PaneArea view={view} /> : <HomeView />
+    case 'home':
+      return <HomeView />
+    default:
+      return view satisfies never
+  }
+}
+
+function HostPage({ children }: { children: ReactNode }) {
+  return (
+    <div className="h-full overflow-y-auto [scrollbar-gutter:stable]">
+      <BrowserRemoteConnectionGate>{children}</BrowserRemoteConnectionGate>
+    </div>
+  )
+}
+
+function selectHasKnownPane({ view, projects, threads }: AppState): boolean {
+  return (
+    view.kind === 'thread' &&
+    view.panes.some((paneId) => {
+      const projectId = getDraftPaneProjectId(paneId)
+      return projectId === null ? threadsById(threads).has(paneId) : projectsById(projects).has(projectId)
+    })
+  )
+}

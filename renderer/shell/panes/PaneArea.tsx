@@ -1,0 +1,114 @@
+import { X } from 'lucide-react'
+import { memo, useCallback, useMemo } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
+import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { type PaneAlign, paneAlignIn } from '../../state/view/paneAlign.ts'
+import { findPaneSlotId, listLayoutPaneIds, type PaneLayout } from '../../state/view/paneLayout.ts'
+import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
+import type { ThreadView } from '../../state/view/workspaceView.ts'
+import { ThreadPaneContainer } from '../../thread-pane/pane/ThreadPaneContainer.tsx'
+import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../chrome/titleBar.ts'
+import { DraftPane } from './DraftPane.tsx'
+import { DroppedRuntimeInterestsBanner } from './DroppedRuntimeInterestsBanner.tsx'
+import { groupLabel } from './groupLabel.ts'
+import { PaneLayoutView } from './PaneLayoutView.tsx'
+import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
+
+/** The panes of a view that has some. A phone shows the focused one alone. */
+export function PaneArea({ view }: { view: ThreadView }) {
+  const isCompact = useCompactLayout()
+  const onlyPaneId = useAppStore((state) => (isCompact ? selectFocusedPaneId(state) : null))
+  const fullLayout = useMemo(() => resolvePaneLayout(view)!, [view])
+  const layout: PaneLayout = onlyPaneId === null ? fullLayout : { kind: 'leaf', paneId: onlyPaneId }
+  const shownIds = listLayoutPaneIds(layout)
+  const domKeys = useAppStore(
+    useShallow(({ threads }) =>
+      view.panes.map((paneId) =>
+        paneDomKey(
+          paneId,
+          findPaneSlotId(fullLayout, paneId),
+          threadsById(threads).get(paneId)?.presentationMode,
+        ),
+      ),
+    ),
+  )
+  const panes = view.panes.map((paneId, index) => ({
+    paneId,
+    domKey: domKeys[index]!,
+    content: (
+      <Pane
+        paneId={paneId}
+        hidden={!shownIds.includes(paneId)}
+        paneCount={shownIds.length}
+        paneAlign={paneAlignIn(layout, paneId)}
+        headerNeedsTrafficLightPad={paneId === shownIds[0] && !view.activeGroupId}
+      />
+    ),
+  }))
+  return (
+    <div className="flex h-full flex-col">
+      {view.activeGroupId && <GroupHeader groupId={view.activeGroupId} />}
+      <DroppedRuntimeInterestsBanner />
+      <PaneLayoutView layout={layout} panes={panes} />
+    </div>
+  )
+}
+
+/** A conversation's pane goes on with the next thread that takes its slot. A terminal belongs to its thread. */
+function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
+  return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId
+}
+
+export interface PanePlace {
+  paneCount: number
+  paneAlign: PaneAlign
+  headerNeedsTrafficLightPad: boolean
+}
+
+const Pane = memo(function Pane({
+  paneId,
+  hidden,
+  ...place
+}: PanePlace & { paneId: string; hidden: boolean }) {
+  const draftProjectId = getDraftPaneProjectId(paneId)
+  const hasOwnWindow = useThreadWindowsStore(({ ownWindowThreadIds }) => ownWindowThreadIds.has(paneId))
+  const close = useCallback(() => useAppStore.getState().closePane(paneId), [paneId])
+  return (
+    <div
+      tabIndex={-1}
+      data-pane-id={paneId}
+      className="h-full outline-none"
+      onFocusCapture={() => useAppStore.getState().setFocusedPane(paneId)}
+    >
+      {draftProjectId !== null ? (
+        <DraftPane paneId={paneId} projectId={draftProjectId} onClose={close} {...place} />
+      ) : hasOwnWindow ? (
+        <ThreadWindowPlaceholderPane threadId={paneId} onClose={close} />
+      ) : (
+        <ThreadPaneContainer threadId={paneId} hidden={hidden} onClose={close} {...place} />
+      )}
+    </div>
+  )
+})
+
+function GroupHeader({ groupId }: { groupId: string }) {
+  const label = useAppStore(({ threads }) => groupLabel(threads, groupId))
+  return (
+    <div
+      className={`quorvane-window-drag flex shrink-0 items-center gap-2 border-b border-border pr-2 pl-3 ${MAC_TRAFFIC_LIGHT_PAD_CLASS}`}
+      style={{ height: titleBarHeight() }}
+    >
+      <h1 className="min-w-0 flex-1 truncate text-xs font-medium text-muted">{label ?? t('Group')}</h1>
+      <IconButton size="sm" label={t('Close group')} onPress={() => useAppStore.getState().closeGroupView()}>
+        <X />
+      </IconButton>
+    </div>
+  )
+}

@@ -1,0 +1,155 @@
+import { useDroppable } from '@dnd-kit/react'
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import type { PaneEdge, PaneLayout, PaneLayoutTarget } from '../../state/view/paneLayout.ts'
+import { readSplitSizes, writeSplitSizes } from '../../state/view/splitSizes.ts'
+import { arrowKeyStep, useResizeDrag } from '../chrome/useResizeDrag.ts'
+import { type DropTarget, PANE_SOURCE_TYPES } from '../drag/dragData.ts'
+import { useIsInsertZoneActive } from '../drag/dragState.ts'
+import { PaneDropIndicators } from '../drag/PaneDropIndicators.tsx'
+import { ABOVE_PANES, underPointer } from '../drag/underPointer.ts'
+import {
+  layoutPaneRects,
+  moveDivider,
+  type PaneDividerRecord,
+  rectStyle,
+  toPixels,
+  WHOLE_RECT,
+} from './layoutPaneRects.ts'
+
+export interface PlacedPane {
+  paneId: string
+  /** Under which its element is kept. */
+  domKey: string
+  /** The same element while a divider moves, so that nothing inside is drawn anew. */
+  content: ReactNode
+}
+
+const KEY_STEP = 2
+const EDGES: Record<PaneEdge, string> = {
+  top: 'inset-x-0 top-0 h-1',
+  bottom: 'inset-x-0 bottom-0 h-1',
+  left: 'inset-y-0 left-0 w-1',
+  right: 'inset-y-0 right-0 w-1',
+}
+
+/** Lays panes out as the tree says. Those that it doesn't name stay mounted, out of sight. */
+export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: readonly PlacedPane[] }) {
+  const containerRef = useRef<HTMLDivElement>(null)
+  // Holds for this very tree only: the next one finds the sizes that the store has carried over to it.
+  const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
+  const ownSizes = resized?.layout === layout ? resized.sizes : {}
+  const placed = layoutPaneRects(layout, (key, count) => ownSizes[key] ?? readSplitSizes(key, count))
+  const startDrag = useResizeDrag()
+
+  function resize({ storageKey, sizes, index }: PaneDividerRecord, points: number): number[] {
+    const moved = moveDivider(sizes, index, points)
+    setResized({ layout, sizes: { ...ownSizes, [storageKey]: moved } })
+    return moved
+  }
+
+  function handlePress(event: PointerEvent, divider: PaneDividerRecord) {
+    const isRow = divider.axis === 'vertical'
+    const container = containerRef.current?.[isRow ? 'offsetWidth' : 'offsetHeight'] ?? 0
+    const space = Math.max(1, toPixels(divider.space, container))
+    let { sizes } = divider
+    startDrag(event, {
+      axis: isRow ? 'x' : 'y',
+      onMove: (distance) => (sizes = resize(divider, (distance * 100) / space)),
+      onEnd: () => writeSplitSizes(divider.storageKey, sizes),
+    })
+  }
+
+  function handleKey(event: KeyboardEvent, divider: PaneDividerRecord) {
+    const step = arrowKeyStep(event.key, divider.axis === 'vertical' ? 'x' : 'y')
+    if (step === 0) return
+    event.preventDefault()
+    writeSplitSizes(divider.storageKey, resize(divider, step * KEY_STEP))
+  }
+
+  // An element that changes its place in the document loses its scroll position, and a frame in it its page.
+  const inStableOrder = panes.toSorted((one, other) => one.domKey.localeCompare(other.domKey))
+  return (
+    <div ref={containerRef} className="relative min-h-0 flex-1">
+      {(Object.keys(EDGES) as PaneEdge[]).map((side) => (
+        <RootInsertZone key={side} side={side} layout={layout} />
+      ))}
+      {inStableOrder.map(({ paneId, domKey, content }) => {
+        const rect = placed.panes.get(paneId)
+        return (
+          <div
+            key={domKey}
+            inert={!rect}
+            className={`absolute isolate overflow-clip ${rect ? '' : 'invisible opacity-0'}`}
+            style={rectStyle(rect ?? WHOLE_RECT)}
+          >
+            {content}
+          </div>
+        )
+      })}
+      {placed.dividers.map((divider) => (
+        <PaneDivider
+          key={divider.zoneId}
+          divider={divider}
+          onPointerDown={(event) => handlePress(event, divider)}
+          onKeyDown={(event) => handleKey(event, divider)}
+        />
+      ))}
+    </div>
+  )
+}
+
+function PaneDivider({
+  divider: { zoneId, path, axis, index, rect, sizes },
+  ...handlers
+}: {
+  divider: PaneDividerRecord
+  onPointerDown: (event: PointerEvent) => void
+  onKeyDown: (event: KeyboardEvent) => void
+}) {
+  const { ref, isActive } = useInsertZone(zoneId, zoneId, { path, axis, index })
+  return (
+    <div
+      ref={ref}
+      role="separator"
+      tabIndex={0}
+      aria-orientation={axis}
+      aria-label={
+        axis === 'vertical' ? t('Resize panes side by side') : t('Resize panes one above the other')
+      }
+      aria-valuenow={Math.round(sizes.slice(0, index).reduce((sum, size) => sum + size))}
+      data-active={isActive || undefined}
+      className="quorvane-pane-divider absolute"
+      style={rectStyle(rect)}
+      {...handlers}
+    />
+  )
+}
+
+/** Along an outer edge: a drop here adds a whole row or column. */
+function RootInsertZone({ side, layout }: { side: PaneEdge; layout: PaneLayout }) {
+  const axis = side === 'left' || side === 'right' ? 'vertical' : 'horizontal'
+  const end = layout.kind === 'split' && layout.axis === axis ? layout.children.length : 1
+  const index = side === 'left' || side === 'top' ? 0 : end
+  const { ref, isActive } = useInsertZone(`pane-root-insert:${side}`, `root-insert:${side}`, {
+    path: [],
+    axis,
+    index,
+  })
+  return (
+    <div ref={ref} className={`pointer-events-none absolute z-10 ${EDGES[side]}`}>
+      <PaneDropIndicators dropIndicator={isActive && `insert-${side}`} />
+    </div>
+  )
+}
+
+function useInsertZone(id: string, zoneId: string, target: PaneLayoutTarget) {
+  const { ref } = useDroppable({
+    id,
+    accept: PANE_SOURCE_TYPES,
+    data: { type: 'pane-insert-zone', zoneId, ...target } satisfies DropTarget,
+    collisionDetector: underPointer,
+    collisionPriority: ABOVE_PANES,
+  })
+  return { ref, isActive: useIsInsertZoneActive(zoneId) }
+}

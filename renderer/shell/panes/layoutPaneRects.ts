@@ -1,0 +1,83 @@
+import type { PaneAxis, PaneLayout } from '../../state/view/paneLayout.ts'
+import { splitSizesKey } from '../../state/view/splitSizes.ts'
+import { insertZoneId } from '../drag/dragData.ts'
+
+/**
+ * So many percent of the container, plus so many pixels. In these terms the browser itself follows a change of the
+ * container's size: no script runs, and no pane is drawn anew.
+ */
+export type Length = { percent: number; px: number }
+export type PaneRect = Record<'left' | 'top' | 'width' | 'height', Length>
+
+export type PaneDividerRecord = {
+  zoneId: string
+  /** Of the split that it divides. */
+  path: number[]
+  axis: PaneAxis
+  storageKey: string
+  sizes: readonly number[]
+  /** What the split's children share: its extent without the dividers. */
+  space: Length
+  /** Of the child after it. */
+  index: number
+  rect: PaneRect
+}
+
+const DIVIDER: Length = { percent: 0, px: 8 }
+const MIN_SHARE = 15
+const ZERO: Length = { percent: 0, px: 0 }
+const WHOLE: Length = { percent: 100, px: 0 }
+export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
+
+export function layoutPaneRects(
+  layout: PaneLayout,
+  sizesOf: (storageKey: string, childCount: number) => readonly number[],
+): { panes: Map<string, PaneRect>; dividers: PaneDividerRecord[] } {
+  const panes = new Map<string, PaneRect>()
+  const dividers: PaneDividerRecord[] = []
+
+  function place(node: PaneLayout, rect: PaneRect, path: number[]): void {
+    if (node.kind === 'leaf') return void panes.set(node.paneId, rect)
+    const { axis, children } = node
+    const [start, extent] = axis === 'vertical' ? (['left', 'width'] as const) : (['top', 'height'] as const)
+    const storageKey = splitSizesKey(node)
+    const sizes = sizesOf(storageKey, children.length)
+    const space = add(rect[extent], scale(DIVIDER, 1 - children.length))
+    let offset = rect[start]
+    const take = (length: Length): PaneRect => {
+      const taken = { ...rect, [start]: offset, [extent]: length }
+      offset = add(offset, length)
+      return taken
+    }
+    for (const [index, child] of children.entries()) {
+      if (index > 0) {
+        const zoneId = insertZoneId(axis, path, index)
+        dividers.push({ zoneId, path, axis, storageKey, sizes, space, index, rect: take(DIVIDER) })
+      }
+      place(child, take(scale(space, sizes[index]! / 100)), [...path, index])
+    }
+  }
+
+  place(layout, WHOLE_RECT, [])
+  return { panes, dividers }
+}
+
+/** Moves the divider before child `index` by so many points, as far as both neighbours keep their least share. */
+export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
+  const before = sizes[index - 1]!
+  const after = sizes[index]!
+  // In a split of many, a pane may be smaller than that already: it can still grow.
+  const moved = Math.min(Math.max(points, Math.min(0, MIN_SHARE - before)), Math.max(0, after - MIN_SHARE))
+  return sizes.with(index - 1, before + moved).with(index, after - moved)
+}
+
+export const toPixels = ({ percent, px }: Length, container: number): number =>
+  (container * percent) / 100 + px
+
+export function rectStyle({ left, top, width, height }: PaneRect) {
+  return { left: toCss(left), top: toCss(top), width: toCss(width), height: toCss(height) }
+}
+
+const toCss = ({ percent, px }: Length) => `calc(${percent.toFixed(4)}% + ${px.toFixed(2)}px)`
+const add = (a: Length, b: Length): Length => ({ percent: a.percent + b.percent, px: a.px + b.px })
+const scale = ({ percent, px }: Length, by: number): Length => ({ percent: percent * by, px: px * by })

@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const MobileUtilityPage = notBuiltView('pages')

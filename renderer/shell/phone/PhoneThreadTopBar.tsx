@@ -1,0 +1,3 @@
+import { notBuiltView } from '../../contracts/notBuilt.ts'
+
+export const PhoneThreadTopBar = notBuiltView<{ threadId: string }>('top bar')

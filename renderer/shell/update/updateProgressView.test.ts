@@ -1,0 +1,11 @@
+import { expect, it } from 'vitest'
+import { formatBytes } from '../../frame/util/formatBytes.ts'
+import { updateProgressView } from './updateProgressView.ts'
+
+it.each([
+  [100.4, 0, 2048, { determinate: true, percent: 100, byteLine: `${formatBytes(0)} / ${formatBytes(2048)}` }],
+  [-3, 5e6, null, { determinate: false, percent: 0, byteLine: formatBytes(5e6) }],
+  [12.5, 0, 0, { determinate: false, percent: 13, byteLine: undefined }],
+])('tells %d percent, %s of %s bytes', (percent, transferred, total, view) => {
+  expect(updateProgressView(percent, transferred, total)).toEqual(view)
+})

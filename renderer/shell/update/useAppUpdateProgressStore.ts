@@ -1,0 +1,55 @@
+import { create } from 'zustand'
+
+export interface AppUpdateProgress {
+  phase: 'idle' | 'checking' | 'downloading' | 'downloaded' | 'error'
+  /** The one that is being downloaded, or was. */
+  version: string | null
+  downloadPercent: number
+  errorMessage: string | null
+  downloadTransferred: number | null
+  downloadTotal: number | null
+  downloadBytesPerSecond: number | null
+}
+
+export interface AppUpdateProgressStore extends AppUpdateProgress {
+  setChecking: () => void
+  beginUpdateDownload: (version: string) => void
+  setNotAvailable: () => void
+  /** Without figures, the last ones stay. */
+  setDownloading: (
+    percent: number,
+    progress?: { transferred: number; total: number; bytesPerSecond: number },
+  ) => void
+  setDownloaded: (version: string) => void
+  setError: (message: string) => void
+}
+
+const idle: AppUpdateProgress = {
+  phase: 'idle',
+  version: null,
+  downloadPercent: 0,
+  errorMessage: null,
+  downloadTransferred: null,
+  downloadTotal: null,
+  downloadBytesPerSecond: null,
+}
+
+/** How far the desktop shell is with updating the app. */
+export const useAppUpdateProgressStore = create<AppUpdateProgressStore>()((set) => ({
+  ...idle,
+  setChecking: () => set({ ...idle, phase: 'checking' }),
+  beginUpdateDownload: (version) => set({ ...idle, phase: 'downloading', version }),
+  setNotAvailable: () => set(idle),
+  setDownloading: (downloadPercent, progress) =>
+    set({
+      phase: 'downloading',
+      downloadPercent,
+      ...(progress && {
+        downloadTransferred: progress.transferred,
+        downloadTotal: progress.total,
+        downloadBytesPerSecond: progress.bytesPerSecond,
+      }),
+    }),
+  setDownloaded: (version) => set({ ...idle, phase: 'downloaded', version, downloadPercent: 100 }),
+  setError: (errorMessage) => set({ ...idle, phase: 'error', errorMessage }),
+}))

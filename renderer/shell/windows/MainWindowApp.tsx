@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { AppProvider } from '../../frame/provider/AppProvider.tsx'
+import { t } from '../../frame/text/t.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { syncThreadWindows } from '../../state/hydration/syncThreadWindows.ts'
+import { useAppHydration } from '../../state/hydration/useAppHydration.ts'
+import { ImageLightboxHost } from '../../timeline/media/ImageLightboxHost.tsx'
+import { MainLayout } from '../layout/MainLayout.tsx'
+import { applyAppUpdateStatus } from '../update/applyAppUpdateStatus.ts'
+import { StartupStalledScreen } from '../update/StartupStalledScreen.tsx'
+
+const STALL_MS = 20_000
+
+/** The root of the main window and of a browser's page. */
+export function MainWindowApp() {
+  // Before the hydration, which closes the agents of all threads that no window is known to show.
+  useEffect(syncThreadWindows, [])
+  useEffect(() => readBridge()?.onUpdateStatus?.((status) => applyAppUpdateStatus(status)), [])
+  const { initialLoading, runtimeSnapshotsReady, storeHydrated } = useAppHydration()
+  return (
+    <AppProvider contentReady={!initialLoading}>
+      {initialLoading ? (
+        <Loading />
+      ) : (
+        <>
+          <MainLayout storeHydrated={storeHydrated} runtimeSnapshotsReady={runtimeSnapshotsReady} />
+          <ImageLightboxHost />
+        </>
+      )}
+    </AppProvider>
+  )
+}
+
+function Loading() {
+  const [isStalled, setIsStalled] = useState(false)
+  useEffect(() => {
+    if (isStalled) return
+    const timer = setTimeout(() => setIsStalled(true), STALL_MS)
+    return () => clearTimeout(timer)
+  }, [isStalled])
+  if (isStalled) return <StartupStalledScreen onKeepWaiting={() => setIsStalled(false)} />
+  return (
+    <div
+      role="status"
+      className="appears-late flex h-full flex-col items-center justify-center gap-3 text-muted"
+    >
+      <PixelLoader size="lg" />
+      <p>{t('Loading…')}</p>
+    </div>
+  )
+}

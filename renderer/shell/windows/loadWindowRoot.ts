@@ -1,0 +1,16 @@
+import type { ComponentType } from 'react'
+import { readBridge } from '../../runtime/bridge.ts'
+
+/** The root for this kind of window. Each is a module of its own: a thread's window never loads the sidebar. */
+export async function loadWindowRoot(): Promise<ComponentType> {
+  switch (readBridge()?.windowKind) {
+    case 'quickComposer':
+      return (await import('../../composer/quick/QuickComposerWindowRoot.tsx')).App
+    case 'sideChat':
+      return (await import('../../thread-pane/side-chat/SideChatWindowRoot.tsx')).SideChatWindowRoot
+    case 'thread':
+      return (await import('../../thread-pane/windows/ThreadWindowRoot.tsx')).ThreadWindowRoot
+    default:
+      return (await import('./MainWindowApp.tsx')).MainWindowApp
+  }
+}

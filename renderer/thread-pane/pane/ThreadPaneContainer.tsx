@@ -1,0 +1,88 @@
+import { useCallback, useMemo } from 'react'
+import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
+import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { t } from '../../frame/text/t.ts'
+import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
+import { useIsPaneDragged, usePaneDropIndicator } from '../../shell/drag/dragState.ts'
+import { usePaneDragTarget } from '../../shell/drag/usePaneDragTarget.ts'
+import { useInstalledAgentStatuses } from '../../state/selectors/agentStatuses.ts'
+import { useProject, useThread } from '../../state/selectors/records.ts'
+import { usePendingThreadLaunch } from '../../state/selectors/threads.ts'
+import { toggleThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
+import { locateThread, resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import type { ThreadBodyProps, ThreadSurfaceProps } from './paneProps.ts'
+import type { ProviderSwitchChoice } from './providerSwitch/ProviderSwitchDialog.tsx'
+import { ThreadPane } from './ThreadPane.tsx'
+
+export type ThreadPaneContainerProps = ThreadSurfaceProps &
+  Pick<ThreadBodyProps, 'onOpenProjectRelativePath'> & {
+    threadId: string
+    /** Only the main window can offer another agent. Keep its identity, or the pane redraws. */
+    onContinueInProvider?: ((thread: Thread, ...choice: ProviderSwitchChoice) => unknown) | undefined
+  }
+
+/** The pane of a thread, for every surface that shows one. */
+export function ThreadPaneContainer({ threadId, ...props }: ThreadPaneContainerProps) {
+  const thread = useThread(threadId)
+  const project = useProject(thread?.projectId)
+  return thread && project && <BoundPane key={threadId} thread={thread} project={project} {...props} />
+}
+
+function BoundPane({
+  thread,
+  project,
+  onContinueInProvider,
+  ...surface
+}: Omit<ThreadPaneContainerProps, 'threadId'> & { thread: Thread; project: Project }) {
+  const { id: threadId, worktreePath, groupId, agentKind } = thread
+  const { location, remoteServerId } = project
+  const projectLocation = useMemo(
+    () => resolveWorktreeLocation(location, worktreePath),
+    [location, worktreePath],
+  )
+  const agentStatus = useHostAgentStatuses(remoteServerId, location).find(({ kind }) => kind === agentKind)
+  const installedAgents = useInstalledAgentStatuses({ remoteServerId, projectLocation: location })
+  const pendingLaunch = usePendingThreadLaunch(threadId)
+  const isCandidate = useExperimentsStore(
+    ({ experiments }) => groupId !== undefined && groupId in experiments,
+  )
+  const awaitsWorktree = isCandidate && !worktreePath
+  const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
+  const { paneElementRef, dragHandleRef } = usePaneDragTarget({ paneId: threadId, handleRendered })
+  const isDragging = useIsPaneDragged(threadId)
+  const dropIndicator = usePaneDropIndicator(threadId)
+  const continueInProvider = useCallback(
+    (...choice: ProviderSwitchChoice) => {
+      const current = locateThread(threadId)?.thread
+      if (current) onContinueInProvider?.(current, ...choice)
+    },
+    [threadId, onContinueInProvider],
+  )
+
+  if (awaitsWorktree) return <EmptyState title={t("This candidate's worktree isn't ready yet.")} />
+  const { pickFiles, importFiles } = resolveHostFileAccess(thread)
+  return (
+    <ThreadPane
+      {...surface}
+      thread={thread}
+      agentStatus={agentStatus}
+      installedAgents={installedAgents}
+      projectLocation={projectLocation}
+      projectName={project.name}
+      isWsl={location.kind === 'wsl'}
+      pendingLaunch={pendingLaunch}
+      showCloseButton={surface.surface !== 'window'}
+      isDragging={isDragging}
+      dropIndicator={dropIndicator}
+      droppableRef={paneElementRef}
+      dragHandleRef={handleRendered ? dragHandleRef : undefined}
+      pickFiles={pickFiles}
+      importFiles={importFiles}
+      onMarkDone={isCandidate ? undefined : () => toggleThreadDoneCommand(threadId)}
+      onContinueInProvider={onContinueInProvider && continueInProvider}
+    />
+  )
+}

@@ -1,0 +1,50 @@
+import { lazy, type Ref, Suspense, useEffect, useImperativeHandle, useRef } from 'react'
+import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+import type { TerminalSize } from './consumePendingLaunch.ts'
+import type { TerminalHandle } from './paneProps.ts'
+
+const TerminalSurface = lazy(async () => ({
+  default: (await import('../../terminal/surface/TerminalSurface.tsx')).TerminalSurface,
+}))
+
+type Props = {
+  ref?: Ref<TerminalHandle>
+  threadId: string
+  status: ThreadStatus
+  hidden?: boolean | undefined
+  onTerminalResize?: (size: TerminalSize) => void
+}
+
+/** The agent's own interface. The shell keeps it mounted, hidden, for threads that were shown lately. */
+export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalResize }: Props) {
+  const surface = useRef<TerminalHandle>(null)
+  const fontSize = useSharedSettingsStore((settings) => settings.agentTerminalFontSize)
+  useImperativeHandle(ref, () => ({ focus: () => surface.current?.focus() }), [])
+
+  const lastStatus = useRef(status)
+  useEffect(() => {
+    const asksNow = status !== lastStatus.current && (status === 'needs_reply' || status === 'needs_approval')
+    lastStatus.current = status
+    if (asksNow) surface.current?.focus()
+  }, [status])
+
+  const isRunning = status !== 'inactive' && status !== 'launching'
+  return (
+    <Suspense fallback={<CenteredLoader />}>
+      <div className={`size-full transition-opacity duration-300 ${isRunning ? '' : 'opacity-0'}`}>
+        <TerminalSurface
+          ref={(handle) => void (surface.current = handle)}
+          terminalId={threadId}
+          enabled={status !== 'inactive'}
+          visible={!hidden}
+          baseFontSize={fontSize}
+          openLinksInNativeBrowser={hasDesktopPreload()}
+          onTerminalResize={onTerminalResize}
+        />
+      </div>
+    </Suspense>
+  )
+}

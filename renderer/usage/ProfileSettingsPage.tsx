@@ -1,0 +1,3 @@
+import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
+
+export const ProfileSettingsPage = notBuiltScreen('profile')
