@@ -69,6 +69,16 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   }
 }
 
+/** All but the first load hidden pages for an address bar that our windows don't have, which takes seconds. */
+const UNWANTED_FEATURES = [
+  'Translate',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'InitialWebUI',
+  'PreloadTopChromeWebUI',
+]
+
 export function engineFlags(
   { profileDir, address, extraFlags = [] }: EngineOptions,
   { platform, isRoot }: { platform: NodeJS.Platform; isRoot: boolean },
@@ -82,7 +92,7 @@ export function engineFlags(
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-sync',
-    '--disable-features=Translate',
+    `--disable-features=${UNWANTED_FEATURES.join()}`,
     ...(platform === 'linux' ? ['--class=Quorvane'] : []),
     // The sandbox refuses to start for root.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
