@@ -6,7 +6,7 @@ import { captureRendererException } from '../telemetry/crashReporting.ts'
 import { dynamicActivate } from '../text/i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
 import { useActiveLocale } from '../text/useActiveLocale.ts'
-import { TextMenu } from '../textMenu/TextMenu.tsx'
+import { NativeTextMenu } from '../textMenu/NativeTextMenu.tsx'
 import { ToastRegion } from '../toast/ToastRegion.tsx'
 import { ResolvedThemeContext } from './resolvedTheme.ts'
 import { applySidebarGlassTint } from './sidebarGlass.ts'
@@ -32,7 +32,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
       <ResolvedThemeContext value={appearance}>
         <ToastRegion />
         {children}
-        <TextMenu />
+        <NativeTextMenu />
       </ResolvedThemeContext>
     </Language>
   )

@@ -8,10 +8,12 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import type { ThreadHistoryLease } from '../../threads/history/retainThreadHistory.ts'
+import type { HostAdapter } from '../adapters/types.ts'
 import type { RemoteServersStore } from '../servers/store.ts'
 import type { NodeWindow } from './openNodeWindow.ts'
 import { startBrowserClient } from './startBrowserClient.ts'
 import { startFaultyProxy, type FaultyProxy } from './startFaultyProxy.ts'
+import { startManagedWindow } from './startManagedWindow.ts'
 
 /** A real host, and a client paired with it over a connection that can be made to fail. */
 export interface RecoveryWorld {
@@ -19,6 +21,7 @@ export interface RecoveryWorld {
   proxy: FaultyProxy
   page: NodeWindow
   client: PairedClient
+  /** Empty in a desktop window: the host is its own. */
   connectionKey: string
   /** The project that threads run in, by the host's own id, and its folder. */
   projectId: string
@@ -34,6 +37,8 @@ export interface RecoveryWorld {
 /** What a window shows of the host. Threads go by the host's own ids. */
 export interface PairedClient {
   servers: () => RemoteServersStore
+  /** The present connection to the host. */
+  host: () => HostAdapter
   rows: () => string[]
   items: (threadId: string) => string[]
   /** Opens the thread, or closes it again. */
@@ -41,7 +46,7 @@ export interface PairedClient {
   isShown: (threadId: string) => boolean
 }
 
-export async function openRecoveryWorld(): Promise<RecoveryWorld> {
+export async function openRecoveryWorld(setting: 'browser' | 'desktop' = 'browser'): Promise<RecoveryWorld> {
   const host = await startTestHost()
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const removeFolder = endsWithTests(() => rm(folder, { recursive: true, force: true }))
@@ -49,12 +54,8 @@ export async function openRecoveryWorld(): Promise<RecoveryWorld> {
   const { project } = await host.client.post<{ project: Project }>('/api/projects/command', addProject)
   const proxy = await startFaultyProxy(host.address)
   const closeProxy = endsWithTests(() => proxy.close())
-  const page = await startBrowserClient()
-  const { useRemoteServersStore } = await import('../servers/store.ts')
-  const { rehydrate, pairServer } = useRemoteServersStore.getState()
-  await rehydrate()
-  const link = host.pairingLink().replace(host.address, proxy.address)
-  const { desktopId: connectionKey } = await pairServer({ endpoint: proxy.address, token: link })
+  const page = await (setting === 'desktop' ? startManagedWindow(host, proxy.address) : startBrowserClient())
+  const connectionKey = setting === 'desktop' ? '' : await pair(host, proxy)
   return {
     host,
     proxy,
@@ -80,18 +81,33 @@ export async function openRecoveryWorld(): Promise<RecoveryWorld> {
   }
 }
 
+async function pair(host: TestHost, proxy: FaultyProxy): Promise<string> {
+  const { useRemoteServersStore } = await import('../servers/store.ts')
+  const { rehydrate, pairServer } = useRemoteServersStore.getState()
+  await rehydrate()
+  const link = host.pairingLink().replace(host.address, proxy.address)
+  return (await pairServer({ endpoint: proxy.address, token: link })).desktopId
+}
+
 async function watchClient(connectionKey: string): Promise<PairedClient> {
   const { useRemoteServersStore } = await import('../servers/store.ts')
   const { useAppStore } = await import('../../state/app/store.ts')
   const { remoteThreadId } = await import('../../runtime/values/remoteIds.ts')
   const { retainThreadHistory } = await import('../../threads/history/retainThreadHistory.ts')
+  const { hostAdapterFor } = await import('../adapters/hostAdapterFor.ts')
+  const localId = (threadId: string) => (connectionKey ? remoteThreadId(connectionKey, threadId) : threadId)
+  const anyRow = {
+    id: localId('any'),
+    ...(connectionKey && { remoteServerId: connectionKey, remoteId: 'any' }),
+  }
   const shown = new Map<string, ThreadHistoryLease>()
   return {
     servers: useRemoteServersStore.getState,
+    host: () => hostAdapterFor(anyRow)!,
     rows: () => useAppStore.getState().threads.map((row) => tellRow({ ...row, id: row.remoteId ?? row.id })),
     items(threadId) {
       const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
-      const id = remoteThreadId(connectionKey, threadId)
+      const id = localId(threadId)
       return (runtimeItemIdsByThread[id] ?? []).map((itemId) =>
         tellItem(runtimeItemsByIdByThread[id]![itemId]!),
       )
@@ -100,7 +116,7 @@ async function watchClient(connectionKey: string): Promise<PairedClient> {
       const lease = shown.get(threadId)
       lease?.release()
       if (lease) shown.delete(threadId)
-      else shown.set(threadId, retainThreadHistory(remoteThreadId(connectionKey, threadId)))
+      else shown.set(threadId, retainThreadHistory(localId(threadId)))
     },
     isShown: (threadId) => shown.has(threadId),
   }

@@ -21,6 +21,8 @@ export interface FaultyProxy {
   cutSockets(): void
   /** Every access token in use runs out now. */
   expireTokens(): void
+  /** The host ends every session: its tokens are good for nothing any more. */
+  refuseCredentials(): void
   close(): Promise<void>
 }
 
@@ -48,6 +50,10 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     expireTokens() {
       for (const token of tokensInUse) expiredTokens.add(token)
       for (const socket of sockets.clients) socket.close(1008, SESSION_EXPIRED_REASON)
+    },
+    refuseCredentials() {
+      for (const token of tokensInUse) expiredTokens.add(token)
+      for (const socket of sockets.clients) socket.close(1008, 'Revoked')
     },
     async close() {
       proxy.cutSockets()

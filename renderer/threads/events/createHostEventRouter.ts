@@ -64,9 +64,7 @@ export function createHostEventRouter(
     clearAllPendingSteer(threadId)
     forgetThreadRuntimeCaches(threadId)
     onThreadReset?.(threadId)
-    // A recovery that is under way may have read what the thread was before.
-    if (recoveries.isRecovering(threadId)) recoveries.invalidate(threadId)
-    else recoveries.recoverFromReset(threadId)
+    recoveries.recoverFromReset(threadId)
   }
 
   function endSession(

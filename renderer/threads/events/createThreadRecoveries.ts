@@ -131,6 +131,12 @@ export function createThreadRecoveries(options: {
     recover,
     recoverFromOverflow,
     recoverFromReset: (threadId) => {
+      // A recovery that is under way may have read what the thread was before: the next one follows it at once.
+      if (recovering.has(threadId)) {
+        invalidate(threadId)
+        return recover(threadId)
+      }
+      retries.reset(threadId)
       run([threadId], (resume) => strategy.recoverFromThreadReset(threadId, resume))
     },
     noteBaselines(threadIds) {

@@ -19,6 +19,7 @@ export interface LoopbackEventSocketDeps extends FrameSourceOptions, Omit<Socket
   onItemInterestsApplied?: (threadIds: readonly string[] | undefined) => void
   onTerminalReady?: (send: HostMessageSender) => void
   onTerminalLost?: () => void
+  /** Events are missing on either side of each change: whatever is watched must be read anew. */
   onActiveChanged: (isActive: boolean) => void
 }
 
@@ -98,16 +99,9 @@ export class LoopbackEventSocket {
     })
   }
 
-  /** Ends the socket without telling the owner. False when there was none. */
-  drop(): boolean {
-    if (!this.#end()) return false
-    this.#deps.requestRebuild()
-    return true
-  }
-
   dispose(): void {
     this.#stopWatchingInterests?.()
-    this.#end()
+    this.drop()
     this.#reader.dispose()
   }
 
@@ -117,11 +111,11 @@ export class LoopbackEventSocket {
     this.#deps.onActiveChanged(true)
     this.#deps.onTerminalReady?.((message) => this.#send(socket, message))
     this.#sendInterests()
-    this.#deps.requestRebuild()
     socket.settleOpen(true)
   }
 
-  #end(): boolean {
+  /** Ends the socket without calling `onClosed`. False when there was none. */
+  drop(): boolean {
     const socket = this.#current
     if (!socket) return false
     const { handle } = socket

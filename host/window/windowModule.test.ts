@@ -1,0 +1,65 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindings.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+let host: TestHost
+const file = (name: string) => join(host.dataDir, name)
+const call = (name: string, payload: unknown = {}) => host.callAsWindow(name, payload)
+
+beforeAll(async () => {
+  host = await startTestHost()
+  mkdirSync(file('public'))
+  writeFileSync(file('public/favicon.png'), 'image')
+  writeFileSync(file('secret.txt'), 'secret')
+  symlinkSync(file('secret.txt'), file('disguised.png'))
+})
+afterAll(() => host.stop())
+
+it("keeps a window's records over a restart, apart from the host's own and from paired clients", async () => {
+  await call('dbSetState', { key: 'view', value: '{"a":"\0"}' })
+  await host.restart()
+  expect(await call('dbGetState', 'view')).toBe('{"a":"\0"}')
+  expect(await call('dbGetState', 'id')).toBeNull()
+  await expect(
+    host.client.post('/api/git/call', { procedure: 'dbGetState', payload: 'view' }),
+  ).rejects.toThrow()
+})
+
+it('keeps a secret out of the settings that windows read, and through those that they write', async () => {
+  await call('setAgentSecretSetting', { agentKind: 'a', key: 'sdkApiKey', value: 'hush' })
+  const read = (await call('getSharedSettings')) as object
+  expect(JSON.stringify(read)).not.toContain('hush')
+  await call('setSharedSettings', { ...read, themeMode: 'light' })
+  expect(await call('getSharedSettings')).toMatchObject({ themeMode: 'light' })
+  expect(host.settings().agentSettings.a).toEqual({ sdkApiKey: 'hush' })
+})
+
+it('has the default shortcuts until there is a file, and does not take a broken one for them', async () => {
+  expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
+  await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })
+  expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [{ command: 'palette.open' }] } })
+  writeFileSync(file('keybindings.json'), '{')
+  await expect(call('getKeybindings')).rejects.toMatchObject({ code: 'invalid_keybindings' })
+})
+
+it('finds and reads the icon of a project', async () => {
+  const icon = await call('detectProjectIcon', { projectLocation: { kind: 'posix', path: host.dataDir } })
+  const bytes = await call('readLocalImageFile', { url: `quorvane-local://local${file(icon as string)}` })
+  expect(new TextDecoder().decode(bytes as Uint8Array)).toBe('image')
+})
+
+it.each([
+  [
+    'readLocalImageFile',
+    () => ({ url: `quorvane-local://local${file('disguised.png')}` }),
+    'unsupported_media_type',
+  ],
+  ['readLocalImageFile', () => ({ url: 'file://elsewhere/share/a.png' }), 'invalid_path'],
+  ['readClientDraftFile', () => ({ url: `file://${file('public')}` }), 'invalid_path'],
+  ['createProjectDirectory', () => ({ parent: host.dataDir, name: '../out', kind: 'posix' }), 'invalid_name'],
+  ['createProjectDirectory', () => ({ parent: host.dataDir, name: 'public', kind: 'posix' }), 'EEXIST'],
+])('%s refuses (%#)', async (name, payload, code) => {
+  await expect(call(name, payload())).rejects.toMatchObject({ code })
+})

@@ -1,0 +1,26 @@
+import { create } from 'zustand'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+
+interface ComposerInputInbox {
+  /** A thread's composer goes by the thread's id. */
+  itemsByComposer: Readonly<Record<string, PromptSegment[][]>>
+  enqueue: (composerKey: string, segments: readonly PromptSegment[]) => void
+  /** Takes the batches out, the oldest first. */
+  drain: (composerKey: string) => PromptSegment[][]
+}
+
+/** What other views have for a composer that may not be on screen. */
+export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get) => ({
+  itemsByComposer: {},
+  enqueue(composerKey, segments) {
+    if (segments.length === 0) return
+    const { itemsByComposer } = get()
+    const batches = [...(itemsByComposer[composerKey] ?? []), [...segments]]
+    set({ itemsByComposer: { ...itemsByComposer, [composerKey]: batches } })
+  },
+  drain(composerKey) {
+    const { [composerKey]: batches, ...others } = get().itemsByComposer
+    if (batches) set({ itemsByComposer: others })
+    return batches ?? []
+  },
+}))

@@ -1,0 +1,86 @@
+import { useEffect, useState } from 'react'
+import { ContextMenu } from '../controls/menu/ContextMenu.tsx'
+import type { ContextMenuEntry } from '../controls/menu/contextMenuEntry.ts'
+import { closeAllContextMenus } from '../controls/menu/openMenus.ts'
+import { translateErrorMessage } from '../text/describeError.ts'
+import { msg, t, type Message } from '../text/t.ts'
+import { toast } from '../toast/toast.ts'
+import { runTextMenuAction } from './runTextMenuAction.ts'
+import { textMenuEntries, type TextMenuActionId, type TextMenuEntry } from './textMenuEntries.ts'
+import { elementOf, readTextMenuTargets, type TextMenuTargets } from './textMenuTargets.ts'
+
+interface TextMenuState extends TextMenuTargets {
+  x: number
+  y: number
+  entries: TextMenuEntry[]
+}
+
+const LABELS: Record<TextMenuActionId, Message> = {
+  cut: msg('Cut'),
+  copy: msg('Copy'),
+  paste: msg('Paste'),
+  'select-all': msg('Select all'),
+  'open-in-app-browser': msg("Open in Quorvane's browser"),
+  'open-in-system-browser': msg('Open in system browser'),
+  'copy-link': msg('Copy link'),
+  'add-to-chat': msg('Add to chat'),
+  'add-to-side-chat': msg('Add to side chat'),
+}
+
+/** The menu of a right click on text, fields and links, wherever no screen has a menu of its own. */
+export function NativeTextMenu() {
+  const [menu, setMenu] = useState<TextMenuState>()
+  useEffect(() => {
+    function handleContextMenu(event: MouseEvent) {
+      const target = elementOf(event.target)
+      if (!target || isTouchOnly()) return
+      if (target.closest('[role="menu"], [role="menuitem"]')) return event.preventDefault()
+      const targets = event.defaultPrevented ? undefined : readTextMenuTargets(target)
+      const entries = targets ? textMenuEntries(targets) : []
+      if (!targets || entries.length === 0) return
+      event.preventDefault()
+      closeAllContextMenus()
+      setMenu({ ...targets, entries, x: event.clientX, y: event.clientY })
+    }
+    document.addEventListener('contextmenu', handleContextMenu)
+    return () => document.removeEventListener('contextmenu', handleContextMenu)
+  }, [])
+
+  if (!menu) return null
+  const handleAction = (id: string) => {
+    // Not before the menu is gone: it holds the focus until then.
+    setTimeout(() => {
+      runTextMenuAction(id as TextMenuActionId, menu).catch((error: unknown) => {
+        toast.danger(translateErrorMessage(error))
+      })
+    })
+  }
+  return (
+    <ContextMenu
+      position={menu}
+      items={menu.entries.map(labelEntry)}
+      onAction={handleAction}
+      onClose={() => setMenu(undefined)}
+    />
+  )
+}
+
+function labelEntry(entry: TextMenuEntry): ContextMenuEntry {
+  if (entry === 'separator') return { type: 'separator' }
+  const { id, enabled, shortcut } = entry
+  return {
+    id,
+    label: t(LABELS[id]),
+    isDisabled: !enabled,
+    shortcut: shortcut && `${modifierName()}+${shortcut}`,
+  }
+}
+
+function modifierName(): string {
+  const { platform = 'unknown' } = document.documentElement.dataset
+  const isApple = platform === 'unknown' ? /mac|iphone|ipad/i.test(navigator.platform) : platform === 'darwin'
+  return isApple ? 'Cmd' : 'Ctrl'
+}
+
+/** Such devices have gestures of their own for text. */
+const isTouchOnly = () => matchMedia('(pointer: coarse)').matches && !matchMedia('(pointer: fine)').matches

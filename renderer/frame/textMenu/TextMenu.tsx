@@ -1,3 +1,0 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-
-export const TextMenu = notBuiltView('menu for selected text and links')

@@ -1,0 +1,76 @@
+import { copyText } from '../util/copyText.ts'
+import type { EditableTarget, TextMenuTargets } from './textMenuTargets.ts'
+
+/*
+ * The browser's own commands come first: they keep the field's undo history and tell editors what happened. Where it
+ * refuses one, as all do with `paste`, the clipboard is used directly.
+ */
+
+export async function copySelection({ editable, pageSelection }: TextMenuTargets): Promise<void> {
+  const text = editable ? editable.selectedText : pageSelection?.text
+  if (!text) return
+  if (editable) restoreSelection(editable)
+  else selectRange(pageSelection?.range)
+  if (!document.execCommand('copy')) await copyText(text)
+}
+
+export async function cutSelection(editable: EditableTarget): Promise<void> {
+  restoreSelection(editable)
+  if (document.execCommand('cut')) return
+  await copyText(editable.selectedText)
+  if (editable.kind === 'input') return replaceInInput(editable, '')
+  if (!editable.range || !editable.element.textContent.includes(editable.selectedText)) return
+  editable.range.deleteContents()
+  editable.element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'deleteByCut' }))
+}
+
+export async function pasteInto(editable: EditableTarget): Promise<void> {
+  const { element } = editable
+  const contentOf = () => (editable.kind === 'input' ? editable.element.value : element.innerHTML)
+  const before = contentOf()
+  restoreSelection(editable)
+  if (document.execCommand('paste')) return
+  // A user who refuses the clipboard has asked for nothing to happen.
+  const text = await navigator.clipboard?.readText().catch(() => '')
+  // The browser may have asked first, and the user typed on meanwhile.
+  if (!text || !element.isConnected || contentOf() !== before) return
+  restoreSelection(editable)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const paste = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
+  if (editable.kind === 'contenteditable' && !element.dispatchEvent(paste)) return
+  if (!document.execCommand('insertText', false, text) && editable.kind === 'input')
+    replaceInInput(editable, text)
+}
+
+export function selectAll({ editable, selectAllRoot }: TextMenuTargets): void {
+  editable?.element.focus()
+  if (editable?.kind === 'input') return editable.element.select()
+  const root = editable?.element ?? selectAllRoot
+  if (root) getSelection()?.selectAllChildren(root)
+}
+
+function restoreSelection(editable: EditableTarget): void {
+  editable.element.focus()
+  if (editable.kind === 'contenteditable') return selectRange(editable.range)
+  const { element, start, end, direction } = editable
+  // Fields for numbers and mail addresses tell no selection, and throw when given one.
+  if (element.selectionStart !== null) element.setSelectionRange(start, end, direction)
+}
+
+function selectRange(range: Range | undefined): void {
+  if (!range) return
+  getSelection()?.removeAllRanges()
+  getSelection()?.addRange(range)
+}
+
+function replaceInInput(
+  { element, start, end }: Extract<EditableTarget, { kind: 'input' }>,
+  text: string,
+): void {
+  const value = element.value.slice(0, start) + text + element.value.slice(end)
+  // Past React's own setter on the element, or React would take the event for no change.
+  Reflect.set(Object.getPrototypeOf(element) as object, 'value', value, element)
+  element.dispatchEvent(new Event('input', { bubbles: true }))
+  if (element.selectionStart !== null) element.setSelectionRange(start + text.length, start + text.length)
+}

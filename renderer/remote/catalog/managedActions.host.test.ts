@@ -1,0 +1,64 @@
+import { readFile } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
+import { openRecoveryWorld, type RecoveryWorld } from '../testing/openRecoveryWorld.ts'
+import { managedRootCatalogStatus } from './managedRootStatus.ts'
+
+let world: RecoveryWorld
+beforeAll(async () => {
+  world = await openRecoveryWorld('desktop')
+  await vi.waitUntil(() => managedRootCatalogStatus().status === 'ready', 30_000)
+})
+afterAll(() => world.close())
+
+it('takes a thread from its launch to its deletion', async () => {
+  const { useAppStore } = await import('../../state/app/store.ts')
+  const { launchClientSubmission } = await import('../../threads/actions/launch/launchClientSubmission.ts')
+  const { renameThreadCommand } = await import('../../threads/actions/catalog/threadCommands.ts')
+  const { deleteThreadAndWait } = await import('../../threads/actions/removal/deleteThreadCommand.ts')
+  const { callHost } = await import('../../runtime/bridge.ts')
+  const project = useAppStore.getState().projects.find(({ id }) => id === world.projectId)!
+  const prompt = 'script [{"say":"Hello."}]'
+  await launchClientSubmission(project, {
+    agentKind: PRACTICE_AGENT_KIND,
+    config: { model: 'quick' },
+    prompt,
+    segments: [{ kind: 'text', content: prompt }],
+    presentationMode: 'gui',
+  })
+  const thread = () => useAppStore.getState().threads[0]!
+  const { id: threadId } = thread()
+  world.client.toggleThread(threadId)
+  await expect.poll(() => world.client.items(threadId).join()).toMatch(/assistant_message.*Hello\./)
+  expect(await callHost('getThreadSnapshots')).toMatchObject([{ threadId }])
+
+  const data = new Uint8Array([1, 2, 3])
+  const path = await callHost('saveClipboardImage', { threadId, extension: 'png', data })
+  expect([...(await readFile(path))]).toEqual([1, 2, 3])
+  renameThreadCommand(threadId, 'Renamed')
+  await expect.poll(async () => (await world.hostRows()).join()).toContain('Renamed')
+
+  await deleteThreadAndWait(thread())
+  await expect.poll(world.client.rows).toEqual([])
+  expect(await world.hostRows()).toEqual([])
+})
+
+it('runs what names a folder of this machine on its back end', async () => {
+  const { callHost } = await import('../../runtime/bridge.ts')
+  const projectLocation = { kind: 'posix', path: world.folder } as const
+  expect(await callHost('getGitStatus', { projectLocation })).toMatchObject({ isRepo: false })
+  await callHost('startShell', { shellId: 'shell:one', projectLocation })
+  await callHost('writeTerminal', { threadId: 'shell:one', data: 'echo 42 > answer\n' })
+  await expect.poll(() => readFile(`${world.folder}/answer`, 'utf8')).toBe('42\n')
+  await callHost('closeThread', { threadId: 'shell:one' })
+})
+
+it('says that the lists are not there, and reads them when the user tries again', async () => {
+  const { retryManagedRootCatalog } = await import('./managedRoot.ts')
+  world.proxy.isDown = true
+  world.proxy.cutSockets()
+  await expect.poll(managedRootCatalogStatus).toMatchObject({ status: 'failed', retrying: false })
+  world.proxy.isDown = false
+  retryManagedRootCatalog()
+  await expect.poll(managedRootCatalogStatus).toEqual({ status: 'ready' })
+})

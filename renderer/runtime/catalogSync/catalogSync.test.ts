@@ -1,0 +1,216 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { BoundedReadError } from '../client/boundedReads.ts'
+import type { ThreadListOptions } from '../client/catalog.ts'
+import { testThread } from '../client/testRecords.ts'
+import {
+  applyCatalogSnapshot,
+  clearAllCatalogSync,
+  isCatalogSyncRetired,
+  noteRemoteCatalogChange,
+  resetCatalogSyncPasses,
+  restartCatalogSync,
+  retireCatalogSync,
+} from './catalogSync.ts'
+import { registerCatalogSyncOwner } from './owners.ts'
+import { catalogRemovalMark, removeCatalogThreadRows } from './removeRows.ts'
+import { reorderByManualIds } from './rows.ts'
+
+const KEY = 'host'
+const ANSWER_MS = 10
+
+/** A host with pages of two threads, and a window that holds `a`, `b` and `gone`. */
+function createWorld() {
+  const world = {
+    onHost: ['a', 'b', 'c', 'd', 'e'],
+    rows: ['b', 'gone', 'a'].map(testThread) as readonly Thread[],
+    protectedIds: new Set<string>(),
+    applied: new Map<string, number>(),
+    sequence: 0,
+    generation: 1,
+    errors: [] as unknown[],
+    shown: () => world.rows.map(({ id }) => id).join(' '),
+    pageAt(cursor = '0') {
+      const end = Number(cursor) + 2
+      const threads = world.onHost.slice(end - 2, end).map(testThread)
+      return { reads: 'bounded-v1', threads, nextCursor: end < world.onHost.length ? String(end) : null }
+    },
+    snapshot() {
+      const { nextCursor: threadsNextCursor, ...page } = world.pageAt()
+      const rest = { projects: [], projectsNextCursor: null, workspaces: [], snapshotSeq: world.sequence }
+      return { ...page, ...rest, threadsNextCursor } as BoundedShellSnapshot
+    },
+    hear: (id: string) => world.applied.set(id, ++world.sequence),
+    client: {
+      boundedThreadListPage: vi.fn(({ cursor }: ThreadListOptions): Promise<object> =>
+        late({ negotiation: 'bounded', page: world.pageAt(cursor) }),
+      ),
+      boundedProjectListPage: () => late({ projects: [], projectsNextCursor: null }),
+      boundedCatalogMembership: vi.fn(({ threadIds }: { threadIds: string[] }): Promise<object> =>
+        late({ existingThreadIds: threadIds.filter((id) => world.onHost.includes(id)) }),
+      ),
+    },
+    inventoryReads: () =>
+      world.client.boundedThreadListPage.mock.calls.filter(([{ mode }]) => mode === 'inventory').length,
+  }
+  registerCatalogSyncOwner(
+    { id: 'owner', ownsConnection: (key) => key === KEY },
+    {
+      connectionIdentity: () => ({
+        generation: world.generation,
+        identity: 'one',
+        client: world.client as never,
+      }),
+      runtimeThreads: () => world.rows,
+      runtimeProjects: () => [],
+      runtimeStatus: () => 'online',
+      commitThreadRows: (_key, rows) => (world.rows = rows),
+      commitProjectRows: () => undefined,
+      removeThreadRows: (_key, ids) => (world.rows = world.rows.filter(({ id }) => !ids.includes(id))),
+      removeProjectRows: () => undefined,
+      withClient: (_key, operation) => operation(world.client as never),
+      reportProtocolError: (_key, error) => world.errors.push(error),
+      appliedThreadSeq: (_key, id) => world.applied.get(id),
+      connectionSeq: () => world.sequence,
+      bumpConnectionSeq: () => undefined,
+      protectedThreadIds: () => world.protectedIds,
+      manualOrderConvergence: {
+        generation: () => 0,
+        apply(_key, _kind, ids) {
+          world.rows = reorderByManualIds(world.rows, ids)
+          return 'applied'
+        },
+      },
+      isForeground: () => true,
+    },
+  )
+  return world
+}
+
+const late = <T>(value: T) => new Promise<T>((resolve) => setTimeout(resolve, ANSWER_MS, value))
+const pass = (ms = 5000) => vi.advanceTimersByTimeAsync(ms)
+const start = () => applyCatalogSnapshot(KEY, world.snapshot(), catalogRemovalMark())
+
+let world: ReturnType<typeof createWorld>
+beforeEach(() => {
+  vi.useFakeTimers()
+  world = createWorld()
+})
+afterEach(() => {
+  clearAllCatalogSync()
+  vi.useRealTimers()
+})
+
+it("ends with the host's rows in the host's order", async () => {
+  start()
+  await pass()
+  expect(world.shown()).toBe('a b c d e')
+})
+
+const stillAbsent = () => late({ existingThreadIds: [] })
+it.each<[string, () => Promise<object>]>([
+  ['the host has it after all', () => late({ existingThreadIds: ['gone'] })],
+  ['the question fails', () => Promise.reject(new Error('offline'))],
+  ['the answer is broken', () => Promise.reject(new BoundedReadError('bounded_response_invalid', 'broken'))],
+  ['it is opened meanwhile', () => stillAbsent().finally(() => world.protectedIds.add('gone'))],
+  ['it is heard of meanwhile', () => stillAbsent().finally(() => world.hear('gone'))],
+  ['another host answers by now', () => stillAbsent().finally(() => world.generation++)],
+])('keeps a row that the walk did not meet when %s', async (_when, answer) => {
+  world.client.boundedCatalogMembership.mockImplementation(answer)
+  start()
+  await pass()
+  expect(world.client.boundedCatalogMembership).toHaveBeenCalled()
+  expect(world.shown()).toContain('gone')
+})
+
+it('keeps a row that was made here during the walk', async () => {
+  start()
+  await pass(ANSWER_MS)
+  world.rows = [...world.rows, testThread('new')]
+  await pass()
+  expect(world.shown()).toBe('a b c d e new')
+})
+
+it('removes nothing after a page that failed, and goes on there with the next notice', async () => {
+  start()
+  await pass(1)
+  world.client.boundedThreadListPage.mockRejectedValueOnce(new Error()).mockRejectedValueOnce(new Error())
+  await pass()
+  expect(world.shown()).toContain('gone')
+  expect(world.errors).toEqual([])
+  noteRemoteCatalogChange(KEY, 'remote-threads-changed')
+  await pass()
+  expect(world.shown()).toBe('a b c d e')
+})
+
+it.each([
+  ['a snapshot', 'a', undefined],
+  ['a page', 'c', 1.5 * ANSWER_MS],
+])('does not let %s that was on its way bring back a removed thread', async (_what, id, removeAfterMs) => {
+  const [snapshot, mark] = [world.snapshot(), catalogRemovalMark()]
+  start()
+  await pass(removeAfterMs)
+  world.onHost = world.onHost.filter((each) => each !== id)
+  removeCatalogThreadRows(KEY, [id])
+  if (removeAfterMs === undefined) applyCatalogSnapshot(KEY, snapshot, mark)
+  await pass()
+  expect(world.shown().split(' ')).toEqual(world.onHost)
+})
+
+it('leaves a row alone that an event changed while its page was on its way, and reads it again', async () => {
+  start()
+  await pass(1)
+  world.rows = world.rows.map((row) => (row.id === 'a' ? { ...row, title: 'Newer' } : row))
+  world.hear('a')
+  await pass(100)
+  expect(world.rows[0]?.title).toBe('Newer')
+  await pass()
+  expect(world.rows[0]).toEqual(testThread('a'))
+})
+
+it('walks a host that repeats its cursor twice, not for ever', async () => {
+  const page = { ...world.pageAt(), nextCursor: 'again' }
+  world.client.boundedThreadListPage.mockImplementation(() => late({ negotiation: 'bounded', page }))
+  start()
+  await pass(60_000)
+  expect(world.inventoryReads()).toBe(4)
+  expect(world.errors).toHaveLength(2)
+  expect(world.shown()).toContain('gone')
+})
+
+it('goes on after a segment of 128 pages', async () => {
+  world.onHost = Array.from({ length: 300 }, (_, index) => `t${index}`)
+  start()
+  await pass()
+  expect(world.inventoryReads()).toBe(150)
+  expect(world.shown().split(' ')).toEqual(world.onHost)
+})
+
+it.each<[string, () => unknown, number]>([
+  ['after lost notices', () => restartCatalogSync(KEY), 5000],
+  ['without any notice, in time', () => undefined, 6 * 60_000],
+])('finds a deleted thread %s', async (_when, act, withinMs) => {
+  start()
+  await pass()
+  world.onHost.pop()
+  act()
+  await pass(withinMs)
+  expect(world.shown()).toBe('a b c d')
+})
+
+it('walks for a new attempt that began while the last one was still reading', async () => {
+  start()
+  await pass(1)
+  resetCatalogSyncPasses(KEY)
+  start()
+  await pass()
+  expect(world.shown()).toBe('a b c d e')
+})
+
+it('gives a host without pages another chance with the next connection', () => {
+  retireCatalogSync(KEY)
+  expect(isCatalogSyncRetired(KEY)).toBe(true)
+  world.generation++
+  expect(isCatalogSyncRetired(KEY)).toBe(false)
+})

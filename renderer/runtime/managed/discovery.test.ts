@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { bindManagedIpcTransport, resetManagedLoopback, startManagedLoopback } from './discovery.ts'
+import { isManagedLoopbackUnavailable } from './loopbackHost.ts'
+import { ManagedIpcTransport } from './ManagedIpcTransport.ts'
+
+const refuseEverything = vi.fn(async () => new Response('', { status: 401 }))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', refuseEverything.mockClear())
+})
+afterEach(() => {
+  resetManagedLoopback()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+async function discover(endpoint: string, pairingUrl = `${endpoint}/#token=secret`) {
+  const invokeProcedure = vi.fn(async () => ({ endpoint, pairingUrl }))
+  bindManagedIpcTransport(new ManagedIpcTransport({ invokeProcedure }))
+  await Promise.all([startManagedLoopback(), startManagedLoopback()])
+  return invokeProcedure
+}
+
+it.each([
+  ['http://127.0.0.2:1', 1],
+  ['http://app.localhost', 1],
+  ['http://[::1]:1', 1],
+  ['http://127.example.com', 0],
+  ['http://127.0.0.1.example.com', 0],
+  ['http://notlocalhost', 0],
+  ['http://192.168.0.2', 0],
+])('sends the pairing token to %s %i times', async (endpoint, times) => {
+  await discover(endpoint)
+  expect(refuseEverything).toHaveBeenCalledTimes(times)
+})
+
+it('takes no token from the query of a link', async () => {
+  await discover('http://localhost', 'http://localhost/?token=secret')
+  expect(refuseEverything).not.toHaveBeenCalled()
+})
+
+it('pauses before it asks again for a back end that refuses every fresh token', async () => {
+  const askShell = await discover('http://localhost')
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(askShell).toHaveBeenCalledOnce()
+  expect(isManagedLoopbackUnavailable()).toBe(true)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(askShell).toHaveBeenCalledTimes(2)
+})
+
+it('passes on each event once, counts spaces apart, and anew with each socket', () => {
+  const transport = new ManagedIpcTransport({ invokeProcedure: vi.fn() })
+  const heard: string[] = []
+  transport.subscribeEvents((_event, sequence, space) => heard.push(`${space} ${sequence}`))
+  for (const sequence of [5, 5, 4, 6]) transport.dispatchSequencedEvent({}, sequence, 'loopback')
+  transport.dispatchSequencedEvent({}, 5, 'ipc')
+  transport.setLoopbackActive(true)
+  transport.dispatchSequencedEvent({}, 1, 'loopback')
+  expect(heard).toEqual(['loopback 5', 'loopback 6', 'ipc 5', 'loopback 1'])
+})
