@@ -12,6 +12,8 @@ export type PickerOption = {
   icon?: ReactNode
   hint?: string
   isDisabled?: boolean
+  /** A line stands above it. */
+  startsSection?: boolean
 }
 
 type ListProps = {
@@ -23,6 +25,9 @@ type ListProps = {
 }
 
 const MAX_PLAIN_OPTIONS = 200
+
+const SECTION_START =
+  'relative mt-2 before:absolute before:inset-x-0 before:-top-1 before:border-t before:border-separator'
 
 export const OPTION_ROW =
   'flex min-h-row items-center gap-2 rounded-md px-2 py-1 text-foreground outline-none select-none data-disabled:opacity-45 data-focused:bg-default'
@@ -52,8 +57,13 @@ export function OptionList({
       }}
       className={`quorvane-menu max-h-60 min-h-0 overflow-y-auto outline-none ${isLong ? 'w-64' : 'p-1'}`}
     >
-      {({ id, label: text, icon, hint, isDisabled }) => (
-        <ListBoxItem id={id} textValue={text} isDisabled={isDisabled} className={OPTION_ROW}>
+      {({ id, label: text, icon, hint, isDisabled, startsSection }) => (
+        <ListBoxItem
+          id={id}
+          textValue={text}
+          isDisabled={isDisabled}
+          className={`${OPTION_ROW} ${startsSection ? SECTION_START : ''}`}
+        >
           {icon}
           <span className="flex min-w-0 flex-1 flex-col">
             <Text slot="label" className="truncate">

@@ -1,0 +1,36 @@
+import { Label } from '@heroui/react/label'
+import { type ReactNode, useId } from 'react'
+import { Button } from 'react-aria-components/Button'
+
+export interface FieldButtonProps {
+  label: string
+  /** Where the label alone doesn't say what a press does. */
+  'aria-label'?: string
+  icon?: ReactNode
+  endIcon?: ReactNode
+  onPress: () => void
+  /** The value. */
+  children: ReactNode
+}
+
+/** A field of a form whose value is chosen elsewhere: in a menu, or in a dialog. */
+export function FieldButton({ label, icon, endIcon, onPress, children, ...props }: FieldButtonProps) {
+  const valueId = useId()
+  return (
+    <div className="flex min-w-0 flex-col gap-1">
+      <Label elementType="span">{label}</Label>
+      <Button
+        aria-label={props['aria-label'] ?? label}
+        aria-describedby={valueId}
+        className="flex h-control w-full items-center gap-2 rounded-md bg-field px-2 text-start text-sm text-foreground ring-focus outline-none data-focus-visible:ring-2 data-hovered:bg-field-hover [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-muted"
+        onPress={onPress}
+      >
+        {icon}
+        <span id={valueId} className="flex min-w-0 flex-1">
+          {children}
+        </span>
+        {endIcon}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,112 @@
+import { startTransition } from 'react'
+import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
+import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { isHostOriginatedApplication } from '../../remote/catalog/hostOriginated.ts'
+import { sendManagedProjectCommand } from '../../remote/catalog/managedCommands.ts'
+import { isManagedRootHost, refreshManagedRootCatalogSoon } from '../../remote/catalog/managedHost.ts'
+import { currentWorkspaceId } from '../../remote/rows/activeWorkspace.ts'
+import { commitManagedProjectRows } from '../../remote/rows/commitManagedRows.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { currentPlatform } from '../../runtime/values/platform.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { ports } from '../../state/ports.ts'
+import {
+  directoryKindFor,
+  parentFolderOf,
+  projectLocationFromPath,
+  type RuntimeChoice,
+  runtimeKeyOfLocation,
+} from '../locations.ts'
+import { runtimeHomeLocation } from './homeLocations.ts'
+import { chooseRemoteFolder } from './remoteProjects.ts'
+
+/** Lets the user pick a folder and makes a project of it. Failures become toasts. */
+export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: 'native' }): Promise<void> {
+  // The system's dialog would show folders that this window's host can't open.
+  if (!hasClientCapability('localBackend')) return chooseRemoteFolder()
+  try {
+    const dir = await callHost('pickFolder', await startFolder(choice))
+    if (dir) await createLocalProject({ mode: 'existing', choice, dir, name: '' })
+  } catch (error) {
+    toast.danger(translateErrorMessage(error))
+  }
+}
+
+export type CreateLocalProjectRequest = {
+  mode: 'scratch' | 'existing'
+  choice: RuntimeChoice
+  /** The new folder's parent, or the existing folder itself. */
+  dir: string
+  name: string
+}
+
+export async function createLocalProject({
+  mode,
+  choice,
+  dir,
+  ...request
+}: CreateLocalProjectRequest): Promise<void> {
+  const name = request.name.trim()
+  if (mode === 'existing') {
+    const location = locationOf(dir)
+    return registerLocalProject(location, name, parentFolderOf(dir, location.kind), mode)
+  }
+  const kind = directoryKindFor(choice, currentPlatform())
+  const { path } = await callHost('createProjectDirectory', { parent: dir, name, kind })
+  await registerLocalProject(locationOf(path), name, dir, mode)
+}
+
+export type CloneRequest = { parentDir: string; name: string; source: CloneSource }
+
+export async function cloneLocalProject({ parentDir, source, ...request }: CloneRequest): Promise<void> {
+  const name = request.name.trim()
+  const { path } = await callHost('cloneRepo', { parentLocation: locationOf(parentDir), name, source })
+  await registerLocalProject(locationOf(path), name, parentDir, 'clone')
+}
+
+async function registerLocalProject(
+  location: ProjectLocation,
+  name: string,
+  folderToRemember: string,
+  source: 'scratch' | 'existing' | 'clone',
+): Promise<void> {
+  useSharedSettingsStore.getState().setLastUsedProjectDir(runtimeKeyOfLocation(location), folderToRemember)
+  const workspaceId = currentWorkspaceId()
+  const show = ({ project, created }: { project: Project; created?: boolean | undefined }) => {
+    if (created === false) toast.info(t('project.locationConflict'))
+    else ports.captureAnalyticsEvent('project.added', { location_kind: location.kind, source })
+    useAppStore.getState().openDraft(project.id)
+  }
+  if (!isManagedRootHost() || isHostOriginatedApplication()) {
+    return startTransition(() =>
+      show(useAppStore.getState().addProjectWithResult(location, name, workspaceId)),
+    )
+  }
+  const { project, created } = await sendManagedProjectCommand({
+    kind: 'add-existing',
+    path: locationHostPath(location),
+    ...(name && { name }),
+    ...(workspaceId && { workspaceId }),
+  })
+  refreshManagedRootCatalogSoon()
+  if (!project) return
+  startTransition(() => {
+    commitManagedProjectRows([project])
+    show({ project, created })
+  })
+}
+
+async function startFolder(choice: RuntimeChoice): Promise<string | undefined> {
+  const remembered =
+    useSharedSettingsStore.getState().lastUsedProjectDirs[choice.kind === 'wsl' ? choice.distro : 'native']
+  // Without a home folder the dialog opens where the system likes.
+  return remembered || runtimeHomeLocation(choice).then(locationHostPath, () => undefined)
+}
+
+const locationOf = (path: string) => projectLocationFromPath(path, currentPlatform())

@@ -1,0 +1,133 @@
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { isLocalProject, projectEnvironmentKey } from '../machines/machine.ts'
+
+/** One project across machines: at most one member on each. */
+export type ProjectGroup = {
+  /** That of the first member, the anchor. */
+  id: string
+  anchor: Project
+  members: Project[]
+  /** Members with the same key are the same repository and share their settings. */
+  syncKeys: Record<string, string | null>
+}
+
+export type ProjectGrouping = { groups: ProjectGroup[]; groupByProjectId: ReadonlyMap<string, ProjectGroup> }
+
+/** What the user grouped by hand: by project id, `group:` and a random id, or `solo:` and the project's own. */
+export type ProjectGroupOverrides = { manualGroups: Readonly<Record<string, string>> }
+
+type GroupRecord = Pick<ProjectGroup, 'anchor' | 'members' | 'syncKeys'> & {
+  environments: Set<string>
+  names: Set<string>
+  repoKey: string | null
+  /** Nothing joins it by itself. */
+  manual: boolean
+}
+
+const HOME_GROUP = 'home'
+
+/** Groups come in the order of their earliest project. */
+export function buildProjectGroups(
+  projects: readonly Project[],
+  repoKeyOf: (project: Project) => string | null,
+  { manualGroups }: ProjectGroupOverrides,
+): ProjectGrouping {
+  const records: GroupRecord[] = []
+  const closedGroups = new Map<string, GroupRecord>()
+  const start = (anchor: Project, manual: boolean) => {
+    const record = newProjectGroupRecord(anchor, manual)
+    records.push(record)
+    return record
+  }
+  /** A second project of the same environment stands alone. */
+  const closedGroup = (id: string, project: Project) => {
+    const known = closedGroups.get(id)
+    if (known && !known.environments.has(projectEnvironmentKey(project))) return known
+    const record = start(project, true)
+    if (!known) closedGroups.set(id, record)
+    return record
+  }
+
+  for (const project of projects.toSorted((a, b) => projectEnvironmentRank(a) - projectEnvironmentRank(b))) {
+    const repoKey = repoKeyOf(project)
+    const manualId = manualGroups[project.id]
+    if (isHomeProject(project)) {
+      addProjectGroupMember(closedGroup(HOME_GROUP, project), project, null)
+    } else if (projectGroupNameKey(project) === '') {
+      addProjectGroupMember(start(project, true), project, repoKey)
+    } else if (manualId) {
+      addProjectGroupMember(closedGroup(manualId, project), project, repoKey, `manual:${manualId}`)
+    } else {
+      const match = records.find((record) => canJoinProjectGroup(record, project, repoKey))
+      addProjectGroupMember(match ?? start(project, false), project, repoKey)
+    }
+  }
+
+  const groupByProjectId = new Map<string, ProjectGroup>()
+  for (const { anchor, members, syncKeys } of records) {
+    const group = { id: anchor.id, anchor, members, syncKeys }
+    for (const { id } of members) groupByProjectId.set(id, group)
+  }
+  return {
+    groups: [...new Set(projects.flatMap(({ id }) => groupByProjectId.get(id) ?? []))],
+    groupByProjectId,
+  }
+}
+
+export type ProjectGroupBucket = { id: string; group: ProjectGroup | undefined; members: Project[] }
+
+/** For lists with one row for each project, wherever it lives. A bucket is named after its first listed member. */
+export function groupProjectsByGroup(
+  projects: readonly Project[],
+  grouping: ProjectGrouping,
+): ProjectGroupBucket[] {
+  const buckets = new Map<ProjectGroup | string, Project[]>()
+  for (const project of projects) {
+    const key = grouping.groupByProjectId.get(project.id) ?? project.id
+    buckets.set(key, [...(buckets.get(key) ?? []), project])
+  }
+  return [...buckets].map(([key, listed]) => {
+    const group = typeof key === 'string' ? undefined : key
+    const position = ({ id }: Project) => group?.members.findIndex((member) => member.id === id) ?? 0
+    const members = listed.toSorted((a, b) => position(a) - position(b))
+    return { id: members[0]!.id, group, members }
+  })
+}
+
+function newProjectGroupRecord(anchor: Project, manual: boolean): GroupRecord {
+  return {
+    anchor,
+    members: [],
+    syncKeys: {},
+    environments: new Set(),
+    names: new Set(),
+    repoKey: null,
+    manual,
+  }
+}
+
+function addProjectGroupMember(
+  group: GroupRecord,
+  project: Project,
+  repoKey: string | null,
+  syncKey = repoKey,
+) {
+  group.members.push(project)
+  group.syncKeys[project.id] = syncKey
+  group.environments.add(projectEnvironmentKey(project))
+  group.names.add(projectGroupNameKey(project))
+  group.repoKey ??= repoKey
+}
+
+function canJoinProjectGroup(group: GroupRecord, project: Project, repoKey: string | null): boolean {
+  const isSame =
+    group.repoKey && repoKey ? group.repoKey === repoKey : group.names.has(projectGroupNameKey(project))
+  return isSame && !group.manual && !group.environments.has(projectEnvironmentKey(project))
+}
+
+const projectGroupNameKey = ({ name }: Project) => name.trim().toLocaleLowerCase()
+
+/** This machine first, then its WSL, paired machines, and their WSL. */
+function projectEnvironmentRank(project: Project): number {
+  return (isLocalProject(project) ? 0 : 2) + (project.location.kind === 'wsl' ? 1 : 0)
+}

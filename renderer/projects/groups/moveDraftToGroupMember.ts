@@ -1,0 +1,79 @@
+import { startTransition } from 'react'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
+import { readProjectDraftSources } from '../../remote/rows/projectDraftSources.ts'
+import { segmentPromptText } from '../../runtime/values/segments.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+import { useProjectGroupStore } from './useProjectGroupStore.ts'
+
+export type MoveDraftOptions = {
+  /** The pane that shows the draft, where it is one of several. */
+  paneId?: string | undefined
+  /** Takes over the navigation. */
+  onSelectProject?: ((projectId: string) => void) | undefined
+}
+
+/** Takes what was written for one project along to another, and shows that one's draft. */
+export function moveDraftToGroupMember(
+  sourceId: string,
+  targetId: string,
+  options: MoveDraftOptions = {},
+): void {
+  const app = useAppStore.getState()
+  const source = projectsById(app.projects).get(sourceId)
+  const target = projectsById(app.projects).get(targetId)
+  if (!source || !target || source === target) return
+
+  const content = readProjectDraftSources(sourceId).read() ?? app.draftContents[sourceId]
+  useProjectGroupStore.getState().markProjectUsed(targetId)
+  if (content && isWorthMoving(content)) carryOver(content, source, target)
+  app.discardDraftContent(sourceId)
+
+  const { paneId, onSelectProject } = options
+  if (onSelectProject) return onSelectProject(targetId)
+  startTransition(() =>
+    paneId ? app.replacePaneId(paneId, createDraftPaneId(targetId)) : app.moveDraft(targetId),
+  )
+}
+
+function isWorthMoving({ segments, attachments }: DraftContent): boolean {
+  return attachments.length > 0 || segments.some((segment) => segmentPromptText(segment).trim() !== '')
+}
+
+function carryOver(content: DraftContent, source: Project, target: Project): void {
+  const app = useAppStore.getState()
+  const drafts = getComposerDraftStore()
+  const moved = withAttachmentSources(content, source)
+  const held = app.draftContents[target.id]
+  drafts?.transferIdentity('project', source.id, target.id)
+  app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)
+
+  if (!source.lastDraftConfig) return
+  const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
+  app.updateProjectDraftConfig(target.id, selection)
+  drafts?.saveSelection('project', target.id, selection)
+}
+
+/** A file stays on the machine where it was attached. */
+function withAttachmentSources(content: DraftContent, { remoteServerId }: Project): DraftContent {
+  const source = remoteServerId ? { remoteServerId } : {}
+  const attachments = content.attachments.map((attachment) =>
+    attachment.source || isClientDraftAssetPath(attachment.path) ? attachment : { ...attachment, source },
+  )
+  return { ...content, attachments }
+}
+
+/** Permissions and the like stay the target's own. */
+function withAgentOf(source: DraftSelection, target: DraftSelection | undefined): DraftSelection {
+  const selection: DraftSelection = { ...target, agentKind: source.agentKind, model: source.model }
+  for (const key of ['effort', 'contextSize', 'fast', 'thinking', 'selectionBinding'] as const) {
+    if (source[key] === undefined) delete selection[key]
+    else Object.assign(selection, { [key]: source[key] })
+  }
+  return selection
+}

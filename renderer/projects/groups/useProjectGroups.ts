@@ -1,0 +1,50 @@
+import { useSyncExternalStore } from 'react'
+import { shallow } from 'zustand/shallow'
+import type { GitRemoteInfo } from '../../contracts/records/git/gitStatus.ts'
+import { parseGitRemoteUrl } from '../../contracts/wire/gitRemote.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { buildProjectGroups, type ProjectGroup, type ProjectGrouping } from './buildProjectGroups.ts'
+import { useProjectGroupStore } from './useProjectGroupStore.ts'
+
+export function useProjectGroups(): ProjectGrouping {
+  return useSyncExternalStore(subscribe, getProjectGroups)
+}
+
+export function useProjectGroup(projectId: string | undefined): ProjectGroup | undefined {
+  return useSyncExternalStore(subscribe, () => getProjectGroups().groupByProjectId.get(projectId ?? ''))
+}
+
+let last: { sources: unknown[]; inputs: unknown[]; grouping: ProjectGrouping } | undefined
+
+/** The same object until a project, a repository's remote or the user's grouping changes. */
+export function getProjectGroups(): ProjectGrouping {
+  const { projects } = useAppStore.getState()
+  const { statuses } = useGitStatusStore.getState()
+  const { manualGroups } = useProjectGroupStore.getState()
+  const sources = [projects, manualGroups, statuses]
+  if (last?.sources.every((source, index) => source === sources[index])) return last.grouping
+
+  // Statuses change with every saved file, their remotes hardly ever.
+  const repoKeys = new Map(projects.map(({ id }) => [id, repositoryKeyOf(statuses[id]?.remoteInfo)]))
+  const inputs = [projects, manualGroups, ...repoKeys.values()]
+  const grouping =
+    last && shallow(last.inputs, inputs)
+      ? last.grouping
+      : buildProjectGroups(projects, ({ id }) => repoKeys.get(id) ?? null, { manualGroups })
+  last = { sources, inputs, grouping }
+  return grouping
+}
+
+/** Equal for the SSH and the web address of a repository. A remote that is a folder means nothing on another machine. */
+function repositoryKeyOf(remote: GitRemoteInfo | null | undefined): string | null {
+  const repository = remote && parseGitRemoteUrl(remote.url, 'origin')
+  return repository ? `${repository.host}/${repository.path}`.toLowerCase() : null
+}
+
+function subscribe(listener: () => void): () => void {
+  const ends = [useAppStore, useGitStatusStore, useProjectGroupStore].map((store) =>
+    store.subscribe(listener),
+  )
+  return () => ends.forEach((end) => end())
+}

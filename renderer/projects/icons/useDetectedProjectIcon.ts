@@ -1,0 +1,28 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isLocalProject } from '../machines/machine.ts'
+
+const useDetectedPaths = create<Record<string, string | undefined>>(() => ({}))
+const asked = new Set<string>()
+
+/** The icon file that the host finds in a project of this machine. It is asked once in the life of the window. */
+export function useDetectedProjectIcon(project: Project | undefined): string | undefined {
+  const isDetectable = project && isLocalProject(project) && !isRemoteHttpWebsocketTransport()
+  const location = isDetectable ? project.location : undefined
+  const key = isDetectable ? `${project.id}|${locationHostPath(project.location)}` : ''
+  useEffect(() => {
+    if (location && !asked.has(key)) void detect(key, location)
+  }, [key, location])
+  return useDetectedPaths((paths) => paths[key])
+}
+
+async function detect(key: string, projectLocation: ProjectLocation): Promise<void> {
+  asked.add(key)
+  // A folder that can't be read has no icon.
+  const path = await callHost('detectProjectIcon', { projectLocation }).catch(() => null)
+  if (path) useDetectedPaths.setState({ [key]: path })
+}

@@ -1,0 +1,58 @@
+import { parseWslUncPath, wslUncPath } from '../contracts/helpers/wslPath.ts'
+import type { AgentEnvironment } from '../contracts/records/agents/agentEnvironment.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+
+/** Where on this machine a project is created. */
+export type RuntimeChoice = AgentEnvironment
+type LocationKind = ProjectLocation['kind']
+
+/** The path is taken as it is: only its machine knows which spellings mean the same folder. */
+export function projectLocationFromPath(path: string, platform: string | undefined): ProjectLocation {
+  const wsl = parseWslUncPath(path)
+  if (wsl) return { kind: 'wsl', ...wsl, uncPath: path }
+  return { kind: platform === 'win32' ? 'windows' : 'posix', path }
+}
+
+export function remoteProjectLocation(
+  connectionKey: string,
+  path: string,
+  platform?: string,
+): ProjectLocation {
+  const guessed = /^([a-z]:[\\/]|\\\\)/i.test(path) ? 'win32' : 'linux'
+  return { ...projectLocationFromPath(path, platform ?? guessed), remoteServerId: connectionKey }
+}
+
+export function runtimeKeyOfLocation(location: ProjectLocation): string {
+  return location.kind === 'wsl' ? location.distro : 'native'
+}
+
+export function directoryKindFor(choice: RuntimeChoice, platform: string | undefined): LocationKind {
+  if (choice.kind === 'wsl') return 'wsl'
+  return platform === 'win32' ? 'windows' : 'posix'
+}
+
+export function defaultWslParentFolder(distro: string): string {
+  return wslUncPath(distro, 'home')
+}
+
+export function joinChildPath(parent: string, child: string, kind: LocationKind): string {
+  return withoutTrailingSeparators(parent) + separatorOf(kind) + child
+}
+
+export function parentFolderOf(path: string, kind: LocationKind): string {
+  const folder = withoutTrailingSeparators(path)
+  const cut = folder.lastIndexOf(separatorOf(kind))
+  if (cut < 0) return folder
+  const parent = folder.slice(0, cut)
+  if (kind === 'posix') return parent || '/'
+  return /^[a-z]:$/i.test(parent) ? `${parent}\\` : parent
+}
+
+/** Where room is short the head is cut off, and the tail always shows. */
+export function splitPathForDisplay(path: string): { head: string; tail: string } {
+  const cut = Math.max(0, path.lastIndexOf('/'), path.lastIndexOf('\\'))
+  return { head: path.slice(0, cut), tail: path.slice(cut) }
+}
+
+export const withoutTrailingSeparators = (path: string) => path.replace(/[\\/]+$/, '')
+const separatorOf = (kind: LocationKind) => (kind === 'posix' ? '/' : '\\')

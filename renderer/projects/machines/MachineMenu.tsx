@@ -1,0 +1,65 @@
+import { type ReactNode, useState } from 'react'
+import { OptionList, type PickerOption, SheetOptionRow } from '../../agents/controls/optionLists.tsx'
+import {
+  ResponsiveMenuSurface,
+  type ResponsiveMenuSurfaceProps,
+} from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+
+type Props = Pick<
+  ResponsiveMenuSurfaceProps,
+  'label' | 'placement' | 'triggerClassName' | 'contentClassName'
+> & {
+  options: readonly PickerOption[]
+  value: string | undefined
+  onSelect: (id: string) => void
+  trigger: (open: () => void) => ReactNode
+}
+
+/** One choice among machines: a list beside its trigger, or a sheet. */
+export function MachineMenu({
+  options,
+  value,
+  onSelect,
+  trigger,
+  contentClassName = 'min-w-48',
+  ...surface
+}: Props) {
+  const [isOpen, setOpen] = useState(false)
+  const { mobile } = useResponsiveMenuMode()
+  function handleSelect(id: string) {
+    setOpen(false)
+    onSelect(id)
+  }
+  return (
+    <ResponsiveMenuSurface
+      {...surface}
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      contentClassName={contentClassName}
+      dialogClassName="p-0"
+      trigger={trigger(() => mobile && setOpen(true))}
+    >
+      {mobile ? (
+        <div className="m-sheet-list">
+          {options.map((option) => (
+            <SheetOptionRow
+              key={option.id}
+              option={option}
+              isChosen={option.id === value}
+              onSelect={handleSelect}
+            />
+          ))}
+        </div>
+      ) : (
+        <OptionList
+          takesFocus
+          label={surface.label}
+          options={options}
+          value={value}
+          onSelect={handleSelect}
+        />
+      )}
+    </ResponsiveMenuSurface>
+  )
+}
