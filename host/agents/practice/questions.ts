@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { replyFormPromptText } from '../../../renderer/threads/projection/replyForms.ts'
 import { PLAN } from './samples.ts'
 import { configOptions } from './settings.ts'
 import type { Turn } from './turn.ts'
@@ -134,7 +133,8 @@ export async function askInMessage(turn: Turn): Promise<void> {
       { question: 'Anything else that I should know?' },
     ],
   }
-  const text = `Two things before I go on.\n\n${replyFormPromptText(replyForm)}`
+  const text =
+    'Two things before I go on: how should I indent, and is there anything else that I should know?'
   await turn.update({
     sessionUpdate: 'agent_message_chunk',
     content: { type: 'text', text },

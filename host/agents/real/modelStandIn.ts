@@ -51,7 +51,7 @@ export async function startModelStandIn(): Promise<ModelStandIn> {
       return `cue-${name}`
     },
     requests: (name) => asked.filter((request) => request.name === name),
-    close: () => void server.close().closeAllConnections(),
+    close: () => server.close().closeAllConnections(),
   }
 }
 

@@ -1,0 +1,59 @@
+import { readFileSync } from 'node:fs'
+import type { RequestPermissionRequest, SessionNotification } from '@agentclientprotocol/sdk/unstable'
+import { expect, it } from 'vitest'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createHistories } from '../history/histories.ts'
+import { openStore } from '../store/openStore.ts'
+import { toLine } from '../testing/readHistory.ts'
+import { createUpdateMapper } from './updateMapper.ts'
+
+/* What real agents sent, and what becomes of it. `RECORD=1 npm run test:agents` records them anew. */
+
+function replay(recording: string): HostRuntimeItem[] {
+  const mapper = createUpdateMapper('t')
+  const lines = readFileSync(new URL(`recordings/${recording}.jsonl`, import.meta.url), 'utf8')
+    .trim()
+    .split('\n')
+  const events = lines.flatMap((line) => {
+    const sent = JSON.parse(line) as SessionNotification | RequestPermissionRequest
+    return 'update' in sent
+      ? mapper.map(sent.update, sent.sessionId)
+      : mapper.mapQuestion(sent.toolCall, sent.sessionId)
+  })
+  const histories = createHistories(openStore(':memory:'))
+  histories.apply('t', [...events, ...mapper.endTurn()])
+  return [...histories.items.backwards('t')].map(({ item }) => item).reverse()
+}
+
+const childSteps = [
+  expect.stringMatching(/^command success: echo from the child > .*from the child/s),
+  'agent: Done with child.',
+]
+
+it.each([
+  ['claude', childSteps],
+  ['codex', childSteps],
+  ['copilot', childSteps],
+  ['qwen', childSteps],
+  ['opencode', []],
+])('keeps what a sub-agent of %s does under its row', (kind, steps) => {
+  const items = replay(`${kind}SubAgent`)
+  const [row, ...own] = items.filter(({ parentItemId }) => !parentItemId)
+  expect(row?.payload).toMatchObject({
+    isSubAgent: true,
+    subAgentStatus: 'completed',
+    args: { prompt: 'cue-child' },
+  })
+  expect(own.map(({ type }) => type)).toEqual(['assistant_message'])
+  expect(items.filter(({ parentItemId }) => parentItemId === row?.id).map(toLine)).toEqual(steps)
+})
+
+it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
+  'shows a command of %s with its output',
+  (kind) => {
+    expect(replay(`${kind}Command`).map(toLine)).toEqual([
+      expect.stringMatching(/^command success: touch ran && expr 40 \+ 2 > .*42/s),
+      'agent: Done with run.',
+    ])
+  },
+)
