@@ -9,10 +9,6 @@ export function controlCollapseTier({ tier, hideLabelOnWrap }: ComposerControl):
   return tier ?? (hideLabelOnWrap ? DEFAULT_COLLAPSE_TIER : undefined)
 }
 
-export function isLabelCollapsed(control: ComposerControl, level: number): boolean {
-  return level >= (controlCollapseTier(control) ?? Infinity)
-}
-
 export function isMenuControl(control: ComposerControl): control is MenuControl {
   return control.kind === undefined || control.kind === 'menu'
 }
@@ -29,12 +25,6 @@ export function isModeToggleControl(
 
 export function isFastToggleControl(control: ComposerControl): control is ToggleControl & { label: 'Fast' } {
   return control.kind === 'toggle' && control.label === 'Fast'
-}
-
-export function controlHasIcon(control: ComposerControl): boolean {
-  if (control.kind === 'static') return Boolean(control.icon)
-  if (control.kind === 'toggle' || isMenuControl(control)) return Boolean(control.icon ?? control.iconKind)
-  return true
 }
 
 type Options = MenuControl['options']

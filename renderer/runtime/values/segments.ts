@@ -121,3 +121,16 @@ function contentPart(segment: PromptSegment): MessageContentPart[] {
     }
   }
 }
+
+/** The prompt as the agent reads it. Attachments travel beside it. */
+export function segmentsToPromptText(segments: readonly PromptSegment[]): string {
+  return segments
+    .map((segment) => (segment.kind === 'attachment' ? '' : segmentPromptText(segment)))
+    .join('')
+    .trim()
+}
+
+/** Whether the word after an "@" names a file rather than a person. */
+export function isMentionPath(word: string): boolean {
+  return /^(?:[./]|~\/|[a-z]:[/\\])|\.[^/\\]*$/i.test(word)
+}

@@ -1,0 +1,95 @@
+import { ArrowUp, Play, Square } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button, type ButtonProps } from '../../frame/controls/Button.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+
+export type ComposerButtonProps = {
+  submitLabel: string
+  /** With `onStop`, this turns the button into Stop. */
+  submitDisabled: boolean
+  /** Why a Send that is disabled can't work, where the user could not tell. */
+  submitDisabledReason?: string
+  submitPending?: boolean
+  submitContent?: ReactNode
+  submitVariant?: ButtonProps['variant']
+  /** The host's own, in the place of Send. */
+  submitControl?: ReactNode
+  promptDisabled?: boolean
+  hideSubmitButton?: boolean
+  resume?: { label: string; onPress: () => void }
+  stopPending?: boolean
+  /** Enter calls it even while Send is disabled. */
+  onSubmit: () => void
+  onStop?: () => void
+}
+
+/** Stop, Resume or Send. */
+export function ComposerButton(props: ComposerButtonProps) {
+  const { onStop, resume, stopPending } = props
+  const common = { tooltipDelay: 0, tooltipPlacement: 'top', 'data-composer-send': '' } as const
+  if (props.hideSubmitButton) return null
+  if (onStop && props.submitDisabled) {
+    return (
+      <IconButton
+        {...common}
+        key="stop"
+        label={t('Stop')}
+        variant="secondary"
+        isDisabled={stopPending}
+        onPress={onStop}
+      >
+        {stopPending ? <PixelLoader size="sm" /> : <Square className="size-3 fill-current" />}
+      </IconButton>
+    )
+  }
+  if (resume) {
+    return (
+      <IconButton {...common} key="resume" label={resume.label} variant="primary" onPress={resume.onPress}>
+        <Play className="size-3.5 fill-current" />
+      </IconButton>
+    )
+  }
+  return props.submitControl ?? <SendButton {...props} />
+}
+
+function SendButton({
+  submitLabel,
+  submitContent,
+  submitPending,
+  submitDisabledReason,
+  ...props
+}: ComposerButtonProps) {
+  const isDisabled = props.submitDisabled || props.promptDisabled === true
+  const button = (
+    <Button
+      aria-label={submitLabel}
+      aria-busy={submitPending}
+      variant={props.submitVariant ?? 'primary'}
+      isIconOnly={!submitContent}
+      isDisabled={isDisabled || submitPending}
+      // The keyboard of a phone stays up, and the caret where it is.
+      preventFocusOnPress
+      className="quorvane-composer-send"
+      onPress={() => props.onSubmit()}
+    >
+      {submitPending ? <PixelLoader size="sm" /> : (submitContent ?? <ArrowUp className="stroke-2" />)}
+    </Button>
+  )
+  if (!isDisabled || !submitDisabledReason) return button
+  return (
+    <Tooltip content={submitDisabledReason} delay={0}>
+      {/* A disabled button hears neither pointer nor keys. */}
+      <span
+        role="group"
+        tabIndex={0}
+        aria-label={submitDisabledReason}
+        className="flex rounded-md outline-focus focus-visible:outline-2"
+      >
+        {button}
+      </span>
+    </Tooltip>
+  )
+}

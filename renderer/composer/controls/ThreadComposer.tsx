@@ -1,0 +1,109 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { TextArea } from '../../frame/controls/TextArea.tsx'
+import { t } from '../../frame/text/t.ts'
+import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
+import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
+import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
+import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
+import { scheduleTransitionCleanup } from './scheduleTransitionCleanup.ts'
+
+export type ThreadComposerProps = ComposerButtonProps &
+  FileDropProps &
+  Omit<ControlBarProps, 'button' | 'onReturnFocus'> & {
+    variant?: 'active' | 'draft'
+    /** Only the control bar, as on a settings page. */
+    toolbarOnly?: boolean
+    fixedContent?: ReactNode
+    attachmentBar?: ReactNode
+    /** Takes the place of the plain text area, to which the next four belong. */
+    inputContent?: ReactNode
+    prompt?: string
+    placeholder?: string
+    autoFocus?: boolean
+    onPromptChange?: (prompt: string) => void
+    /** Controls that are disabled for a moment only don't flicker. */
+    preserveDisabledControlStyle?: boolean
+  }
+
+const INPUT_SELECTOR = 'textarea, [contenteditable="true"], input:not([type="hidden"])'
+
+/** The frame of every prompt box. It owns no data: its host decides what a send, a stop or a drop means. */
+export function ThreadComposer(props: ThreadComposerProps) {
+  const { variant = 'active', compact } = props
+  const [shell, setShell] = useState<HTMLElement | null>(null)
+  const anchor = useRef<HTMLDivElement>(null)
+  useEffect(() => scheduleTransitionCleanup, [])
+
+  function returnFocus(): void {
+    // On a phone that would bring up the keyboard.
+    if (isCompactBrowserClient()) return
+    requestAnimationFrame(() => focusInput(anchor.current?.querySelector<HTMLElement>(INPUT_SELECTOR)))
+  }
+
+  const bar = <ControlBar {...props} button={<ComposerButton {...props} />} onReturnFocus={returnFocus} />
+  if (props.toolbarOnly) return bar
+
+  const keepsLook = variant !== 'draft' && props.preserveDisabledControlStyle
+  return (
+    <div data-quorvane-composer="" data-keep-clear-of-toasts="" className="min-w-0">
+      <div
+        ref={setShell}
+        className={`quorvane-composer-shell ${variant === 'draft' ? 'quorvane-composer-shell--draft' : ''} ${keepsLook ? 'quorvane-composer-shell--preserve-disabled' : ''}`}
+      >
+        {shell && <FileDropOverlay shell={shell} {...props} />}
+        {props.fixedContent}
+        {props.attachmentBar}
+        <div
+          ref={anchor}
+          data-composer-input-anchor=""
+          data-compact={compact || undefined}
+          className="quorvane-composer-input"
+        >
+          {props.inputContent ?? <PlainPrompt {...props} />}
+        </div>
+        {bar}
+      </div>
+    </div>
+  )
+}
+
+function PlainPrompt({
+  prompt = '',
+  placeholder,
+  autoFocus,
+  promptDisabled,
+  onPromptChange,
+  onSubmit,
+}: ThreadComposerProps) {
+  function handleKeyDown(event: KeyboardEvent): void {
+    // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
+      return
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <TextArea
+      autoSize
+      maxRows={10}
+      rows={1}
+      fullWidth
+      variant="secondary"
+      aria-label={placeholder ?? t('Message')}
+      value={prompt}
+      placeholder={placeholder}
+      autoFocus={autoFocus}
+      disabled={promptDisabled}
+      onChange={(event) => onPromptChange?.(event.target.value)}
+      onKeyDown={handleKeyDown}
+    />
+  )
+}
+
+/** An editable element that has lost the selection would get its caret at the start. */
+function focusInput(input: HTMLElement | null | undefined): void {
+  const selection = getSelection()
+  const lostCaret = input?.isContentEditable && !input.contains(selection?.anchorNode ?? null)
+  input?.focus({ preventScroll: true })
+  if (lostCaret) selection?.collapse(input, input.childNodes.length)
+}

@@ -1,0 +1,53 @@
+import { getProviderComposerControls } from '../../registries.ts'
+import type { ComposerControl, ComposerControlsContext, EffortContextControl } from '../../types.ts'
+import { isModeToggleControl, isPermissionControl } from '../controlFacts.ts'
+
+/** Adds the agent's own controls. One for a model family takes the place of the effort control. */
+export function mergeProviderComposerControls(
+  controls: readonly ComposerControl[],
+  {
+    agentKind,
+    isDisabled = false,
+    ...context
+  }: Omit<ComposerControlsContext, 'isDisabled'> & { agentKind: string; isDisabled?: boolean },
+): ComposerControl[] {
+  const own =
+    getProviderComposerControls(agentKind)?.({ ...context, isDisabled }).map(withDefaultControlTiers) ?? []
+  const family = own.filter(isEffortControl).find(({ familySelection }) => familySelection)
+  if (!family) return [...controls, ...own]
+
+  const plain = controls.find(isEffortControl)
+  const merged = plain ? mergeEffortControls(plain, family) : family
+  const rest = controls.filter((control) => control !== plain)
+  const modelIndex = rest.findIndex(({ kind }) => kind === 'provider-model')
+  if (modelIndex === -1) return [...rest, ...own.with(own.indexOf(family), merged)]
+  return [...rest.toSpliced(modelIndex + 1, 0, merged), ...own.filter((control) => control !== family)]
+}
+
+export function withDefaultControlTiers(control: ComposerControl): ComposerControl {
+  if (control.tier !== undefined) return control
+  if (isPermissionControl(control)) return { ...control, tier: 1 }
+  return isModeToggleControl(control) ? { ...control, tier: 2 } : control
+}
+
+/** The family knows models and efforts; context size and the switches stay the composer's. */
+function mergeEffortControls(
+  plain: EffortContextControl,
+  family: EffortContextControl,
+): EffortContextControl {
+  return {
+    ...plain,
+    ...family,
+    contextSizes: plain.contextSizes,
+    contextValue: plain.contextValue,
+    onContextChange: plain.onContextChange,
+    confirmContextChange: plain.confirmContextChange,
+    contextSizeReloadStopsSubagents: plain.contextSizeReloadStopsSubagents,
+    thinkingSupported: plain.thinkingSupported,
+    thinkingValue: plain.thinkingValue ?? false,
+    onThinkingChange: plain.onThinkingChange,
+    workflows: plain.workflows,
+  }
+}
+
+const isEffortControl = (control: ComposerControl) => control.kind === 'effort-context'

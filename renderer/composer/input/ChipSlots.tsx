@@ -1,0 +1,73 @@
+import { Popover } from '@heroui/react/popover'
+import { TextQuote } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Button } from 'react-aria-components/Button'
+import { createPortal } from 'react-dom'
+import { shallow } from 'zustand/shallow'
+import { PluginIcon } from '../../extensions/plugins/PluginIcon.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { SLOT_SELECTOR } from './createComposerUndoHistory.ts'
+
+/** Draws what plain markup can't into the editor's chips. Undo makes all of them anew, so they are watched. */
+export function ChipSlots({ root }: { root: HTMLElement }) {
+  const [slots, setSlots] = useState<HTMLElement[]>([])
+
+  useEffect(() => {
+    let known: HTMLElement[] = []
+    const findSlots = () => {
+      const found = [...root.querySelectorAll<HTMLElement>(SLOT_SELECTOR)]
+      if (shallow(found, known)) return
+      // A chip that was dragged is a copy, with a dead picture of what we drew.
+      for (const slot of found) if (!known.includes(slot)) slot.replaceChildren()
+      known = found
+      setSlots(found)
+    }
+    findSlots()
+    const observer = new MutationObserver(findSlots)
+    observer.observe(root, { childList: true, subtree: true })
+    return () => observer.disconnect()
+  }, [root])
+
+  return slots.map((slot, index) => {
+    const { pluginIcon } = slot.dataset
+    const content = pluginIcon ? (
+      <PluginIcon pluginId={pluginIcon} className="size-full" />
+    ) : (
+      <SelectionPreview text={slot.parentElement?.dataset.selectionText ?? ''} />
+    )
+    return createPortal(content, slot, index)
+  })
+}
+
+function SelectionPreview({ text }: { text: string }) {
+  const hasNoHover = useMediaQuery('(hover: none), (pointer: coarse)')
+  const isCompact = useCompactLayout()
+  const trigger = (
+    <Button className="quorvane-selection-chip__trigger">
+      <TextQuote aria-hidden />
+      <span className="quorvane-slash-chip__name">{text.replace(/\s+/g, ' ')}</span>
+    </Button>
+  )
+  const scrolling = 'max-h-[50vh] overflow-y-auto whitespace-pre-wrap wrap-anywhere'
+
+  if (!hasNoHover && !isCompact) {
+    return (
+      <Tooltip delay={300} closeDelay={150} content={<div className={scrolling}>{text}</div>}>
+        {trigger}
+      </Tooltip>
+    )
+  }
+  return (
+    <Popover>
+      {trigger}
+      <Popover.Content placement="top" className="max-w-[min(24rem,100vw-2rem)]">
+        <Popover.Dialog aria-label={t('Quoted text')} data-selection-preview-dialog="" className={scrolling}>
+          {text}
+        </Popover.Dialog>
+      </Popover.Content>
+    </Popover>
+  )
+}

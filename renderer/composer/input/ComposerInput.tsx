@@ -1,0 +1,220 @@
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { t } from '../../frame/text/t.ts'
+import { segmentsToPromptText } from '../../runtime/values/segments.ts'
+import type { ComposerInputHandle } from '../types.ts'
+import type { TriggerMatch } from './caret.ts'
+import { ChipSlots } from './ChipSlots.tsx'
+import { type ComposerEditor, createComposerEditor } from './createComposerEditor.ts'
+import type { HistoryDirection } from './createComposerUndoHistory.ts'
+import { chipBeforeCaret, listenToEditor } from './listenToEditor.ts'
+import type { MentionCandidates, MentionResult } from './mentions/buildMentionResults.ts'
+import { insertMentionResult } from './mentions/insertMentionResult.ts'
+import { MentionPopoverList } from './mentions/MentionPopoverList.tsx'
+import { useMentionResults } from './mentions/useMentionResults.ts'
+import { pasteIntoEditor } from './pasteIntoEditor.ts'
+
+export type ComposerInputProps = MentionCandidates & {
+  ref?: Ref<ComposerInputHandle>
+  autoFocus?: boolean
+  compact?: boolean
+  disabled?: boolean
+  placeholder?: string
+  ariaLabel?: string
+  ariaDescribedBy?: string
+  /** Where "@" looks for files. */
+  projectLocation?: ProjectLocation
+  projectId?: string
+  submitOnEnter?: boolean
+  slashCommands?: readonly SlashCommandEntry[]
+  /** The host shows the list of commands; these tie it to the editor. */
+  commandListId?: string
+  commandActiveDescendant?: string
+  popoverPortalContainer?: Element | null
+  onTextChange: (text: string) => void
+  /** The editor does not clear itself. */
+  onSubmit: (segments: PromptSegment[]) => void
+  onPasteImage?: (image: File) => void
+  /** A mention needs this MCP server switched on. */
+  onMcpMentionSelect?: (serverId: string) => void
+  onSlashCommandChange?: (query: string | undefined) => void
+  /** True when the host has handled the key. */
+  onInterceptKey?: (event: KeyboardEvent) => boolean
+}
+
+/** The prompt field of every composer: text, with chips for what it refers to. */
+export function ComposerInput({ ref, ...props }: ComposerInputProps) {
+  const { autoFocus, disabled = false, placeholder, submitOnEnter = true } = props
+  const { editor, rootRef, editorRef, mention, closeMention } = useComposerEditor(props)
+  const [hasFocus, setHasFocus] = useState(false)
+  const list = useMentionResults(mention?.query, props)
+  const isListShown = mention !== undefined && list.results.length > 0 && hasFocus
+  const listId = useId()
+  /** Some browsers send the Enter that ends a composition a second time, as a plain one. */
+  const composingEnterAt = useRef<number>(undefined)
+
+  useImperativeHandle(ref, () => editorRef.current?.handle as ComposerInputHandle, [editorRef])
+
+  useEffect(() => {
+    if (autoFocus) editorRef.current?.handle.focus()
+  }, [autoFocus, editorRef])
+
+  function choose(result: MentionResult): void {
+    if (editor) for (const id of insertMentionResult(editor, result)) props.onMcpMentionSelect?.(id)
+  }
+
+  function handleMentionKey({ key, shiftKey }: KeyboardEvent): boolean {
+    const active = list.results[list.activeIndex]
+    if (key === 'ArrowDown' || key === 'ArrowUp') list.step(key === 'ArrowDown' ? 1 : -1)
+    else if ((key === 'Enter' || key === 'Tab') && !shiftKey && active) choose(active)
+    else if (key === 'Escape') closeMention()
+    else return false
+    return true
+  }
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (!editor || disabled || event.target !== editor.root) return
+    const isEnter = event.key === 'Enter'
+    // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
+    if (event.nativeEvent.isComposing || event.keyCode === 229) {
+      if (isEnter) composingEnterAt.current = event.timeStamp || undefined
+      return
+    }
+    if (isEnter && event.timeStamp === composingEnterAt.current) return event.preventDefault()
+    composingEnterAt.current = undefined
+
+    const direction = historyChord(event)
+    if (direction) {
+      event.preventDefault()
+      return editor.history.apply(direction)
+    }
+
+    const hostComesFirst = isEnter && (event.ctrlKey || event.metaKey)
+    if (hostComesFirst && props.onInterceptKey?.(event)) return
+    if (isListShown && handleMentionKey(event)) {
+      event.preventDefault()
+      // Escape has gone its one step back.
+      return event.stopPropagation()
+    }
+    if (!hostComesFirst && props.onInterceptKey?.(event)) return
+
+    if (isEnter && submitOnEnter && !event.shiftKey) {
+      event.preventDefault()
+      const segments = editor.handle.serializeSegments()
+      if (segmentsToPromptText(segments)) props.onSubmit(segments)
+    } else if (event.key === 'Backspace') {
+      const chip = chipBeforeCaret(editor.root)
+      if (!chip) return
+      event.preventDefault()
+      editor.edit(() => chip.remove())
+    }
+  }
+
+  return (
+    <div className="relative min-w-0">
+      <div
+        ref={rootRef}
+        role="textbox"
+        tabIndex={0}
+        contentEditable={!disabled}
+        enterKeyHint={submitOnEnter ? 'send' : 'enter'}
+        aria-multiline
+        aria-label={props.ariaLabel ?? t('Message')}
+        aria-disabled={disabled || undefined}
+        aria-placeholder={placeholder}
+        aria-describedby={props.ariaDescribedBy}
+        aria-controls={isListShown ? listId : props.commandListId}
+        aria-activedescendant={
+          isListShown ? `${listId}-option-${list.activeIndex}` : props.commandActiveDescendant
+        }
+        data-placeholder={placeholder}
+        className={`quorvane-mention-input ${props.compact ? 'quorvane-mention-input--compact' : ''}`}
+        onKeyDown={handleKeyDown}
+        onFocus={() => setHasFocus(true)}
+        onBlur={() => setHasFocus(false)}
+      />
+      {editor && <ChipSlots root={editor.root} />}
+      {editor && isListShown && (
+        <MentionPopoverList
+          listId={listId}
+          results={list.results}
+          activeIndex={list.activeIndex}
+          editorElement={editor.root}
+          triggerRange={mention.range}
+          portalContainer={props.popoverPortalContainer}
+          onSelect={choose}
+          onActiveIndexChange={list.setActiveIndex}
+        />
+      )}
+    </div>
+  )
+}
+
+function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
+  const rootRef = useRef<HTMLDivElement>(null)
+  // Hosts restore their draft in their first effects, before the state below has come round.
+  const editorRef = useRef<ComposerEditor>(undefined)
+  const [editor, setEditor] = useState<ComposerEditor>()
+  const [mention, setMention] = useState<TriggerMatch>()
+  const latest = useEffectEvent(() => props)
+
+  useLayoutEffect(() => {
+    if (!rootRef.current) return undefined
+    const created = createComposerEditor(rootRef.current, {
+      onTextChange: (text) => latest().onTextChange(text),
+      onMentionChange: setMention,
+      onSlashQueryChange: (query) => latest().onSlashCommandChange?.(query),
+    })
+    const listening = new AbortController()
+    listenToEditor(
+      created,
+      {
+        insertForeignText(text) {
+          const { slashCommands = [], onMcpMentionSelect } = latest()
+          for (const id of pasteIntoEditor(created, text, slashCommands, latest())) onMcpMentionSelect?.(id)
+        },
+        takeImage(image) {
+          const { onPasteImage } = latest()
+          onPasteImage?.(image)
+          return onPasteImage !== undefined
+        },
+      },
+      listening.signal,
+    )
+    editorRef.current = created
+    setEditor(created)
+    return () => {
+      listening.abort()
+      created.history.reset()
+    }
+  }, [])
+
+  return { editor, rootRef, editorRef, mention, closeMention: () => setMention(undefined) }
+}
+
+function historyChord({
+  key,
+  code,
+  ctrlKey,
+  metaKey,
+  altKey,
+  shiftKey,
+}: KeyboardEvent): HistoryDirection | undefined {
+  if (altKey || !(ctrlKey || metaKey)) return undefined
+  // On a keyboard without Latin letters the chord goes by the key's place.
+  const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
+  if (letter === 'z') return shiftKey ? 'redo' : 'undo'
+  return letter === 'y' && ctrlKey && !shiftKey ? 'redo' : undefined
+}

@@ -1,0 +1,134 @@
+import { CHIP_SELECTOR, isChip } from './chips.ts'
+import { isLineHolder } from './dom.ts'
+
+/* Where the caret is, in an editor whose chips count as one character each. */
+
+export const VOICE_PREVIEW_SELECTOR = '[data-voice-transcript-preview]'
+
+/** Stands for a chip in `editorText`. */
+export const CHIP_CHARACTER = '\uFFFC'
+
+export type SelectionOffsets = { start: number; end: number }
+
+/** The document's selection, when all of it lies in the editor. */
+export function editorRange(root: HTMLElement): Range | undefined {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  return range && root.contains(range.commonAncestorContainer) ? range : undefined
+}
+
+export function rangeAtEdge(root: HTMLElement, edge: 'start' | 'end'): Range {
+  const range = new Range()
+  const endsInHolder = root.lastChild !== null && isLineHolder(root.lastChild)
+  range.setStart(root, edge === 'start' ? 0 : root.childNodes.length - Number(endsInHolder))
+  return range
+}
+
+export function selectRange({ startContainer, startOffset, endContainer, endOffset }: AbstractRange): void {
+  getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
+}
+
+/** One character for each position that the caret can pass. */
+export function editorText(node: Node): string {
+  if (node instanceof Text) return node.data
+  if (isChip(node)) return CHIP_CHARACTER
+  if (node instanceof HTMLBRElement) return isLineHolder(node) ? '' : '\n'
+  return isTransient(node) ? '' : [...node.childNodes].map(editorText).join('')
+}
+
+export function textAround(root: HTMLElement, range: AbstractRange): { before: string; after: string } {
+  const text = editorText(root)
+  const { start, end } = rangeOffsets(root, range)
+  return { before: text.slice(0, start), after: text.slice(end) }
+}
+
+export function rangeOffsets(root: HTMLElement, range: AbstractRange): SelectionOffsets {
+  const start = offsetOf(root, range.startContainer, range.startOffset)
+  return { start, end: range.collapsed ? start : offsetOf(root, range.endContainer, range.endOffset) }
+}
+
+export function selectOffsets(root: HTMLElement, { start, end }: SelectionOffsets): void {
+  getSelection()?.setBaseAndExtent(...pointAt(root, start), ...pointAt(root, end))
+}
+
+function offsetOf(root: HTMLElement, container: Node, offset: number): number {
+  const element = container instanceof Element ? container : container.parentElement
+  const enclosing = element?.closest(`${CHIP_SELECTOR}, ${VOICE_PREVIEW_SELECTOR}`)
+  const lengthOf = (nodes: Node[]) => nodes.reduce((sum, node) => sum + editorText(node).length, 0)
+
+  let total = enclosing
+    ? lengthOf([enclosing])
+    : container instanceof Text
+      ? offset
+      : lengthOf([...container.childNodes].slice(0, offset))
+  for (let node: Node | null = enclosing ?? container; node && node !== root; node = node.parentNode) {
+    for (let sibling = node.previousSibling; sibling; sibling = sibling.previousSibling)
+      total += lengthOf([sibling])
+  }
+  return total
+}
+
+function pointAt(parent: Node, offset: number): [Node, number] {
+  let rest = offset
+  for (const [index, child] of parent.childNodes.entries()) {
+    const { length } = editorText(child)
+    if (child instanceof Text && rest <= length) return [child, rest]
+    if (rest === 0) return [parent, index]
+    if (rest < length) return pointAt(child, rest)
+    rest -= length
+  }
+  return [parent, parent.childNodes.length]
+}
+
+const isTransient = (node: Node) => node instanceof Element && node.matches(VOICE_PREVIEW_SELECTOR)
+
+export type TriggerMatch = {
+  query: string
+  /** From the trigger character to the caret. */
+  range: Range
+}
+
+/** "@" and "$" count at the start of a word, "/" only at the start of the prompt. */
+export function findTriggerAtCaret(root: HTMLElement, trigger: '@' | '$' | '/'): TriggerMatch | undefined {
+  const caret = editorRange(root)
+  const node = caret?.startContainer
+  if (!caret?.collapsed || !(node instanceof Text)) return undefined
+
+  let start = caret.startOffset
+  while (start > 0 && !/\s/.test(node.data.charAt(start - 1))) start--
+  const word = node.data.slice(start, caret.startOffset)
+  if (word.lastIndexOf(trigger) !== 0) return undefined
+
+  const range = caret.cloneRange()
+  range.setStart(node, start)
+  if (trigger === '/' && /[^\n]/.test(textAround(root, range).before)) return undefined
+  return { query: word.slice(1), range }
+}
+
+/** Lines as drawn: a long line that wraps is several. */
+export function caretLineEdges(root: HTMLElement): { first: boolean; last: boolean } {
+  const selection = getSelection()
+  const caret = editorRange(root)?.cloneRange()
+  if (!selection || !caret?.collapsed) return { first: false, last: false }
+  // Not by a whole line: from the start of the second line that would reach the editor's start as well.
+  const aroundLineEnd = (direction: 'backward' | 'forward') => {
+    selection.modify('move', direction, 'lineboundary')
+    const around = textAround(root, editorRange(root) ?? caret)
+    selectRange(caret)
+    return around
+  }
+  return { first: aroundLineEnd('backward').before === '', last: aroundLineEnd('forward').after === '' }
+}
+
+/** Browsers follow the caret only through their own edits. */
+export function revealCaret(root: HTMLElement): void {
+  const caret = editorRange(root)?.cloneRange()
+  if (!caret || root.scrollHeight <= root.clientHeight) return
+  if (textAround(root, caret).after === '') return root.scrollTo({ top: root.scrollHeight })
+
+  // A caret on an empty line has no box of its own, but the character after it has.
+  caret.setEnd(...pointAt(root, rangeOffsets(root, caret).end + 1))
+  const line = caret.getBoundingClientRect()
+  const view = root.getBoundingClientRect()
+  root.scrollTop += Math.min(line.top - view.top, 0) + Math.max(line.bottom - view.bottom, 0)
+}

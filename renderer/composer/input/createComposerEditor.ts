@@ -1,0 +1,203 @@
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { segmentPromptText, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import type { ComposerInputHandle, EditParticipant } from '../types.ts'
+import {
+  caretLineEdges,
+  editorRange,
+  findTriggerAtCaret,
+  rangeAtEdge,
+  revealCaret,
+  selectRange,
+  textAround,
+  type TriggerMatch,
+  VOICE_PREVIEW_SELECTOR,
+} from './caret.ts'
+import { createSlashChip } from './chips.ts'
+import { createComposerUndoHistory } from './createComposerUndoHistory.ts'
+import { normalizeComposerDom, parseComposerDom, restoreComposerDom } from './dom.ts'
+
+export type ComposerEditorListeners = {
+  onTextChange: (text: string) => void
+  onMentionChange: (mention: TriggerMatch | undefined) => void
+  onSlashQueryChange: (query: string | undefined) => void
+}
+
+export type ComposerEditor = ReturnType<typeof createComposerEditor>
+
+/** Everything that changes the editor's content. React draws the element and never touches what is in it. */
+export function createComposerEditor(root: HTMLElement, listeners: ComposerEditorListeners) {
+  const history = createComposerUndoHistory(root, () => {
+    revealCaret(root)
+    announce()
+  })
+  let slashQuery: string | undefined
+
+  function reportSlashQuery(query: string | undefined): void {
+    if (query === slashQuery) return
+    slashQuery = query
+    listeners.onSlashQueryChange(query)
+  }
+
+  function syncTriggers(): void {
+    const mention = findTriggerAtCaret(root, '@')
+    listeners.onMentionChange(mention)
+    const skill = findTriggerAtCaret(root, '$')
+    reportSlashQuery(skill ? `$${skill.query}` : findTriggerAtCaret(root, '/')?.query)
+  }
+
+  /** Hosts may edit again when told, so this comes after the history has its step. */
+  function announce(): void {
+    syncTriggers()
+    listeners.onTextChange(parseComposerDom(root).map(segmentPromptText).join(''))
+  }
+
+  const tidily = (change: () => void) => () => {
+    change()
+    normalizeComposerDom(root)
+    revealCaret(root)
+  }
+
+  /** One step of the history. */
+  function edit(change: () => void, external?: EditParticipant): void {
+    history.edit(tidily(change), external)
+    announce()
+  }
+
+  const focus = () => root.focus({ preventScroll: true })
+
+  /** Asked before the editor is focused, since that alone would put the caret at the start. */
+  function insertionPoint(atEnd = false): { range: Range; gap: string } {
+    const range = (atEnd ? undefined : editorRange(root)?.cloneRange()) ?? rangeAtEdge(root, 'end')
+    return { range, gap: /\S/.test(textAround(root, range).before.slice(-1)) ? ' ' : '' }
+  }
+
+  function insertTextAtCaret(text: string): void {
+    const { range, gap } = insertionPoint()
+    focus()
+    replaceRange(range, gap + text)
+  }
+
+  function placeCaret(edge: 'start' | 'end'): void {
+    focus()
+    selectRange(rangeAtEdge(root, edge))
+    revealCaret(root)
+  }
+
+  const voicePreview = () => root.querySelector<HTMLElement>(VOICE_PREVIEW_SELECTOR)
+
+  function clearVoiceTranscriptPreview(): void {
+    voicePreview()?.remove()
+    normalizeComposerDom(root)
+    announce()
+  }
+
+  const handle: ComposerInputHandle = {
+    serializeSegments: () => parseComposerDom(root),
+    serialize: () => segmentsToPromptText(parseComposerDom(root)),
+    caretLineEdges: () => caretLineEdges(root),
+    placeCaret,
+    focus: () => (editorRange(root) ? focus() : placeCaret('end')),
+
+    restoreFromSegments(segments, { undoable } = {}) {
+      const replace = () => {
+        root.replaceChildren(segmentsFragment(segments))
+        if (document.activeElement === root) selectRange(rangeAtEdge(root, 'end'))
+      }
+      if (undoable) return edit(replace, undoable === true ? undefined : undoable)
+      tidily(replace)()
+      history.reset()
+      announce()
+    },
+
+    clear() {
+      root.replaceChildren()
+      history.reset()
+      syncTriggers()
+    },
+
+    insertText(text) {
+      if (text.trim()) edit(() => insertTextAtCaret(text.trim()))
+    },
+
+    insertSegments(segments, { atEnd, focus: takesFocus = true } = {}) {
+      const [first] = segments
+      if (!first) return
+      edit(() => {
+        const { range, gap } = insertionPoint(atEnd)
+        const hasOwnGap = first.kind === 'text' && !first.selection && /^\s/.test(first.content)
+        const fragment = segmentsFragment(segments)
+        if (!hasOwnGap) fragment.prepend(gap)
+        if (takesFocus) {
+          focus()
+          replaceRange(range, fragment)
+        } else {
+          range.deleteContents()
+          range.insertNode(fragment)
+        }
+      })
+    },
+
+    previewVoiceTranscript(transcript) {
+      const text = transcript.trim()
+      if (!text) return clearVoiceTranscriptPreview()
+      let preview = voicePreview()
+      if (!preview) {
+        const { range, gap } = insertionPoint()
+        focus()
+        selectRange(range)
+        history.beginEdit()
+        preview = document.createElement('span')
+        Object.assign(preview.dataset, { voiceTranscriptPreview: 'true', voicePrefix: gap })
+        replaceRange(range, preview)
+      }
+      preview.textContent = `${preview.dataset.voicePrefix}${text}`
+      revealCaret(root)
+      announce()
+    },
+
+    commitVoiceTranscript(transcript) {
+      const text = transcript.trim()
+      if (!text) return clearVoiceTranscriptPreview()
+      history.finishEdit(
+        tidily(() => {
+          const preview = voicePreview()
+          if (!preview) return insertTextAtCaret(text)
+          const range = new Range()
+          range.selectNode(preview)
+          replaceRange(range, `${preview.dataset.voicePrefix}${text}`)
+        }),
+      )
+      announce()
+    },
+
+    clearVoiceTranscriptPreview,
+
+    insertSlashCommand(command) {
+      const skill = findTriggerAtCaret(root, '$')
+      const range = (skill ?? findTriggerAtCaret(root, '/'))?.range
+      if (!range) return
+      // Only empty lines can stand before a command, and agents want it first.
+      if (!skill) range.setStart(root, 0)
+      edit(() => replaceRange(range, createSlashChip(command), ' '))
+    },
+  }
+
+  return { root, handle, history, edit, announce, syncTriggers }
+}
+
+/** Leaves the caret after the new content, inside text where there is some: triggers are found only there. */
+export function replaceRange(range: Range, ...content: (Node | string)[]): void {
+  const fragment = new DocumentFragment()
+  const end = new Text()
+  fragment.append(...content, end)
+  range.deleteContents()
+  range.insertNode(fragment)
+  const last = end.previousSibling instanceof Text ? end.previousSibling : end
+  getSelection()?.collapse(last, last.length)
+}
+
+function segmentsFragment(segments: readonly PromptSegment[]): DocumentFragment {
+  const fragment = new DocumentFragment()
+  restoreComposerDom(fragment, segments)
+  return fragment
+}

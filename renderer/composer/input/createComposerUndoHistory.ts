@@ -1,0 +1,137 @@
+import type { EditParticipant } from '../types.ts'
+import {
+  editorRange,
+  rangeOffsets,
+  type SelectionOffsets,
+  selectOffsets,
+  VOICE_PREVIEW_SELECTOR,
+} from './caret.ts'
+import { createEditHistory } from './createEditHistory.ts'
+
+export type ComposerEditSnapshot = { html: string; selection?: SelectionOffsets; external?: EditParticipant }
+export type HistoryDirection = 'undo' | 'redo'
+
+/** Elements into which React draws. */
+export const SLOT_SELECTOR = '[data-plugin-icon], [data-selection-preview]'
+
+const MERGE_KEYS = new Map([
+  ['insertText', 'typing'],
+  ['deleteContentBackward', 'deleting'],
+  ['deleteContentForward', 'deleting'],
+])
+
+/** Undo for the editor. The browser's own can't follow markup that code has changed. */
+export function createComposerUndoHistory(root: HTMLElement, afterApply: () => void) {
+  const history = createEditHistory({ initial: takeSnapshot(root), onDiscard: disposeUnreachable })
+  /** The content before an edit of several steps. */
+  let pending: ComposerEditSnapshot | undefined
+  let wasDraggedOut = false
+
+  const amend = (snapshot: ComposerEditSnapshot) =>
+    history.replaceCurrent({ ...snapshot, external: history.current().external })
+
+  function takePending(): ComposerEditSnapshot | undefined {
+    const before = pending
+    pending = undefined
+    if (before) amend(before)
+    return before
+  }
+
+  /** Lets the current entry know where the caret was before an edit: undo puts it back there. */
+  function sync(force = false): void {
+    if (takePending()) return recordAfter()
+    const snapshot = takeSnapshot(root)
+    if (force || !snapshotsEqual(snapshot, history.current())) amend(snapshot)
+  }
+
+  function recordAfter(mergeKey?: string, external?: EditParticipant): void {
+    const snapshot = takeSnapshot(root)
+    if (!external && snapshot.html === history.current().html) amend(snapshot)
+    else history.record({ ...snapshot, external }, mergeKey)
+  }
+
+  function writeBack({ html, selection }: ComposerEditSnapshot): void {
+    root.innerHTML = html
+    if (selection) selectOffsets(root, selection)
+  }
+
+  function apply(direction: HistoryDirection): void {
+    if (pending || takeSnapshot(root).html !== history.current().html) sync()
+    const left = history.current()
+    const entry = history[direction]()
+    if (!entry) return
+    writeBack(entry)
+    if (direction === 'undo') left.external?.undo()
+    else entry.external?.redo()
+    afterApply()
+  }
+
+  return {
+    apply,
+    edit(change: () => void, external?: EditParticipant): void {
+      sync()
+      change()
+      recordAfter(undefined, external)
+    },
+    beginEdit(): void {
+      pending ??= takeSnapshot(root)
+    },
+    /** All since `beginEdit` becomes one step. */
+    finishEdit(change: () => void): void {
+      if (!takePending()) sync()
+      change()
+      recordAfter()
+    },
+    beforeInput(inputType: string): void {
+      const completesMove = wasDraggedOut && inputType === 'insertFromDrop'
+      wasDraggedOut = inputType === 'deleteByDrag'
+      if (!completesMove) sync(wasDraggedOut || inputType === 'insertFromDrop')
+    },
+    commitInput(inputType: string): void {
+      const direction = historyDirectionOf(inputType)
+      const isMove = inputType === 'deleteByDrag' || inputType === 'insertFromDrop'
+      if (!direction) return recordAfter(isMove ? 'moving' : MERGE_KEYS.get(inputType))
+      // The browser has had its way with the markup already.
+      pending = undefined
+      writeBack(history.current())
+      apply(direction)
+    },
+    compositionStart: () => sync(),
+    compositionEnd: () => recordAfter(),
+    reset(): void {
+      pending = undefined
+      wasDraggedOut = false
+      history.reset(takeSnapshot(root))
+    },
+  }
+}
+
+export function historyDirectionOf(inputType: string): HistoryDirection | undefined {
+  return inputType === 'historyUndo' ? 'undo' : inputType === 'historyRedo' ? 'redo' : undefined
+}
+
+function takeSnapshot(root: HTMLElement): ComposerEditSnapshot {
+  const range = editorRange(root)
+  return { html: lastingMarkup(root), selection: range && rangeOffsets(root, range) }
+}
+
+function lastingMarkup(root: HTMLElement): string {
+  if (!root.querySelector(`${VOICE_PREVIEW_SELECTOR}, ${SLOT_SELECTOR}`)) return root.innerHTML
+  const copy = root.cloneNode(true) as HTMLElement
+  for (const preview of copy.querySelectorAll(VOICE_PREVIEW_SELECTOR)) preview.remove()
+  for (const slot of copy.querySelectorAll(SLOT_SELECTOR)) slot.replaceChildren()
+  return copy.innerHTML
+}
+
+function snapshotsEqual(a: ComposerEditSnapshot, b: ComposerEditSnapshot): boolean {
+  return (
+    a.html === b.html && a.selection?.start === b.selection?.start && a.selection?.end === b.selection?.end
+  )
+}
+
+function disposeUnreachable(
+  { external }: ComposerEditSnapshot,
+  remaining: readonly ComposerEditSnapshot[],
+): void {
+  if (external && !remaining.some((entry) => entry.external === external)) external.dispose?.()
+}

@@ -1,0 +1,101 @@
+import { editorRange, selectRange } from './caret.ts'
+import { CHIP_SELECTOR, isChip } from './chips.ts'
+import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
+import { historyDirectionOf } from './createComposerUndoHistory.ts'
+import { normalizeComposerDom } from './dom.ts'
+
+export type EditorIntake = {
+  /** Text from outside, to take the place of the selection. */
+  insertForeignText: (text: string) => void
+  /** False when the host takes no images. */
+  takeImage: (image: File) => boolean
+}
+
+/** Follows the browser's own editing. React's events won't do: its `onBeforeInput` is not the browser's. */
+export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, signal: AbortSignal): void {
+  const { root, history } = editor
+  const on = <Type extends keyof HTMLElementEventMap>(
+    type: Type,
+    listener: (event: HTMLElementEventMap[Type]) => void,
+  ) => root.addEventListener(type, listener, { signal })
+  let isOwnDrag = false
+
+  on('beforeinput', (event) => {
+    const { inputType } = event
+    const direction = historyDirectionOf(inputType)
+    const range = editorRange(root)
+    if (direction) {
+      event.preventDefault()
+      history.apply(direction)
+    } else if (inputType.startsWith('format')) {
+      event.preventDefault()
+    } else if (inputType === 'insertFromDrop' && !isOwnDrag) {
+      // A piece of a web page could bring chips along, with text that nobody sees and the agent would obey.
+      event.preventDefault()
+      const [target] = event.getTargetRanges()
+      if (target) selectRange(target)
+      intake.insertForeignText(event.dataTransfer?.getData('text/plain') ?? '')
+    } else if (isLineBreak(inputType) && event.cancelable && range) {
+      event.preventDefault()
+      editor.edit(() => replaceRange(range, '\n'))
+    } else if (!event.isComposing) {
+      history.beforeInput(inputType)
+    }
+  })
+
+  on('input', (event) => {
+    const { isComposing, inputType } = event as InputEvent
+    // An input method loses its place when the nodes under it change, and so does a drag before its drop.
+    if (!isComposing && inputType !== 'deleteByDrag') normalizeComposerDom(root)
+    if (!isComposing) history.commitInput(inputType)
+    editor.announce()
+  })
+
+  on('compositionstart', history.compositionStart)
+  on('compositionend', () => {
+    normalizeComposerDom(root)
+    history.compositionEnd()
+  })
+
+  on('dragstart', () => (isOwnDrag = true))
+  on('dragend', () => (isOwnDrag = false))
+  // A node that its own drag has moved tells nobody of the drag's end.
+  on('drop', () => setTimeout(() => (isOwnDrag = false)))
+
+  on('paste', (event) => {
+    event.preventDefault()
+    const { clipboardData } = event
+    const image = clipboardData && pastedImage(clipboardData)
+    if (!image || !intake.takeImage(image))
+      intake.insertForeignText(clipboardData?.getData('text/plain') ?? '')
+  })
+
+  function removePressedChip(event: MouseEvent): boolean {
+    const chip = (event.target as Element).closest('[data-chip-remove]')?.closest(CHIP_SELECTOR)
+    if (!chip || !root.isContentEditable || event.button !== 0) return false
+    event.preventDefault()
+    event.stopPropagation()
+    editor.edit(() => chip.remove())
+    return true
+  }
+  on('mousedown', removePressedChip)
+  on('click', (event) => removePressedChip(event) || editor.syncTriggers())
+  on('keyup', ({ key }) => /^(?:ArrowLeft|ArrowRight|Home|End)$/.test(key) && editor.syncTriggers())
+}
+
+/** What Backspace would meet, when that is a chip. */
+export function chipBeforeCaret(root: HTMLElement): HTMLElement | undefined {
+  const caret = editorRange(root)
+  if (!caret?.collapsed) return undefined
+  const { startContainer: node, startOffset: offset } = caret
+  const before =
+    node instanceof Text ? (offset === 0 ? node.previousSibling : null) : node.childNodes[offset - 1]
+  return isChip(before) ? before : undefined
+}
+
+const isLineBreak = (inputType: string) => inputType === 'insertParagraph' || inputType === 'insertLineBreak'
+
+function pastedImage({ files, items }: DataTransfer): File | undefined {
+  const isImage = ({ type }: { type: string }) => type.startsWith('image/')
+  return [...files].find(isImage) ?? [...items].find(isImage)?.getAsFile() ?? undefined
+}

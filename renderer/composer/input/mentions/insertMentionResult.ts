@@ -1,0 +1,33 @@
+import { skillSegmentFromFields } from '../../../runtime/values/segments.ts'
+import { findTriggerAtCaret } from '../caret.ts'
+import { createFileMentionChip, createMcpChip, createSlashChip, createThreadMentionChip } from '../chips.ts'
+import { type ComposerEditor, replaceRange } from '../createComposerEditor.ts'
+import type { MentionResult } from './buildMentionResults.ts'
+
+/** Replaces the "@" query at the caret. Returns the MCP servers that the choice needs switched on. */
+export function insertMentionResult(editor: ComposerEditor, result: MentionResult): readonly string[] {
+  const range = findTriggerAtCaret(editor.root, '@')?.range
+  if (!range || (result.type === 'plugin' && !skillSegmentFromFields(result.command))) return []
+  editor.edit(() => replaceRange(range, ...resultMarkup(result)))
+  if (result.type === 'plugin') return result.enablesMcpServerIds ?? []
+  return result.type === 'mcp' && !result.enabled ? [result.path] : []
+}
+
+const NO_BREAK_SPACE = '\u00A0'
+
+function resultMarkup(result: MentionResult): (Node | string)[] {
+  const { path, name } = result
+  switch (result.type) {
+    case 'crew':
+      return [`@${name} `]
+    case 'thread':
+      return [createThreadMentionChip({ threadId: path, title: name }), NO_BREAK_SPACE]
+    case 'plugin':
+      return [createSlashChip({ pluginId: path, pluginName: name, ...result.command }), NO_BREAK_SPACE]
+    case 'mcp':
+      return result.enabled ? [createMcpChip({ id: path, name }), NO_BREAK_SPACE] : []
+    case 'file':
+    case 'directory':
+      return [createFileMentionChip(path, name, result.type === 'directory'), NO_BREAK_SPACE]
+  }
+}

@@ -1,0 +1,53 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { buildSearchConfig } from '../../../contracts/settings/searchConfig.ts'
+import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useProject } from '../../../state/selectors/records.ts'
+import type { FileMention } from './buildMentionResults.ts'
+
+const TYPING_PAUSE_MS = 150
+const LIMIT = 20
+const NONE: readonly FileMention[] = []
+
+/** Earlier results stay while a search is under way, so that the list doesn't flicker with each key. */
+export function useProjectFileSearch(
+  projectLocation: ProjectLocation | undefined,
+  query: string,
+  isActive: boolean,
+  projectId?: string,
+): readonly FileMention[] {
+  const hostId = projectLocation?.remoteServerId
+  const settings = useProject(projectId)?.searchSettings
+  const searchConfig = buildSearchConfig({
+    globalUseIgnoreFiles: useHostSetting(hostId, 'searchUseIgnoreFiles'),
+    globalExclude: useHostSetting(hostId, 'searchExclude'),
+    projectUseIgnoreFiles: settings?.useIgnoreFiles,
+    projectExclude: settings?.exclude,
+  })
+  const request =
+    isActive && projectLocation ? { projectLocation, query, limit: LIMIT, searchConfig } : undefined
+  const [entries, setEntries] = useState(NONE)
+  if (!request && entries !== NONE) setEntries(NONE)
+
+  // Hosts make the location anew with each render; only another content is another search.
+  const requestKey = JSON.stringify(request)
+  const readRequest = useEffectEvent(() => request)
+  useEffect(() => {
+    const wanted = readRequest()
+    if (!wanted) return undefined
+    let isCurrent = true
+    const search = () =>
+      void callHost('searchProjectFiles', wanted).then(
+        (answer) => isCurrent && setEntries(answer.entries),
+        () => isCurrent && setEntries(NONE),
+      )
+    const timer = setTimeout(search, wanted.query ? TYPING_PAUSE_MS : 0)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [requestKey])
+
+  return entries
+}

@@ -1,0 +1,73 @@
+import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+import type { PresentationMode } from '../../../contracts/records/threads/threadConfig.ts'
+import { msg } from '../../../frame/text/t.ts'
+import { makeSlashCommand, type SlashCommandOffer } from '../../builtInSlashCommands.ts'
+import { getProviderSlashCommands } from '../../registries.ts'
+import { commandLabel } from './matchSlashCommand.ts'
+
+export const SIDE_CHAT_COMMAND = 'btw'
+
+export type SlashContext = {
+  agentKind?: string
+  presentationMode?: PresentationMode
+  supportsSideChat?: boolean
+}
+
+export type SlashCommandOptions = SlashContext &
+  Partial<SlashCommandOffer> & {
+    skillCommands?: readonly SlashCommandEntry[]
+    /** `skillCommands` are all there is: other skills that the agent reports are out of date. */
+    skillCatalogAuthoritative?: boolean
+    disabledSkillNames?: readonly string[]
+  }
+
+/** What "/" offers for an agent. `fallback` stands in until its session has reported commands. */
+export function buildComposerSlashCommands(
+  session: readonly SlashCommandEntry[] | undefined,
+  fallback: readonly SlashCommandEntry[] | undefined,
+  options: SlashCommandOptions = {},
+): SlashCommandEntry[] {
+  const { agentKind, presentationMode, hasEffort = false, supportsFast = false } = options
+  const reported = session?.length ? session : (fallback ?? [])
+  const skills = mergeSkills(reported, options)
+  const plainOf = (commands: readonly SlashCommandEntry[]) =>
+    without(
+      commands.filter((each) => !isSkill(each)),
+      skills,
+    )
+  if (presentationMode === 'terminal') return [...plainOf(reported), ...skills]
+
+  const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
+  const built = provider?.buildCommands({ hasEffort, supportsFast }) ?? []
+  const ofAgent = !provider ? reported : provider.includeSessionCommands ? (session ?? []) : []
+  const commands = [...built, ...without(plainOf(ofAgent), built), ...skills]
+  if (presentationMode !== 'gui' || !options.supportsSideChat) return commands
+  const sideChat = makeSlashCommand(
+    SIDE_CHAT_COMMAND,
+    msg('Ask on the side, without interrupting the thread'),
+  )
+  return [sideChat, ...without(commands, [sideChat])]
+}
+
+/** Our own scan knows more of a skill than the agent's report, so it comes first. */
+function mergeSkills(
+  reported: readonly SlashCommandEntry[],
+  options: SlashCommandOptions,
+): SlashCommandEntry[] {
+  const { skillCommands = [], skillCatalogAuthoritative, disabledSkillNames = [] } = options
+  const taken = new Set(disabledSkillNames.map((name) => name.toLowerCase()))
+  return [...skillCommands, ...(skillCatalogAuthoritative ? [] : reported.filter(isSkill))].filter(
+    (skill) => !taken.has(nameOf(skill)) && taken.add(nameOf(skill)),
+  )
+}
+
+function without(
+  commands: readonly SlashCommandEntry[],
+  others: readonly SlashCommandEntry[],
+): SlashCommandEntry[] {
+  const names = new Set(others.map(nameOf))
+  return commands.filter((command) => !names.has(nameOf(command)))
+}
+
+const isSkill = ({ section }: SlashCommandEntry) => section === 'skills'
+const nameOf = (command: SlashCommandEntry) => commandLabel(command).toLowerCase()

@@ -1,0 +1,58 @@
+import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+
+export type SlashCommandMatch = {
+  /** Lower is better. */
+  tier: number
+  /** Within the label; none when the id matched instead. */
+  highlight?: { start: number; end: number }
+}
+
+export function commandLabel({ id, section, skillName }: SlashCommandEntry): string {
+  return section === 'skills' ? (skillName ?? id) : id
+}
+
+/** A skill that the agent calls with "$", anywhere in a prompt. */
+export function isDollarCommand({ section, skillInvocation }: SlashCommandEntry): boolean {
+  return section === 'skills' && skillInvocation?.startsWith('$') === true
+}
+
+export function matchSlashCommand(command: SlashCommandEntry, query: string): SlashCommandMatch | undefined {
+  if (query.startsWith('$') && !isDollarCommand(command)) return undefined
+  const wanted = query.replace(/^\$/, '')
+  const inLabel = findIn(commandLabel(command), wanted)
+  if (inLabel) return inLabel
+  const inId = findIn(command.id, wanted)
+  return inId && { tier: inId.tier }
+}
+
+/** Best matches first, within each section; the section with the best match leads. */
+export function filterSlashCommands(
+  commands: readonly SlashCommandEntry[],
+  query: string | undefined,
+): SlashCommandEntry[] {
+  if (query === undefined) return []
+  const ranked = commands
+    .flatMap((command) => {
+      const match = matchSlashCommand(command, query)
+      return match ? { command, tier: match.tier } : []
+    })
+    .toSorted((a, b) => a.tier - b.tier)
+    .map(({ command }) => command)
+  const leads = ({ section }: SlashCommandEntry) => section === ranked[0]?.section
+  return [...ranked.filter(leads), ...ranked.filter((command) => !leads(command))]
+}
+
+/** The whole name, its start, the start of a word in it, anywhere. */
+const TIERS = ['^%$', '^%', '(?<=[-_:./ ])%', '%']
+
+function findIn(name: string, wanted: string): SlashCommandMatch | undefined {
+  const literal = wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+  for (const [tier, pattern] of TIERS.entries()) {
+    const match = new RegExp(
+      pattern.replace('%', () => literal),
+      'iu',
+    ).exec(name)
+    if (match) return { tier, highlight: { start: match.index, end: match.index + match[0].length } }
+  }
+  return undefined
+}

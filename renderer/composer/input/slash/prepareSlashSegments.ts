@@ -1,0 +1,75 @@
+import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import { segmentsToPromptText, skillSegmentFromFields } from '../../../runtime/values/segments.ts'
+import { resolveBuiltInSlashAction, type SlashCommandAction } from '../../builtInSlashCommands.ts'
+import { getProviderSlashCommands } from '../../registries.ts'
+import { SIDE_CHAT_COMMAND, type SlashContext } from './buildComposerSlashCommands.ts'
+import { commandLabel } from './matchSlashCommand.ts'
+
+/* What a command at the start of a prompt means, asked just before the prompt is sent. */
+
+/** Binds a leading skill, unless the text is a command of the composer's own that a skill happens to be named like. */
+export function prepareSlashSegments(
+  segments: readonly PromptSegment[],
+  commands: readonly SlashCommandEntry[],
+  context: SlashContext,
+): PromptSegment[] {
+  const isOwn =
+    resolveSideChatCommand(segments, context) ??
+    resolveLocalSlashAction(segmentsToPromptText(segments), context)
+  return isOwn ? [...segments] : bindLeadingSkill(segments, commands)
+}
+
+/** An agent's own table replaces the built-in one. In a terminal all commands are the agent's. */
+export function resolveLocalSlashAction(
+  text: string,
+  { agentKind, presentationMode }: SlashContext,
+): SlashCommandAction | undefined {
+  if (presentationMode === 'terminal') return undefined
+  const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
+  return (provider?.resolveLocalAction ?? resolveBuiltInSlashAction)(text)
+}
+
+export type SideChatCommand = { kind: 'open-side-chat'; prompt: string; segments: PromptSegment[] }
+
+/** `prompt` and `segments` are what follows the command. */
+export function resolveSideChatCommand(
+  segments: readonly PromptSegment[],
+  context: SlashContext,
+): SideChatCommand | undefined {
+  if (!context.supportsSideChat || context.presentationMode === 'terminal') return undefined
+  const leading = leadingName(segments)
+  if (leading?.sign !== '/' || leading.name !== SIDE_CHAT_COMMAND) return undefined
+  const rest = segments.toSpliced(leading.index, 1, ...textSegments(leading.rest.trimStart()))
+  return { kind: 'open-side-chat', prompt: segmentsToPromptText(rest), segments: rest }
+}
+
+/** A prompt that merely begins with a skill's name gets the skill itself, as if it had been chosen from the list. */
+export function bindLeadingSkill(
+  segments: readonly PromptSegment[],
+  commands: readonly SlashCommandEntry[],
+): PromptSegment[] {
+  const leading = segments.some(({ kind }) => kind === 'skill') ? undefined : leadingName(segments)
+  const command = commands.find(
+    (each) => each.section === 'skills' && commandLabel(each).toLowerCase() === leading?.name,
+  )
+  const skill = command && skillSegmentFromFields(command)
+  return leading && skill
+    ? segments.toSpliced(leading.index, 1, skill, ...textSegments(leading.rest))
+    : [...segments]
+}
+
+function leadingName(segments: readonly PromptSegment[]) {
+  const index = segments.findIndex(
+    (segment) => segment.kind !== 'attachment' && (segment.kind !== 'text' || segment.content.trim() !== ''),
+  )
+  const first = segments[index]
+  // A quote is somebody else's words, whatever it begins with.
+  if (first?.kind !== 'text' || first.selection) return undefined
+  const [whole, sign, name] = /^\s*([/$])([a-z\d][a-z\d-]*)(?!\S)/i.exec(first.content) ?? []
+  return whole
+    ? { index, sign, name: name?.toLowerCase(), rest: first.content.slice(whole.length) }
+    : undefined
+}
+
+const textSegments = (content: string): PromptSegment[] => (content ? [{ kind: 'text', content }] : [])

@@ -1,0 +1,53 @@
+import { type KeyboardEvent, type RefObject, useId, useState } from 'react'
+import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+import type { ComposerInputHandle } from '../../types.ts'
+import { useActiveIndex } from '../useActiveIndex.ts'
+import { handleSlashListKey } from './handleSlashListKey.ts'
+import { filterSlashCommands } from './matchSlashCommand.ts'
+
+/**
+ * Ties an editor to its list of commands: spread `inputProps` on `ComposerInput` and `listProps` on
+ * `SlashCommandList`, and ask `handleKey` first in `onInterceptKey`.
+ */
+export function useSlashList(
+  commands: readonly SlashCommandEntry[],
+  mentionRef: RefObject<ComposerInputHandle | null>,
+) {
+  const listId = useId()
+  const [slashQuery, setSlashQuery] = useState<string>()
+  const filteredCommands = filterSlashCommands(commands, slashQuery)
+  const { activeIndex, setActiveIndex } = useActiveIndex(
+    `${slashQuery} ${filteredCommands.length}`,
+    filteredCommands.length,
+  )
+  const isShown = filteredCommands.length > 0
+
+  return {
+    isShown,
+    close: () => setSlashQuery(undefined),
+    handleKey: (event: KeyboardEvent) =>
+      isShown &&
+      handleSlashListKey(event, {
+        filteredCommands,
+        slashActiveIndex: activeIndex,
+        setSlashActiveIndex: setActiveIndex,
+        slashQuery,
+        setSlashQuery,
+        mentionRef,
+      }),
+    inputProps: {
+      slashCommands: commands,
+      onSlashCommandChange: setSlashQuery,
+      commandListId: isShown ? listId : undefined,
+      commandActiveDescendant: isShown ? `${listId}-option-${activeIndex}` : undefined,
+    },
+    listProps: {
+      listId,
+      commands: filteredCommands,
+      query: slashQuery,
+      activeIndex,
+      onActiveIndexChange: setActiveIndex,
+      onSelect: (command: SlashCommandEntry) => mentionRef.current?.insertSlashCommand(command),
+    },
+  }
+}
