@@ -1,4 +1,4 @@
-import { createStore, useStore } from 'zustand'
+import { createStore } from 'zustand'
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
@@ -34,7 +34,6 @@ export const subscribeManagedAuthorityStatus: (listener: () => void) => () => vo
 
 /** Nothing while the back end has not told of itself, and in windows without one. */
 export const getManagedAuthority = (): ManagedAuthority | undefined => authorityOf(store.getState())
-export const useManagedAuthority = (): ManagedAuthority | undefined => useStore(store, authorityOf)
 
 export function getManagedAuthorityFor({
   hostDesktopId,
