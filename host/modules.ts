@@ -1,5 +1,6 @@
 import { createCatalogModule } from './catalog/catalogModule.ts'
 import { createFilesModule } from './files/filesModule.ts'
+import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
@@ -12,6 +13,7 @@ export const modules: readonly CreateHostModule[] = [
   createSettingsModule,
   createCatalogModule,
   createGitModule,
+  createForgeModule,
   createFilesModule,
   createTerminalsModule,
   createThreadsModule,

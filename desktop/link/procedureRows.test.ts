@@ -14,8 +14,13 @@ import { shellProcedures } from './shellProcedures.ts'
 /** The client sends these over HTTP in a form of their own. */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
-/** Embedded pages have no developer tools, and other browsers' profiles are left alone. */
-const ABSENT_BY_DECISION = ['browserToggleDevTools', 'browserListImportSources', 'browserImportData']
+/** Embedded pages have no developer tools, other browsers' profiles are left alone, and the host runs nothing in WSL. */
+const ABSENT_BY_DECISION = [
+  'browserToggleDevTools',
+  'browserListImportSources',
+  'browserImportData',
+  'listWslDistros',
+]
 
 /** They reject with `notBuilt`. Whoever writes a row takes its name out. */
 const STILL_TO_COME = `
@@ -33,7 +38,7 @@ const STILL_TO_COME = `
   setProfileEnvironment confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
   dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
   dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
-  dbReplaceThreadRuntimeSnapshot memoryCommand listWslDistros listLocalPorts
+  dbReplaceThreadRuntimeSnapshot memoryCommand listLocalPorts
   closeLocalPort refreshRemoteAccessPairing setRemoteAccessEnabled setRemoteAccessLanEnabled
   setRemoteAccessTailscaleHttps setRemoteAccessAdvertisedUrl revokeRemoteAccessSession
   getRemoteAccessTailscaleStatus startTailscale publishRemoteGitSummaries

@@ -34,7 +34,7 @@ function createCommandRoute(host: HostContext): Route {
   const { catalog, events } = host
   const route = post('/api/projects/command', 'session:operate', ProjectCommandSchema, async (call) => {
     const { body: command, session, request } = call
-    const folder = command.kind === 'clone' ? await cloneRepository(command) : undefined
+    const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
     const result = call.commit(() => {
       const applied =
         command.kind === 'clone' ? addFolder(host, folder!, command) : applyProjectCommand(host, command)

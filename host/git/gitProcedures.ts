@@ -168,7 +168,7 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
       change(worktreeLocation, (folder) => finishMerge(folder, checkStash(reapplyStashCommit))),
     ),
     procedure('cloneRepo', async ({ parentLocation, name, source }) => ({
-      path: await cloneRepository({ parentPath: locationHostPath(parentLocation), name, source }),
+      path: await cloneRepository(host, { parentPath: locationHostPath(parentLocation), name, source }),
     })),
 
     procedure('createFileCheckpoint', async ({ threadId, checkpointItemId, projectLocation }) => ({

@@ -13,6 +13,8 @@ export interface ModalProps {
   /** Whether a press outside closes the dialog. */
   isDismissable?: boolean
   isKeyboardDismissDisabled?: boolean
+  /** While something runs that can't be cancelled, nothing closes the dialog. */
+  isLocked?: boolean
   className?: string
   children?: ReactNode
 }
@@ -26,6 +28,7 @@ export function Modal({
   size = 'md',
   isDismissable = true,
   isKeyboardDismissDisabled = false,
+  isLocked = false,
   className,
   children,
 }: ModalProps) {
@@ -33,8 +36,8 @@ export function Modal({
     <KitModal.Backdrop
       isOpen={isOpen}
       onOpenChange={onOpenChange}
-      isDismissable={isDismissable}
-      isKeyboardDismissDisabled={isKeyboardDismissDisabled}
+      isDismissable={isDismissable && !isLocked}
+      isKeyboardDismissDisabled={isKeyboardDismissDisabled || isLocked}
     >
       <KitModal.Container size={size} placement="center" scroll="inside">
         <KitModal.Dialog aria-label={label} className={className}>
@@ -45,7 +48,7 @@ export function Modal({
           )}
           <KitModal.Body>{children}</KitModal.Body>
           {footer !== undefined && <KitModal.Footer>{footer}</KitModal.Footer>}
-          <KitModal.CloseTrigger aria-label={t('Close')} />
+          {!isLocked && <KitModal.CloseTrigger aria-label={t('Close')} />}
         </KitModal.Dialog>
       </KitModal.Container>
     </KitModal.Backdrop>

@@ -33,13 +33,17 @@ export const DeferredProjectSettingsOverlay = createDeferredComponent(() =>
   ),
 )
 export const DeferredCreateProjectModal = createDeferredComponent(() =>
-  import('../../projects/CreateProjectModal.tsx').then(({ CreateProjectModal }) => CreateProjectModal),
+  import('../../projects/dialogs/CreateProjectModal.tsx').then(
+    ({ CreateProjectModal }) => CreateProjectModal,
+  ),
 )
 export const DeferredCloneProjectModal = createDeferredComponent(() =>
-  import('../../projects/CloneProjectModal.tsx').then(({ CloneProjectModal }) => CloneProjectModal),
+  import('../../projects/dialogs/CloneProjectModal.tsx').then(({ CloneProjectModal }) => CloneProjectModal),
 )
 export const DeferredAddRemoteFolderModal = createDeferredComponent(() =>
-  import('../../projects/AddRemoteFolderModal.tsx').then(({ AddRemoteFolderModal }) => AddRemoteFolderModal),
+  import('../../projects/dialogs/AddRemoteFolderModal.tsx').then(
+    ({ AddRemoteFolderModal }) => AddRemoteFolderModal,
+  ),
 )
 export const DeferredProjectAuxiliaryPanel = createDeferredComponent(() =>
   import('../../files/ProjectAuxiliaryPanel.tsx').then(({ ProjectAuxiliaryPanel }) => ProjectAuxiliaryPanel),

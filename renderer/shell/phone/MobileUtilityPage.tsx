@@ -1,3 +1,125 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { type ComponentType, type ReactNode, Suspense } from 'react'
+import { SchedulesView } from '../../automation/SchedulesView.tsx'
+import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
+import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
+import { PortsPanel } from '../../files/ports/PortsPanel.tsx'
+import { PullRequestsView } from '../../forge/PullRequestsView.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { DeferredDevTerminalPanel } from '../../frame/deferred/deferredFeatures.ts'
+import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.tsx'
+import { ProjectsManagerSheet } from '../../projects/phone/ProjectsManagerSheet.tsx'
+import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
+import { useSettingsHostStore } from '../../remote/browserClient/useSettingsHostStore.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { ProfileSettingsPage } from '../../usage/ProfileSettingsPage.tsx'
+import { UsagePanel } from '../../usage/UsagePanel.tsx'
+import { MobileMachineToolbar } from './MobileMachineToolbar.tsx'
+import { NotesPage } from './NotesPage.tsx'
+import { MobilePageHeaderActions } from './pageSlots.tsx'
+import { SubAgentUtilityPage } from './SubAgentUtilityPage.tsx'
+import { useCurrentMachine } from './useCurrentMachine.ts'
 
-export const MobileUtilityPage = notBuiltView('pages')
+const PAGES: Partial<Record<string, ComponentType>> = {
+  usage: UsagePanel,
+  terminal: TerminalPage,
+  profile: ProfilePage,
+  browser: BrowserPage,
+  ports: PortsPanel,
+  notes: NotesPage,
+  pullRequests: PullRequestsPage,
+  schedules: SchedulesPage,
+  projects: ProjectsPage,
+  subagent: SubAgentUtilityPage,
+}
+
+/** The body of the page that a phone shows; the workspace layout gives it its header. */
+export function MobileUtilityPage() {
+  const Page = usePanelStore(({ mobileUtilityPage }) => PAGES[mobileUtilityPage ?? ''])
+  const isCovered = usePanelStore(isPullRequestsOverlayOpen)
+  return (
+    <div inert={isCovered} className="relative h-full">
+      {Page && <Page />}
+    </div>
+  )
+}
+
+const closePage = () => usePanelStore.getState().closeMobileUtilityPage()
+const chooseMachine = (key: string | null) => void (key && useSettingsHostStore.getState().choose(key))
+
+function HostPage({ children }: { children: ReactNode }) {
+  return (
+    <BrowserRemoteConnectionGate allowOffline>
+      <div className="h-full overflow-y-auto">{children}</div>
+    </BrowserRemoteConnectionGate>
+  )
+}
+
+function TerminalPage() {
+  return (
+    <Suspense fallback={<CenteredLoader />}>
+      <DeferredDevTerminalPanel hideHeader positionOverride="mobile" onEmpty={closePage} />
+    </Suspense>
+  )
+}
+
+function ProfilePage() {
+  return (
+    <HostPage>
+      <ProfileSettingsPage />
+    </HostPage>
+  )
+}
+
+function BrowserPage() {
+  const machine = useCurrentMachine()
+  const isExtracted = useBrowserTabsStore((state) => state.extracted)
+  return (
+    <>
+      <MobilePageHeaderActions>
+        {machine && <RemoteServerPicker opensUpward value={machine.key} onChange={chooseMachine} />}
+      </MobilePageHeaderActions>
+      <BrowserDockSlot extracted={isExtracted} />
+    </>
+  )
+}
+
+function PullRequestsPage() {
+  const key = useCurrentMachine()?.key
+  if (!key) return null
+  return (
+    <HostPage>
+      <PullRequestsView key={key} desktopId={key} onDesktopChange={chooseMachine} />
+    </HostPage>
+  )
+}
+
+function SchedulesPage() {
+  const key = useCurrentMachine()?.key
+  if (!key) return null
+  return (
+    <HostPage>
+      <SchedulesView key={key} desktopId={key} onDesktopChange={chooseMachine} />
+    </HostPage>
+  )
+}
+
+function ProjectsPage() {
+  const machine = useCurrentMachine()
+  const runtime = useRemoteServersStore((state) => machine && state.runtime[machine.key])
+  const lastKnown = useRemoteServersStore((state) => machine && state.lastKnownProjects[machine.key])
+  if (!machine) return null
+  return (
+    <>
+      <ProjectsManagerSheet
+        presentation="page"
+        server={machine.server}
+        projects={runtime?.projects ?? lastKnown ?? []}
+        isOnline={runtime?.status === 'online'}
+        onClose={closePage}
+      />
+      <MobileMachineToolbar desktopId={machine.key} onDesktopChange={chooseMachine} />
+    </>
+  )
+}

@@ -1,0 +1,88 @@
+import { execFile, type ExecFileException } from 'node:child_process'
+import { homedir } from 'node:os'
+import type { ForgeAccount } from '../../renderer/contracts/records/projects/project.ts'
+import { findExecutable } from '../agents/findExecutable.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+const MAX_RUN_MS = 60_000
+const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
+
+type Environment = Record<string, string>
+export type GhResult = { succeeded: boolean; output: string; errors: string }
+
+/** The user's own `gh`, with the accounts they signed in there. */
+export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | undefined {
+  return findExecutable('gh', agentPath)
+}
+
+/** Answers also when `gh` fails. */
+export function runGh(program: string, args: readonly string[], env: Environment = {}): Promise<GhResult> {
+  const options = {
+    cwd: homedir(),
+    env: { ...userEnvironment(), GH_PROMPT_DISABLED: '1', GH_NO_UPDATE_NOTIFIER: '1', NO_COLOR: '1', ...env },
+    timeout: MAX_RUN_MS,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    windowsHide: true,
+  }
+  return new Promise((resolve, reject) => {
+    execFile(program, args, options, (error: ExecFileException | null, output, errors) => {
+      if (error?.killed)
+        reject(new HostError(504, 'forge_timeout', 'GitHub took too long to answer. Try again.'))
+      else resolve({ succeeded: !error, output, errors })
+    })
+  })
+}
+
+export type SignedInAccount = ForgeAccount & { active: boolean }
+
+export async function listAccounts(program: string): Promise<SignedInAccount[]> {
+  // One expired account makes the command fail, and older versions print to the error stream.
+  const { output, errors } = await runGh(program, ['auth', 'status'])
+  const reports = `${output}\n${errors}`.split(/^(?=.*(?:Logged in|Failed to log in) to )/m)
+  return reports.flatMap((report) => {
+    const [, host, login] = /Logged in to (\S+) (?:account|as) (\S+)/.exec(report) ?? []
+    return host && login ? { host, login, active: !report.includes('Active account: false') } : []
+  })
+}
+
+/** Makes `gh` act as this account, without switching the one that the user's terminal has. */
+export async function accountEnvironment(
+  program: string,
+  { host, login }: ForgeAccount,
+): Promise<Environment> {
+  // Only a host that the user signed in to may ever be shown a token.
+  const account = (await listAccounts(program)).find((known) => known.host === host && known.login === login)
+  const signedOut = new HostError(
+    422,
+    'forge_account_unknown',
+    `${login} is not signed in to ${host}. Run gh auth login.`,
+  )
+  if (!account) throw signedOut
+  if (account.active) return { GH_HOST: host }
+  const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])
+  if (!succeeded) throw signedOut
+  return { GH_HOST: host, GH_TOKEN: output.trim(), GH_ENTERPRISE_TOKEN: output.trim() }
+}
+
+/** Lets one run of git sign in as the account. Nothing of it stays in the repository. */
+export async function gitCredentialEnvironment(program: string, account: ForgeAccount): Promise<Environment> {
+  const helper = `credential.https://${account.host}.helper`
+  return {
+    ...(await accountEnvironment(program, account)),
+    QUORVANE_GH: program,
+    GIT_CONFIG_COUNT: '2',
+    // An empty helper first: the user's own would answer with whichever account they know.
+    GIT_CONFIG_KEY_0: helper,
+    GIT_CONFIG_VALUE_0: '',
+    GIT_CONFIG_KEY_1: helper,
+    GIT_CONFIG_VALUE_1: '!"$QUORVANE_GH" auth git-credential',
+  }
+}
+
+export function requireGh(host: Pick<HostContext, 'agentPath'>): string {
+  const program = findGh(host)
+  if (program) return program
+  throw new HostError(422, 'gh_missing', 'The GitHub command line (gh) is not installed on this machine.')
+}

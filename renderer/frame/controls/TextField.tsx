@@ -1,0 +1,24 @@
+import { Input } from '@heroui/react/input'
+import { Label } from '@heroui/react/label'
+import { TextField as KitTextField } from '@heroui/react/textfield'
+import type { ComponentProps } from 'react'
+
+export interface TextFieldProps extends Omit<ComponentProps<typeof KitTextField>, 'children'> {
+  label: string
+  placeholder?: string
+  onEnter?: () => void
+}
+
+/** A labelled line for names, paths and addresses, which no keyboard may correct. */
+export function TextField({ label, placeholder, onEnter, ...props }: TextFieldProps) {
+  return (
+    <KitTextField fullWidth autoComplete="off" autoCorrect="off" spellCheck="false" {...props}>
+      <Label>{label}</Label>
+      <Input
+        placeholder={placeholder}
+        autoCapitalize="off"
+        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && onEnter?.()}
+      />
+    </KitTextField>
+  )
+}

@@ -1,0 +1,161 @@
+import { Link } from 'lucide-react'
+import { useState } from 'react'
+import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
+import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { cloneLocalProject } from '../create/localProjects.ts'
+import {
+  projectNameFromCloneSource,
+  projectNameFromRepo,
+  validateProjectName,
+} from '../create/projectNames.ts'
+import { cloneRemoteProject } from '../create/remoteProjects.ts'
+import { DestinationFields } from './DestinationFields.tsx'
+import { ForgeRepositoryPicker } from './ForgeRepositoryPicker.tsx'
+import { type ForgeRepositories, useForgeRepositories } from './useForgeRepositories.ts'
+import { useProjectDestination } from './useProjectDestination.ts'
+import { useSubmission } from './useSubmission.ts'
+
+type CloneSourceMode = CloneSource['kind']
+
+export function CloneProjectModal() {
+  const isOpen = usePanelStore((panels) => panels.cloneProjectModalOpen)
+  const close = usePanelStore((panels) => panels.closeCloneProjectModal)
+  return isOpen ? <CloneDialog onClose={close} /> : null
+}
+
+function CloneDialog({ onClose }: { onClose: () => void }) {
+  const submission = useSubmission(t("The repository couldn't be cloned."), onClose)
+  const destination = useProjectDestination(submission.clearError)
+  const forge = useForgeRepositories(destination.readHome)
+  const [chosenMode, setChosenMode] = useState<CloneSourceMode>()
+  const [address, setAddress] = useState('')
+  const [proposedName, setProposedName] = useState('')
+  const [typedName, setTypedName] = useState<string>()
+
+  const mode = chosenMode ?? (forge.accounts.value?.length === 0 ? 'url' : 'github')
+  const source = cloneSourceOf(mode, address.trim(), forge)
+  const name = typedName ?? proposedName
+  const isValid = !validateProjectName(name) && !destination.folderError
+
+  function chooseMode(next: CloneSourceMode) {
+    setChosenMode(next)
+    submission.clearError()
+  }
+  function propose(next: string) {
+    setProposedName(next)
+    submission.clearError()
+  }
+  function clone() {
+    if (!source || !isValid) return
+    const request = { parentDir: destination.folder, name, source }
+    const connectionKey = destination.machineKey
+    submission.submit(() =>
+      connectionKey ? cloneRemoteProject({ ...request, connectionKey }) : cloneLocalProject(request),
+    )
+  }
+
+  const { isBusy } = submission
+  const footer = (
+    <>
+      {!isBusy && (
+        <Button variant="secondary" onPress={onClose}>
+          {t('Cancel')}
+        </Button>
+      )}
+      <Button isDisabled={!source || !isValid} isPending={isBusy} onPress={clone}>
+        {t(isBusy ? 'Cloning…' : 'Clone')}
+      </Button>
+    </>
+  )
+  return (
+    <Modal
+      isOpen
+      isLocked={isBusy}
+      onOpenChange={onClose}
+      size="lg"
+      title={t(isBusy ? 'Cloning…' : 'Clone a repository')}
+      footer={footer}
+    >
+      {isBusy && source && <CloneProgress source={source} name={name.trim()} />}
+      <div hidden={isBusy} className="flex flex-col gap-3">
+        <p className="text-sm text-muted">{t('Copies a repository to a folder and adds it as a project.')}</p>
+        <SegmentedTabs
+          equalWidth
+          shape="rounded"
+          ariaLabel={t('Clone from')}
+          active={mode}
+          onChange={chooseMode}
+          tabs={[
+            { id: 'github', label: 'GitHub', icon: <ForgeIcon className="size-3.5" /> },
+            { id: 'url', label: t('Address'), icon: <Link aria-hidden className="size-3.5" /> },
+          ]}
+        />
+        {mode === 'github' ? (
+          <ForgeRepositoryPicker
+            forge={forge}
+            onUseAddress={() => chooseMode('url')}
+            onChoose={(repo) => {
+              forge.selectRepo(repo)
+              propose(projectNameFromRepo(repo.nameWithOwner))
+            }}
+          />
+        ) : (
+          <TextField
+            autoFocus
+            label={t('Repository address')}
+            placeholder="https://github.com/owner/repository.git"
+            value={address}
+            onEnter={clone}
+            onChange={(typed) => {
+              // Another runtime's accounts must not take the typed address out of sight.
+              setChosenMode('url')
+              setAddress(typed)
+              propose(projectNameFromCloneSource(typed))
+            }}
+          />
+        )}
+        <DestinationFields destination={destination} submitError={submission.error}>
+          <TextField
+            label={t('Folder name')}
+            placeholder={t('repository')}
+            value={name}
+            onChange={setTypedName}
+            onEnter={clone}
+          />
+        </DestinationFields>
+      </div>
+    </Modal>
+  )
+}
+
+function CloneProgress({ source, name }: { source: CloneSource; name: string }) {
+  const cloneTarget = source.kind === 'url' ? source.url : source.nameWithOwner
+  return (
+    <div role="status" className="flex flex-col items-center gap-1 py-10 text-center text-sm wrap-anywhere">
+      <PixelLoader size="lg" className="mb-3 text-muted" />
+      <p className="text-foreground">{t('Cloning {cloneTarget}', { cloneTarget })}</p>
+      <p className="text-muted">{t('into {name}', { name })}</p>
+    </div>
+  )
+}
+
+function cloneSourceOf(
+  mode: CloneSourceMode,
+  url: string,
+  { account, repo }: ForgeRepositories,
+): CloneSource | undefined {
+  if (mode === 'url') return url ? { kind: 'url', url } : undefined
+  if (!account || !repo) return undefined
+  return {
+    kind: 'github',
+    nameWithOwner: repo.nameWithOwner,
+    account: { host: account.host, login: account.login },
+  }
+}

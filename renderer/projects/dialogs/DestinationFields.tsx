@@ -1,0 +1,62 @@
+import { type ReactNode, useState } from 'react'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { ProjectRuntimePicker } from '../machines/ProjectRuntimePicker.tsx'
+import { useManageableMachines } from '../machines/useManageableMachines.ts'
+import { FolderField } from './FolderField.tsx'
+import { FormError } from './FormError.tsx'
+import { MachineFolderPicker } from './MachineFolderPicker.tsx'
+import type { ProjectDestination } from './useProjectDestination.ts'
+
+type Props = {
+  destination: ProjectDestination
+  /** What the folder field shows in place of the parent folder. */
+  preview?: string | undefined
+  submitError: string | undefined
+  /** The name field. */
+  children: ReactNode
+}
+
+/** Runtime, name and folder of a new project, and what is wrong with them. */
+export function DestinationFields({ destination, preview, submitError, children }: Props) {
+  const { runtimeKey, machineKey, distros, folder, folderError, setFolder } = destination
+  const machines = useManageableMachines()
+  const [isBrowsing, setBrowsing] = useState(false)
+  function pickFolder() {
+    if (machineKey) return setBrowsing(true)
+    callHost('pickFolder', folder).then(
+      (path) => path && setFolder(path),
+      (error: unknown) => toast.danger(translateErrorMessage(error)),
+    )
+  }
+  return (
+    <>
+      {(distros.length > 0 || machines.length > 0 || machineKey) && (
+        <ProjectRuntimePicker
+          runtimeKey={runtimeKey}
+          onChange={destination.setRuntimeKey}
+          distros={distros}
+          machines={machines}
+        />
+      )}
+      {children}
+      <FolderField
+        label={t('Location')}
+        aria-label={t('Choose the folder')}
+        path={preview ?? folder}
+        onPress={pickFolder}
+      />
+      <FormError text={submitError ?? (folder ? folderError : undefined)} />
+      {isBrowsing && machineKey && (
+        <MachineFolderPicker
+          connectionKey={machineKey}
+          initialPath={folder}
+          onSelect={setFolder}
+          onClose={() => setBrowsing(false)}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,36 @@
+import { useCallback, useMemo, useState } from 'react'
+import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { ForgeAccount } from '../../contracts/records/projects/project.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+export type ForgeRepoSummary = ProcedureResult<'ghListRepos'>['repos'][number]
+export type ForgeRepositories = ReturnType<typeof useForgeRepositories>
+
+export const forgeAccountKey = ({ host, login }: ForgeAccount) => `${host}\n${login}`
+
+/** The forge accounts that are signed in on a runtime, the repositories of the chosen one, and the choice among those. */
+export function useForgeRepositories(readRuntime: () => Promise<ProjectLocation>) {
+  const accounts = useLoaded(
+    useCallback(
+      async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
+      [readRuntime],
+    ),
+  )
+  // Choices are kept as the listed records themselves, so a new list forgets them.
+  const [pickedAccount, selectAccount] = useState<ForgeAccount>()
+  const [pickedRepo, selectRepo] = useState<ForgeRepoSummary>()
+  const listed = accounts.value ?? []
+  const account =
+    listed.find((one) => one === pickedAccount) ?? listed.find(({ active }) => active) ?? listed[0]
+  const repos = useLoaded(
+    useMemo(() => account && (() => listRepos(readRuntime, account)), [readRuntime, account]),
+  )
+  const repo = repos.value?.find((one) => one === pickedRepo)
+  return { accounts, account, selectAccount, repos, repo, selectRepo }
+}
+
+async function listRepos(readRuntime: () => Promise<ProjectLocation>, { host, login }: ForgeAccount) {
+  return (await callHost('ghListRepos', { runtime: await readRuntime(), account: { host, login } })).repos
+}

@@ -1,0 +1,57 @@
+import { useMemo, useState } from 'react'
+import { locationHostPath } from '../../contracts/records/projects/location.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { useLoaded } from '../../frame/util/useLoaded.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { remoteHomeLocation, runtimeHomeLocation } from '../create/homeLocations.ts'
+import { validateParentFolder } from '../create/projectNames.ts'
+import { connectionKeyOfRuntimeKey, type RuntimeKey, runtimeChoiceOfKey } from '../machines/runtimeKey.ts'
+
+export type ProjectDestination = ReturnType<typeof useProjectDestination>
+
+const listDistros = () => callHost('listWslDistros')
+
+/** Where a dialog's new project goes: the runtime, and the parent folder there. */
+export function useProjectDestination(onEdit: () => void) {
+  const [{ runtimeKey, picked }, setChosen] = useState({ runtimeKey: 'native', picked: '' })
+  const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
+  const choice = runtimeChoiceOfKey(runtimeKey)
+  const readHome = useMemo(() => homeReader(runtimeKey), [runtimeKey])
+  const home = useLoaded(readHome).value
+  const remembered = useSharedSettingsStore(({ lastUsedProjectDirs }) => lastUsedProjectDirs[runtimeKey])
+  const folder = picked || remembered || (home ? locationHostPath(home) : '')
+  const machineFolderError = folder ? undefined : t('Choose a folder…')
+  return {
+    runtimeKey,
+    machineKey,
+    choice,
+    distros: useLoaded(listDistros).value ?? [],
+    /** The location that stands for the runtime in host calls. */
+    readHome,
+    folder,
+    folderError: machineKey ? machineFolderError : validateParentFolder(folder, choice),
+    setRuntimeKey(key: RuntimeKey) {
+      if (key === runtimeKey) return
+      setChosen({ runtimeKey: key, picked: '' })
+      onEdit()
+    },
+    setFolder(path: string) {
+      setChosen({ runtimeKey, picked: path })
+      onEdit()
+    },
+  }
+}
+
+/** Asks once, and again only after a failure. */
+function homeReader(runtimeKey: RuntimeKey) {
+  const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
+  let reading: ReturnType<typeof runtimeHomeLocation> | undefined
+  return () => {
+    reading ??= machineKey
+      ? remoteHomeLocation(machineKey)
+      : runtimeHomeLocation(runtimeChoiceOfKey(runtimeKey))
+    reading.catch(() => (reading = undefined))
+    return reading
+  }
+}

@@ -1,0 +1,80 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { buildProjectGroups, type ProjectGroupOverrides } from './buildProjectGroups.ts'
+import { detachProjectFromGroup, mergeProjectGroups, syncedProjectGroupMembers } from './groupOverrides.ts'
+import { moveDraftToGroupMember } from './moveDraftToGroupMember.ts'
+import { getProjectGroups } from './useProjectGroups.ts'
+
+/** `name@machine#repository`; the text is also its id. All lie at the same path. */
+function project(id: string): Project {
+  const [, name = '', machine] = /^([^@#]*)(?:@(\w+))?/.exec(id)!
+  const place = machine ? { remoteServerId: machine } : {}
+  return testProject(id, { name, ...place, location: { kind: 'posix', path: '/code/app', ...place } })
+}
+const NONE: ProjectGroupOverrides = { manualGroups: {} }
+const build = (ids: string[], overrides = NONE) =>
+  buildProjectGroups(ids.map(project), ({ id }) => id.split('#')[1] ?? null, overrides).groups
+const idsOf = (groups: { members: Project[] }[]) =>
+  groups.map(({ members }) => members.map(({ id }) => id).join(' '))
+
+it.each([
+  ['one repository under two names, this machine first', ['web@box#r', 'site#r'], ['site#r web@box#r']],
+  ['equal names where a repository is unknown', ['App', 'app@box#r'], ['App app@box#r']],
+  ['two repositories of one name and path apart', ['app#r', 'app@box#s'], ['app#r', 'app@box#s']],
+  ['two copies on one machine apart', ['a#r', 'b#r', 'c@box#r'], ['a#r c@box#r', 'b#r']],
+  ['nameless projects apart', ['#r', '@box#r'], ['#r', '@box#r']],
+  ['in the order of the earliest member', ['b@box', 'a', 'b'], ['b b@box', 'a']],
+])('groups %s', (_name, ids, expected) => {
+  expect(idsOf(build(ids))).toEqual(expected)
+})
+
+it('follows what the user merges and detaches, and shares settings only within one repository or by their wish', () => {
+  const [byName] = build(['app', 'app@box'])
+  expect(syncedProjectGroupMembers(byName!, 'app')).toHaveLength(1)
+
+  const ids = ['app', 'other@box', 'third']
+  const [app, other, third] = build(ids)
+  expect(mergeProjectGroups(NONE, app!, third!)).toBeUndefined()
+  const merged = mergeProjectGroups(NONE, app!, other!)!
+  expect(syncedProjectGroupMembers(build(ids, merged)[0]!, 'app')).toHaveLength(2)
+  expect(idsOf(build(ids, detachProjectFromGroup(merged, 'app')))).toEqual(ids)
+})
+
+describe('in the window', () => {
+  beforeEach(() => useAppStore.setState({ projects: ['here', 'there@box'].map(project), draftContents: {} }))
+
+  it('joins the SSH and the web address of a repository, and stays the same while only files change', () => {
+    const setRemotes = (ahead: number) =>
+      useGitStatusStore.setState({
+        statuses: {
+          here: { ahead, remoteInfo: { url: 'git@forge.example:Team/app.git' } },
+          'there@box': { ahead, remoteInfo: { url: 'https://forge.example/team/app' } },
+        } as never,
+      })
+    setRemotes(0)
+    const grouping = getProjectGroups()
+    expect(idsOf(grouping.groups)).toEqual(['here there@box'])
+    setRemotes(1)
+    expect(getProjectGroups()).toBe(grouping)
+  })
+
+  it('moves a draft before what the target holds, and leaves its files on their machine', () => {
+    const draft = (content: string, attachments: DraftContent['attachments'] = []): DraftContent => ({
+      segments: [{ kind: 'text', content }],
+      attachments,
+    })
+    const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
+    useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
+    moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
+    expect(useAppStore.getState().draftContents).toEqual({
+      here: {
+        segments: ['moved', '\n\n', 'held'].map((content) => ({ kind: 'text', content })),
+        attachments: [{ ...file, source: { remoteServerId: 'box' } }],
+      },
+    })
+  })
+})
