@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { testAgent, testCapabilities } from '../testAgent.ts'
+import { readAgentStatusCache } from './agentStatusCache.ts'
+import { parseAgentStatusList } from './agentStatusRecords.ts'
+import { applyAgentStatusEvent, noteAgentStatuses } from './applyAgentStatusEvent.ts'
+import { refreshAgentKinds, rediscoverAgents, stopAgentDiscovery } from './discoveryRuns.ts'
+import { mergeAgentStatusesIfUnchanged, useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
+
+const callHost = vi.hoisted(() => vi.fn())
+vi.mock('../../runtime/bridge.ts', async (load) => ({ ...(await load<object>()), callHost }))
+
+const KEY = 'quorvane-agent-statuses-v1'
+const stored = new Map<string, string>()
+const setItem = vi.fn((key: string, text: string) => void stored.set(key, text))
+const state = useAgentDiscoveryStore.getState
+const agent = (kind: string, fields: Partial<AgentStatus> = {}) => ({
+  ...testAgent(kind, testCapabilities(['m'])),
+  ...fields,
+})
+const inWsl = (kind: string, envDistro: string) => agent(kind, { envKind: 'wsl', envDistro })
+const kinds = (list: AgentStatus[]) => list.map(({ kind }) => kind)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem })
+  useAgentDiscoveryStore.setState(useAgentDiscoveryStore.getInitialState())
+  callHost.mockReset()
+})
+afterEach(() => vi.useRealTimers())
+
+it('keeps an agent whose account or settings are damaged, and repairs old switches', () => {
+  const withSettings = (...settingDefs: object[]) => ({
+    ...agent('a'),
+    providerMetadata: 7,
+    capabilities: { settingDefs },
+  })
+  const setting = { key: 'k', label: 'K', description: '', envVar: 'X' }
+  const list = parseAgentStatusList([
+    withSettings({ ...setting, default: false }),
+    withSettings({ ...setting, default: 'x' }),
+    { kind: 'b' },
+    null,
+  ])
+  expect(list.map(({ capabilities }) => capabilities.settingDefs)).toMatchObject([
+    [{ type: 'toggle', env: { X: '1' } }],
+    [],
+  ])
+})
+
+describe('the cache', () => {
+  it('brings the lists back without their commands, and is not written for an equal list', () => {
+    const list = () => [
+      agent('a', { capabilities: testCapabilities(['m'], { slashCommands: [{ id: 'x', label: 'x' }] }) }),
+    ]
+    state().setAgentStatuses(list())
+    setItem.mockClear()
+    state().setAgentStatuses(list())
+    expect(setItem).not.toHaveBeenCalled()
+    expect(readAgentStatusCache()).toMatchObject({ agentStatuses: [agent('a')], windowsLoaded: true })
+    expect(stored.get(KEY)).not.toContain('slashCommands')
+  })
+
+  it.each([
+    [79, ['claude:work', 'grok']],
+    [78, ['grok']],
+    [40, []],
+  ])('of version %i keeps %j, as not loaded', (version, kept) => {
+    stored.set(
+      KEY,
+      JSON.stringify({
+        version,
+        state: { agentStatuses: [agent('claude:work'), agent('grok')], windowsLoaded: true },
+      }),
+    )
+    const cache = readAgentStatusCache()
+    expect([kinds(cache.agentStatuses), cache.windowsLoaded, cache.hasCompletedDiscovery]).toEqual([
+      kept,
+      false,
+      true,
+    ])
+  })
+})
+
+describe('reports', () => {
+  it('count when only the policies of an agent have changed', () => {
+    state().setAgentStatuses([agent('a')])
+    const capabilities = testCapabilities(['m'], { approvalPolicies: [{ id: 'ask', label: 'Ask' }] })
+    applyAgentStatusEvent({ type: 'windows-agent-statuses', statuses: [agent('a', { capabilities })] })
+    expect(state().agentStatuses[0]?.capabilities).toEqual(capabilities)
+  })
+
+  it('end the first discovery a second after its list, without undoing a sign-in of that second', () => {
+    state().beginStartupDiscovery()
+    const signedOut = agent('a', { authState: 'missing' })
+    applyAgentStatusEvent({ type: 'agent-detected', status: signedOut })
+    applyAgentStatusEvent({ type: 'agent-detected', status: inWsl('b', 'Other') })
+    applyAgentStatusEvent(
+      { type: 'windows-agent-statuses', statuses: [signedOut] },
+      { deferFirstLaunchBulk: true },
+    )
+    expect(state()).toMatchObject({
+      discoveredAgents: [signedOut],
+      discoveryScanning: true,
+      windowsLoaded: false,
+    })
+    applyAgentStatusEvent({ type: 'agent-status-updated', status: agent('a') })
+    vi.advanceTimersByTime(1000)
+    expect(state()).toMatchObject({
+      agentStatuses: [agent('a')],
+      discoveryScanning: false,
+      hasCompletedDiscovery: true,
+    })
+  })
+
+  it('win over the answer to an earlier request', () => {
+    const before = state()
+    state().mergeAgentStatus(agent('a', { version: 'event' }))
+    state().setWslAgentStatuses([])
+    mergeAgentStatusesIfUnchanged({ windows: [agent('a'), agent('b')], wsl: [inWsl('c', 'U')] }, before)
+    expect(state()).toMatchObject({
+      agentStatuses: [{ version: 'event' }, { kind: 'b' }],
+      wslAgentStatuses: [],
+    })
+  })
+
+  it('of a host that is still looking take no agent away', () => {
+    state().mergeAgentStatus(agent('a'), false)
+    noteAgentStatuses({ windows: [agent('b')], wsl: [], detecting: true })
+    expect([kinds(state().agentStatuses), state().windowsLoaded]).toEqual([['a', 'b'], false])
+  })
+})
+
+describe('discovery runs', () => {
+  it('leave the distributions alone that were not asked about', async () => {
+    state().setWslAgentStatuses([inWsl('kept', 'A'), inWsl('gone', 'B')])
+    callHost.mockResolvedValue({ windows: [agent('a')], wsl: [inWsl('new', 'B')] })
+    await Promise.all([rediscoverAgents(['B']), rediscoverAgents(['B']), vi.advanceTimersByTimeAsync(1000)])
+    expect(callHost).toHaveBeenCalledOnce()
+    expect([kinds(state().wslAgentStatuses), state().discoveryScanning]).toEqual([['kept', 'new'], false])
+  })
+
+  it('ignore the answer that comes after a stop', async () => {
+    state().setAgentStatuses([agent('a')])
+    callHost
+      .mockResolvedValueOnce({ windows: [agent('late')], wsl: [] })
+      .mockResolvedValueOnce({ windows: [agent('b')], wsl: [] })
+    const run = rediscoverAgents([])
+    stopAgentDiscovery()
+    await Promise.all([run, vi.advanceTimersByTimeAsync(1000)])
+    expect(kinds(state().agentStatuses)).toEqual(['a', 'b'])
+  })
+
+  it('ask once for all kinds in the same places, and go on after a failure', async () => {
+    callHost.mockRejectedValue(new Error('offline'))
+    await refreshAgentKinds([agent('a'), inWsl('a', 'U'), agent('b'), agent('c')])
+    expect(callHost.mock.calls.map(([, distros, scope]) => [distros, scope.agentKinds])).toEqual([
+      [['U'], ['a']],
+      [[], ['b', 'c']],
+    ])
+  })
+})
