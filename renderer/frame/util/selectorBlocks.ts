@@ -33,3 +33,12 @@ export function extractSelectorPayloads(message: string): SelectorPayload[] {
 }
 
 export const stripSelectorBlocks = (message: string): string => message.replace(SELECTOR_BLOCK, '')
+
+/** How a prompt for a terminal names a picked element. */
+export function selectedElementCaption(selector: string, sourceUrl: string): string {
+  return `Selected element \`${selector}\` from ${sourceUrl}`
+}
+
+export function selectedElementBlock(selector: string, url: string, name: string): string {
+  return `\n\n\`\`\`${SELECTOR_FENCE_LANGUAGE}\n${JSON.stringify({ selector, url, name })}\n\`\`\`\n`
+}

@@ -1,0 +1,99 @@
+import { AppWindow, Globe, type LucideIcon, MousePointerClick, Network } from 'lucide-react'
+import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import {
+  type ProviderCapabilities,
+  resolveMcpScopeForMode,
+} from '../contracts/records/agents/capabilities.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+import type { PresentationMode, ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
+import { type Message, msg } from '../frame/text/t.ts'
+
+/* The tools of our own that a thread can be given when it is launched. */
+
+export type BuiltinToolDescriptor = {
+  icon: LucideIcon
+  label: Message
+  enabledTitle: Message
+  disableLabel: Message
+}
+export type BuiltinToolConfigKey = 'browserMcp' | 'crossagentMcp' | 'chromeMcp' | 'computerUse'
+
+type ScopeRule = (
+  capabilities: Pick<ProviderCapabilities, 'mcpScope'>,
+  mode: PresentationMode,
+  location?: ProjectLocation,
+) => 'launch' | 'none'
+
+export type BuiltinAgentToolToggle = BuiltinToolDescriptor & {
+  id: 'browser' | 'crossagents' | 'chrome'
+  configKey: Exclude<BuiltinToolConfigKey, 'computerUse'>
+  isAvailable: (location?: ProjectLocation) => boolean
+  getScope: ScopeRule
+}
+
+const isOutsideWsl = (location?: ProjectLocation) => location?.kind !== 'wsl'
+const agentScope: ScopeRule = ({ mcpScope }, mode) =>
+  resolveMcpScopeForMode(mcpScope, mode) === 'none' ? 'none' : 'launch'
+
+/** What steers the user's desktop can't be reached from inside a distribution. */
+export const computerUseLaunchMode: ScopeRule = (capabilities, mode, location) =>
+  isOutsideWsl(location) ? agentScope(capabilities, mode) : 'none'
+
+export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
+  {
+    id: 'browser',
+    configKey: 'browserMcp',
+    icon: Globe,
+    label: msg('Browser'),
+    enabledTitle: msg('The agent can use the built-in browser'),
+    disableLabel: msg('Turn off the browser'),
+    isAvailable: () => true,
+    getScope: agentScope,
+  },
+  {
+    id: 'crossagents',
+    configKey: 'crossagentMcp',
+    icon: Network,
+    label: msg('Crossagents'),
+    enabledTitle: msg('The agent can hand tasks to other agents'),
+    disableLabel: msg('Turn off crossagents'),
+    isAvailable: () => true,
+    getScope: agentScope,
+  },
+  {
+    id: 'chrome',
+    configKey: 'chromeMcp',
+    icon: AppWindow,
+    label: msg('Chrome'),
+    enabledTitle: msg('The agent can use your Chrome'),
+    disableLabel: msg('Turn off Chrome'),
+    isAvailable: isOutsideWsl,
+    getScope: computerUseLaunchMode,
+  },
+]
+
+export const COMPUTER_USE_SCOPE = 'computer-use'
+
+export const COMPUTER_USE_DESCRIPTOR: BuiltinToolDescriptor = {
+  icon: MousePointerClick,
+  label: msg('Computer use'),
+  enabledTitle: msg('The agent can see and control this computer'),
+  disableLabel: msg('Turn off computer use'),
+}
+
+export function builtinToolConfigPatch(key: BuiltinToolConfigKey, isOn: boolean): Partial<ThreadConfig> {
+  return { [key]: isOn }
+}
+
+export function agentSettingEnabled(
+  status: AgentStatus,
+  config: Readonly<Record<string, unknown>> | undefined,
+  key: string,
+): boolean {
+  return (config?.[key] ?? status.capabilities.agentSettingsDefaults?.[key]) === true
+}
+
+/** Such an agent keeps its MCP servers in its own settings, and a thread's switches don't reach it. */
+export function usesAgentSettingsMcpConfig(status: AgentStatus | undefined): boolean {
+  return status?.capabilities.mcpConfigSource === 'agentSettings'
+}

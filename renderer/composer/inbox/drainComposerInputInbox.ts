@@ -1,0 +1,17 @@
+import type { ComposerInputHandle } from '../types.ts'
+import { useComposerInputInboxStore } from './useComposerInputInboxStore.ts'
+
+/** What waited lands at the end, after a blank line, and leaves focus and caret where they are. */
+export function drainComposerInputInbox(editor: ComposerInputHandle, composerKeys: readonly string[]): void {
+  for (const batch of composerKeys.flatMap((key) => useComposerInputInboxStore.getState().drain(key))) {
+    const isEmpty = editor.serializeSegments().length === 0
+    editor.insertSegments(isEmpty ? batch : [{ kind: 'text', content: '\n\n' }, ...batch], {
+      atEnd: true,
+      focus: false,
+    })
+  }
+}
+
+export function worktreeComposerKey(projectId: string, worktreePath: string): string {
+  return `worktree:${projectId}:${worktreePath}`
+}

@@ -1,0 +1,64 @@
+import { useEffect, useEffectEvent } from 'react'
+import { create } from 'zustand'
+
+export const BROWSER_ATTACH_INBOX_CAP = 50
+
+/** An element picked in the embedded browser, with its picture. */
+export type BrowserAttachItem = {
+  id: string
+  createdAt: number
+  /** The composer's key, which for a thread is its id. */
+  threadId: string
+  attachmentPath: string
+  attachmentName: string
+  mimeType: string
+  selector: string
+  sourceUrl: string
+  anchorX?: number
+  anchorY?: number
+}
+
+type BrowserAttachInbox = {
+  itemsByThread: Readonly<Record<string, BrowserAttachItem[]>>
+  enqueue: (item: Omit<BrowserAttachItem, 'id' | 'createdAt'>) => void
+  drain: (composerKey: string) => BrowserAttachItem[]
+}
+
+export const useBrowserAttachInboxStore = create<BrowserAttachInbox>()((set, get) => ({
+  itemsByThread: {},
+  enqueue(item) {
+    const { itemsByThread } = get()
+    const items = [
+      ...(itemsByThread[item.threadId] ?? []),
+      { ...item, id: crypto.randomUUID(), createdAt: Date.now() },
+    ]
+    set({ itemsByThread: { ...itemsByThread, [item.threadId]: items.slice(-BROWSER_ATTACH_INBOX_CAP) } })
+  },
+  drain(composerKey) {
+    const { [composerKey]: items, ...others } = get().itemsByThread
+    if (items) set({ itemsByThread: others })
+    return items ?? []
+  },
+}))
+
+export type PickedElement = {
+  path: string
+  name: string
+  mimeType: string
+  selector: string
+  sourceUrl: string
+}
+
+export function useBrowserAttachInboxDrain(
+  composerKey: string,
+  onItem: (element: PickedElement) => void,
+): void {
+  const waiting = useBrowserAttachInboxStore((state) => state.itemsByThread[composerKey])
+  const take = useEffectEvent(
+    ({ attachmentPath, attachmentName, mimeType, selector, sourceUrl }: BrowserAttachItem) =>
+      onItem({ path: attachmentPath, name: attachmentName, mimeType, selector, sourceUrl }),
+  )
+  useEffect(() => {
+    if (waiting) for (const item of useBrowserAttachInboxStore.getState().drain(composerKey)) take(item)
+  }, [composerKey, waiting])
+}

@@ -1,0 +1,25 @@
+import { useMemo } from 'react'
+import { formatModelSelectionLabel } from '../../../agents/modelLabels.ts'
+import { getProviderManifest } from '../../../agents/providerManifest.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { crewBindingFromConfig } from '../../../contracts/records/agents/crewBinding.ts'
+import type { CrewMember } from '../../../contracts/records/threads/threadConfig.ts'
+import { t } from '../../../frame/text/t.ts'
+import type { CrewMention } from './buildMentionResults.ts'
+
+/** The roles of a configuration's crew. `agents` know the names of their models best. */
+export function useCrewRoleMentions(
+  crew: CrewMember | undefined,
+  agents?: readonly AgentStatus[],
+): CrewMention[] {
+  return useMemo(
+    () =>
+      (crewBindingFromConfig({ crew })?.roles ?? []).map(({ label, selection }) => {
+        const agent = agents?.find(({ kind }) => kind === selection.agentKind)
+        const manifest = getProviderManifest(selection.agentKind)
+        const agentLabel = agent?.label ?? (manifest ? t(manifest.label) : selection.agentKind)
+        return { label, detail: `${agentLabel} · ${formatModelSelectionLabel(agent, selection)}` }
+      }),
+    [crew, agents],
+  )
+}

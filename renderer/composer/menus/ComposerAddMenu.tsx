@@ -1,0 +1,187 @@
+import {
+  Brain,
+  FlaskConical,
+  ListChecks,
+  MessageCircleQuestion,
+  Paperclip,
+  Server,
+  SlidersHorizontal,
+  Wrench,
+} from 'lucide-react'
+import type { SessionAction } from '../../agents/session/ProviderSessionControls.tsx'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import {
+  type BuiltinAgentToolToggle,
+  COMPUTER_USE_DESCRIPTOR,
+  COMPUTER_USE_SCOPE,
+} from '../builtinAgentTools.ts'
+import type { ToggleControl } from '../types.ts'
+import { type AddMenuPage, AddMenuSurface } from './AddMenuSurface.tsx'
+import type { McpServerToggle } from './buildMcpServerToggles.ts'
+import { InfoTip } from './InfoTip.tsx'
+import { mcpMenuCaptions, McpServersMenu } from './McpServersMenu.tsx'
+import { MemoryMenu } from './MemoryMenu.tsx'
+import { ActionRow, MenuPage, SwitchRow } from './menuRows.tsx'
+
+type Switchable = { enabled: boolean; onToggle?: (isOn: boolean) => void }
+
+export type BuiltInToolToggle = Switchable & { descriptor: BuiltinAgentToolToggle }
+
+export type ComposerAddMenuProps = {
+  showFileOption?: boolean
+  onPickFiles?: () => void
+  planControl?: ToggleControl
+  onOpenSideChat?: () => void
+  experiment?: Switchable & { isDisabled?: boolean }
+  sessionActions?: readonly SessionAction[]
+  /** The built-in tools. */
+  mcpServers?: readonly BuiltInToolToggle[]
+  /** By tool, the name that its plugin gives it. */
+  pluginLabels?: Readonly<Record<string, string>>
+  computerUse?: Switchable & { visible: boolean }
+  customMcpServers?: readonly McpServerToggle[]
+  onManageMcpServers?: () => void
+  /** Tools and servers are shown, and can't be switched. */
+  readOnly?: boolean
+  readOnlyCaption?: string
+  threadId?: string
+}
+
+/** What the user adds to the next message, or switches for it. */
+export function ComposerAddMenu(props: ComposerAddMenuProps) {
+  const {
+    planControl: plan,
+    experiment,
+    onOpenSideChat,
+    sessionActions = [],
+    customMcpServers = [],
+    readOnly = false,
+  } = props
+  const isMemoryOn = useSharedSettingsStore((settings) => settings.memory.enabled)
+  const onPickFiles = props.showFileOption ? props.onPickFiles : undefined
+  const tools = listTools(props)
+  const countOn = (switches: readonly { enabled: boolean }[]) =>
+    String(switches.filter(({ enabled }) => enabled).length || '')
+
+  const pages: (AddMenuPage | false)[] = [
+    sessionActions.length > 0 && {
+      id: 'session-actions',
+      icon: <SlidersHorizontal />,
+      label: t('Session actions'),
+      content: <SessionActionsMenu actions={sessionActions} />,
+    },
+    tools.length > 0 && {
+      id: 'tools',
+      icon: <Wrench />,
+      label: t('Tools'),
+      value: countOn(tools),
+      content: (
+        <MenuPage
+          label={t('Tools')}
+          caption={readOnly ? mcpMenuCaptions(true, props.readOnlyCaption).caption : undefined}
+        >
+          {tools.map(({ id, descriptor: { icon: Icon, label, enabledTitle }, enabled, onToggle }) => (
+            <SwitchRow
+              key={id}
+              id={id}
+              icon={<Icon />}
+              label={props.pluginLabels?.[id] ?? t(label)}
+              tip={<InfoTip text={t(enabledTitle)} />}
+              isOn={enabled}
+              onToggle={readOnly ? undefined : onToggle}
+            />
+          ))}
+        </MenuPage>
+      ),
+    },
+    {
+      id: 'mcp-servers',
+      icon: <Server />,
+      label: t('MCP servers'),
+      value: countOn(customMcpServers),
+      content: (
+        <McpServersMenu
+          servers={customMcpServers}
+          readOnly={readOnly}
+          readOnlyCaption={props.readOnlyCaption}
+          onManage={props.onManageMcpServers}
+        />
+      ),
+    },
+    {
+      id: 'memory',
+      icon: <Brain />,
+      label: t('Memory'),
+      value: isMemoryOn ? t('On') : t('Off'),
+      content: (
+        <MemoryMenu
+          threadId={props.threadId}
+          onManage={() => usePanelStore.getState().openSettingsSection('memory')}
+        />
+      ),
+    },
+  ]
+
+  return (
+    <AddMenuSurface
+      pages={pages.filter((page) => page !== false)}
+      hasRows={Boolean(onPickFiles ?? plan ?? onOpenSideChat ?? experiment)}
+      rows={
+        <>
+          {onPickFiles && (
+            <ActionRow id="files" icon={<Paperclip />} label={t('Attach files')} onAction={onPickFiles} />
+          )}
+          {plan && (
+            <SwitchRow
+              id="plan"
+              icon={<ListChecks />}
+              label={t('Plan first')}
+              isOn={plan.isSelected}
+              isDisabled={plan.isDisabled}
+              onToggle={plan.onChange}
+            />
+          )}
+          {experiment && (
+            <SwitchRow
+              id="experiment"
+              icon={<FlaskConical />}
+              label={t('Experiment')}
+              isOn={experiment.enabled}
+              isDisabled={experiment.isDisabled}
+              onToggle={experiment.onToggle}
+            />
+          )}
+          {onOpenSideChat && (
+            <ActionRow
+              id="side-chat"
+              icon={<MessageCircleQuestion />}
+              label={t('Side chat')}
+              onAction={onOpenSideChat}
+            />
+          )}
+        </>
+      }
+    />
+  )
+}
+
+function SessionActionsMenu({ actions }: { actions: readonly SessionAction[] }) {
+  return (
+    <MenuPage label={t('Session actions')}>
+      {actions.map((action) => (
+        <ActionRow key={action.id} {...action} />
+      ))}
+    </MenuPage>
+  )
+}
+
+function listTools({ mcpServers = [], computerUse }: ComposerAddMenuProps) {
+  return [
+    ...mcpServers.map((tool) => ({ ...tool, id: tool.descriptor.id })),
+    ...(computerUse?.visible
+      ? [{ ...computerUse, id: COMPUTER_USE_SCOPE, descriptor: COMPUTER_USE_DESCRIPTOR }]
+      : []),
+  ]
+}

@@ -1,0 +1,43 @@
+import { Settings2 } from 'lucide-react'
+import { t } from '../../frame/text/t.ts'
+import { ActionRow, MenuPage, SwitchRow } from './menuRows.tsx'
+import { useThreadMemoryMode } from './useThreadMemoryMode.ts'
+
+export function MemoryMenu({ threadId, onManage }: { threadId?: string; onManage?: () => void }) {
+  const { enabled, learning, status, remote, statusText, setMemorySettings, setThreadMode } =
+    useThreadMemoryMode(threadId)
+  return (
+    <MenuPage label={t('Memory')} caption={statusText}>
+      <SwitchRow
+        id="memory-enabled"
+        label={t('Use memory')}
+        isOn={enabled}
+        onToggle={(isOn) => setMemorySettings({ enabled: isOn })}
+      />
+      <SwitchRow
+        id="memory-learning"
+        label={t('Learn from threads')}
+        isOn={learning}
+        isDisabled={!enabled}
+        onToggle={(isOn) => setMemorySettings({ learning: isOn })}
+      />
+      {threadId && !remote && (
+        <SwitchRow
+          id="memory-thread"
+          label={t('Learn from this thread')}
+          isOn={status !== undefined && status.threadMode !== 'recall'}
+          isDisabled={!enabled || !status}
+          onToggle={setThreadMode}
+        />
+      )}
+      {onManage && (
+        <ActionRow
+          id="memory-settings"
+          icon={<Settings2 />}
+          label={t('Memory settings')}
+          onAction={onManage}
+        />
+      )}
+    </MenuPage>
+  )
+}

@@ -1,0 +1,19 @@
+import type { MemoryStatus } from '../../contracts/records/extensions/memory.ts'
+import { t } from '../../frame/text/t.ts'
+
+/** The one thing most worth knowing about what memory is doing. */
+export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: boolean): string {
+  if (!isEnabled) return t('Off')
+  if (!status) return t('On')
+  const { pendingCandidates = 0, entryCount = 0, lastDreamCounts: counts, lastDreamSummary: summary } = status
+  if (pendingCandidates > 0)
+    return t('{count, plural, one {# note waiting} other {# notes waiting}}', { count: pendingCandidates })
+
+  // A run that changed nothing gives way to what there is.
+  const changedNothing = counts
+    ? counts.promoted + counts.suggested + counts.retired === 0
+    : summary?.startsWith('Promoted 0. Suggested 0')
+  const lastRun = counts ? t('Last review: {promoted} kept, {suggested} suggested', counts) : summary
+  if (lastRun && !(changedNothing && entryCount > 0)) return lastRun
+  return t('{count, plural, one {# memory saved} other {# memories saved}}', { count: entryCount })
+}

@@ -1,0 +1,86 @@
+import { Download } from 'lucide-react'
+import { useState } from 'react'
+import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
+import { agentStatusEnvironment } from '../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { type Message, msg, t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
+import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
+
+/** A program from the registry without which an agent can't run. Its texts may use `{label}`, the agent's name. */
+export type AgentRequirement = { registryAgentId: string; installLabel: Message; description: Message }
+
+/** What the host says the agent lacks, if anything. */
+export function agentRequirementOf(status: AgentStatus | undefined): AgentRequirement | undefined {
+  const registryAgentId = status?.requiredRegistryAgentId
+  if (!registryAgentId) return undefined
+  return {
+    registryAgentId,
+    installLabel: msg('Install adapter'),
+    description: msg('{label} needs its adapter to run here.'),
+  }
+}
+
+type Props = { requirement: AgentRequirement; agentStatus: AgentStatus; project?: Project }
+
+export function AgentRequirementNotice({ requirement, agentStatus, project }: Props) {
+  const [isInstalling, setIsInstalling] = useState(false)
+
+  function handleInstall(): void {
+    setIsInstalling(true)
+    install(
+      requirement.registryAgentId,
+      agentStatus,
+      project?.remoteServerId ?? project?.location.remoteServerId,
+    )
+      .catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      .finally(() => setIsInstalling(false))
+  }
+
+  const title = t('Not installed')
+  const description = t(requirement.description, { label: agentStatus.label })
+  return (
+    <ThreadDock ariaLabel={title}>
+      <ThreadDockHeader
+        icon={Download}
+        iconClassName="text-warning"
+        title={title}
+        actions={
+          <Button
+            size="sm"
+            variant="secondary"
+            isDisabled={isInstalling}
+            isPending={isInstalling}
+            onPress={handleInstall}
+          >
+            <Download aria-hidden />
+            {t(requirement.installLabel)}
+          </Button>
+        }
+      >
+        <span title={description} className="min-w-0 truncate text-muted">
+          {description}
+        </span>
+      </ThreadDockHeader>
+    </ThreadDock>
+  )
+}
+
+async function install(agentId: string, status: AgentStatus, hostId: string | undefined): Promise<void> {
+  const payload = { agentId, target: agentStatusEnvironment(status) }
+  if (hostId) {
+    // A paired host records its own installs.
+    await withClient(hostId, (client) => client.callRemoteProcedure('installAcpRegistryAgent', payload))
+  } else {
+    const { installed } = await callHost('installAcpRegistryAgent', payload)
+    useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
+  }
+  await refreshAgentStatusOn(status, hostId)
+}

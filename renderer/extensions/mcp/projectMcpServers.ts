@@ -1,0 +1,21 @@
+import { type McpServerConfig, McpServerConfigSchema } from '../../contracts/records/extensions/mcpServer.ts'
+import { hostAdapterForProjectId } from '../../remote/adapters/hostAdapterFor.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+
+/* A project's servers may hold secrets, so hosts leave them out of their lists and tell them only when asked. */
+
+export async function loadProjectMcpServers(projectId: string): Promise<McpServerConfig[]> {
+  const host = hostAdapterForProjectId(projectId)
+  const project = host
+    ? await host.withClient((client) => client.projectSettings(host.hostId))
+    : projectsById(useAppStore.getState().projects).get(projectId)
+  // One that can't be read fails the whole: written back without it, it would be lost.
+  return McpServerConfigSchema.array().parse(project?.mcpServers ?? [])
+}
+
+export async function saveProjectMcpServers(projectId: string, mcpServers: McpServerConfig[]): Promise<void> {
+  const host = hostAdapterForProjectId(projectId)
+  await host?.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: { mcpServers } })
+  useAppStore.getState().updateProjectMcpServers(projectId, mcpServers)
+}

@@ -1,0 +1,66 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { McpProbeErrorCode, McpProbeResult } from '../../contracts/records/extensions/mcpProbe.ts'
+import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+export type McpProbeState =
+  | { status: 'idle' | 'disabled' | 'checking' | 'auth-required' }
+  | { status: 'connected'; toolCount: number; tools: readonly string[] }
+  | { status: 'unavailable'; errorCode: Exclude<McpProbeErrorCode, 'auth-required'> }
+
+type Probe = (server: McpServerConfig) => Promise<McpProbeResult>
+
+/** Whether each server answers. With `probeByHand`, as for a paired host, none is asked until `probe` is called. */
+export function useMcpProbeStates(
+  servers: readonly McpServerConfig[],
+  projectLocation?: ProjectLocation,
+  probeByHand?: Probe,
+) {
+  const [states, setStates] = useState<Readonly<Record<string, McpProbeState>>>({})
+  /** By server, what was last seen of it. A probe counts only while its own entry stands. */
+  const seen = useRef(new Map<string, { configKey: string }>())
+  const configKeyOf = (server: McpServerConfig) => JSON.stringify([server, projectLocation ?? null])
+
+  function start(server: McpServerConfig, asks: boolean): void {
+    const entry = { configKey: configKeyOf(server) }
+    seen.current.set(server.id, entry)
+    const show = (state: McpProbeState) => {
+      if (seen.current.get(server.id) === entry) setStates((known) => ({ ...known, [server.id]: state }))
+    }
+    if (!server.enabled) return show({ status: 'disabled' })
+    if (!asks) return show({ status: 'idle' })
+    show({ status: 'checking' })
+    const ask = async () => probeByHand?.(server) ?? callHost('probeMcpServer', { server, projectLocation })
+    ask().then(
+      (result) => show(mapMcpProbeResult(result)),
+      () => show({ status: 'unavailable', errorCode: 'probe-unavailable' }),
+    )
+  }
+
+  const follow = useEffectEvent(() => {
+    for (const id of seen.current.keys())
+      if (!servers.some((server) => server.id === id)) seen.current.delete(id)
+    for (const server of servers) {
+      const known = seen.current.get(server.id)
+      if (!known && probeByHand) seen.current.set(server.id, { configKey: configKeyOf(server) })
+      else if (known?.configKey !== configKeyOf(server)) start(server, !probeByHand)
+    }
+    setStates((known) => {
+      const kept = Object.entries(known).filter(([id]) => seen.current.has(id))
+      return kept.length === Object.keys(known).length ? known : Object.fromEntries(kept)
+    })
+  })
+  const listKey = servers.map(configKeyOf).join()
+  useEffect(() => follow(), [listKey])
+
+  return { states, probe: (server: McpServerConfig) => void (server.enabled && start(server, true)) }
+}
+
+export function mapMcpProbeResult(result: McpProbeResult): McpProbeState {
+  if (result.status === 'available')
+    return { status: 'connected', toolCount: result.toolCount, tools: result.tools ?? [] }
+  if (result.status === 'auth-required') return { status: 'auth-required' }
+  const code = result.error?.code ?? 'connection-failed'
+  return { status: 'unavailable', errorCode: code === 'auth-required' ? 'connection-failed' : code }
+}

@@ -1,0 +1,93 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
+
+export type McpServerOauth = {
+  authenticatedUrls: ReadonlySet<string>
+  busyServerIds: ReadonlySet<string>
+  /** Whether the server is signed in at the end. Failures are told to the user. */
+  authenticate: (server: McpServerConfig) => Promise<boolean>
+  signOut: (server: McpServerConfig) => Promise<void>
+}
+
+export function mcpServerOauthUrl({ transport }: McpServerConfig): string | undefined {
+  return transport.type === 'stdio' ? undefined : transport.url
+}
+
+export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabled = true): McpServerOauth {
+  // A host holds sign-ins by address, whatever the project: the location only finds the host.
+  const scope = location && !isOnThisHost(location) ? { projectLocation: location } : {}
+  const scopeKey = JSON.stringify(scope)
+  const [urlsByScope, setUrlsByScope] = useState<Record<string, ReadonlySet<string>>>({})
+  const [busyServerIds, setBusyServerIds] = useState<ReadonlySet<string>>(new Set())
+
+  function readStatus(): void {
+    const keep = (urls: string[]) => setUrlsByScope((known) => ({ ...known, [scopeKey]: new Set(urls) }))
+    ignoreFailure(
+      callHost('getMcpOauthStatus', scope).then(({ authenticatedUrls }) => keep(authenticatedUrls)),
+    )
+  }
+  const readAtStart = useEffectEvent(readStatus)
+  useEffect(() => {
+    if (isEnabled) readAtStart()
+  }, [isEnabled, scopeKey])
+
+  async function whileBusy(
+    { id }: McpServerConfig,
+    failure: string,
+    work: () => Promise<boolean>,
+  ): Promise<boolean> {
+    setBusyServerIds((ids) => new Set(ids).add(id))
+    try {
+      const hasChanged = await work()
+      if (hasChanged) readStatus()
+      return hasChanged
+    } catch {
+      toast.danger(failure)
+      return false
+    } finally {
+      setBusyServerIds((ids) => new Set([...ids].filter((other) => other !== id)))
+    }
+  }
+
+  return {
+    authenticatedUrls: urlsByScope[scopeKey] ?? new Set(),
+    busyServerIds,
+    async authenticate(server) {
+      if (!mcpServerOauthUrl(server)) return false
+      return whileBusy(server, t('Could not start signing in to {name}.', { name: server.name }), () =>
+        signIn(server, scope),
+      )
+    },
+    async signOut(server) {
+      const url = mcpServerOauthUrl(server)
+      if (!url) return
+      await whileBusy(server, t('Could not sign out of {name}.', { name: server.name }), async () => {
+        await callHost('clearMcpServerOauth', { ...scope, url })
+        toast.success(t('Signed out of {name}.', { name: server.name }))
+        return true
+      })
+    },
+  }
+}
+
+async function signIn(
+  server: McpServerConfig,
+  scope: { projectLocation?: ProjectLocation },
+): Promise<boolean> {
+  let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
+  if (outcome.status === 'redirect') {
+    await callHost('openExternalNative', outcome.authorizationUrl)
+    outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
+  }
+  const { name } = server
+  if (outcome.status === 'error')
+    toast.danger(t('Could not sign in to {name}: {message}', { name, message: outcome.message }))
+  else toast.success(t('Signed in to {name}.', { name }))
+  return outcome.status !== 'error'
+}
