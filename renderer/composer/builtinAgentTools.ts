@@ -94,6 +94,6 @@ export function agentSettingEnabled(
 }
 
 /** Such an agent keeps its MCP servers in its own settings, and a thread's switches don't reach it. */
-export function usesAgentSettingsMcpConfig(status: AgentStatus | undefined): boolean {
+export function usesAgentSettingsMcpConfig(status: Pick<AgentStatus, 'capabilities'> | undefined): boolean {
   return status?.capabilities.mcpConfigSource === 'agentSettings'
 }

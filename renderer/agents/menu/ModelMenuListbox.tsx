@@ -21,8 +21,8 @@ import { useFavoriteDrag } from './useFavoriteDrag.ts'
 
 const MAX_HEIGHT = 288
 const END_GAP = 4
-const ROWS_ABOVE = 8
-const SPARE_ROWS = 32
+const ROWS_ABOVE = 6
+const SPARE_ROWS = 14
 /** A menu that opens under a resting pointer must not lose its place to it. */
 const POINTER_GUARD_MS = 150
 const TOOLTIP_DELAY_MS = 1000
@@ -64,7 +64,10 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
     selectable.find(({ item }) => item.id === activeId) ??
     selectable.find(({ item }) => !search.trim() && selectedKeys.has(item.id)) ??
     selectable[0]
-  useEffect(() => onActiveChange(active?.item.id), [active?.item.id, onActiveChange])
+  useEffect(() => {
+    onActiveChange(active?.item.id)
+    return () => onActiveChange(undefined)
+  }, [active?.item.id, onActiveChange])
 
   const viewportHeight = Math.min(totalHeight + END_GAP, mobileExpanded ? window.innerHeight : MAX_HEIGHT)
   const pageSize = Math.max(1, Math.ceil(viewportHeight / modelRowHeight))
@@ -199,7 +202,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
         aria-label={props.ariaLabel ?? t('Models')}
         aria-activedescendant={active && `${domIdPrefix}-${active.item.id}`}
         data-mobile={mobile || undefined}
-        className="quorvane-model-menu-listbox isolate min-h-0 overflow-y-auto overscroll-contain px-1 outline-none [scrollbar-width:none] focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
+        className="quorvane-model-menu-listbox isolate mt-1 min-h-0 overflow-y-auto overscroll-contain px-1 outline-none [scrollbar-width:none] focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
         style={{ height: viewportHeight }}
         onScroll={syncWindow}
         onKeyDown={handleKeyDown}

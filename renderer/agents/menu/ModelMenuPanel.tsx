@@ -1,5 +1,16 @@
 import { Search } from 'lucide-react'
-import { type KeyboardEvent, useDeferredValue, useId, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  type Ref,
+  type RefObject,
+  useDeferredValue,
+  useId,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useMenuSearchFocus } from '../../frame/controls/useMenuSearchFocus.ts'
 import { t } from '../../frame/text/t.ts'
 import type { ModelSelection } from './describeModelSelection.ts'
@@ -18,20 +29,17 @@ type Props = {
   mobile: boolean
   expanded: boolean
   onChoose: (item: ModelMenuItem) => void
-  onClose: () => void
 }
 
 /** The open menu: a search field that steers the list below it. */
-export function ModelMenuPanel({ menu, selection, label, mobile, expanded, onChoose, onClose }: Props) {
+export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => void }) {
+  const { mobile } = props
   const id = useId()
   const field = useRef<HTMLInputElement>(null)
-  const listbox = useRef<ModelMenuListboxHandle>(null)
+  const results = useRef<ResultsHandle>(null)
   const [typed, setTyped] = useState('')
   const [activeId, setActiveId] = useState<string>()
   const search = useDeferredValue(typed)
-  const { buildItems, ...edits } = useModelMenuItems(menu, selection.model, label)
-  const items = useMemo(() => buildItems(search), [buildItems, search])
-  const selectedKeys = useMemo(() => new Set(selection.keys), [selection.keys])
   useMenuSearchFocus(true, mobile, field)
 
   function handleKeyDown(event: KeyboardEvent): void {
@@ -39,31 +47,25 @@ export function ModelMenuPanel({ menu, selection, label, mobile, expanded, onCho
     if (event.key !== 'Tab') event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Escape') onClose()
-    else if (event.key === 'ArrowDown' || event.key === 'ArrowUp')
-      listbox.current?.moveActive(event.key === 'ArrowDown' ? 1 : -1)
-    else if (event.key !== 'Enter') return
-    else if (typed === search) listbox.current?.selectActive()
-    else {
-      // The list still shows what an earlier letter found.
-      const first = buildItems(typed).find(isSelectableItem)
-      if (first) onChoose(first)
-    }
+    else if (event.key === 'ArrowDown') results.current?.moveActive(1)
+    else if (event.key === 'ArrowUp') results.current?.moveActive(-1)
+    else if (event.key === 'Enter') results.current?.chooseFor(typed)
+    else return
     event.preventDefault()
   }
 
-  const hasItems = items.length > 0
   return (
     <>
-      <div className="quorvane-model-menu-search mb-1 flex h-toolbar shrink-0 items-center gap-2 border-b border-separator px-3">
+      <div className="quorvane-model-menu-search flex h-toolbar shrink-0 items-center gap-2 border-b border-separator px-3">
         <Search aria-hidden className="size-3.5 shrink-0 text-muted" />
         <input
           ref={field}
           role="combobox"
           aria-label={t('Search models')}
           aria-autocomplete="list"
-          aria-expanded={hasItems}
-          aria-controls={hasItems ? `${id}-listbox` : undefined}
-          aria-activedescendant={hasItems && activeId ? `${id}-${activeId}` : undefined}
+          aria-expanded={activeId !== undefined}
+          aria-controls={activeId && `${id}-listbox`}
+          aria-activedescendant={activeId && `${id}-${activeId}`}
           placeholder={t('Search models')}
           autoComplete="off"
           autoCapitalize="off"
@@ -76,32 +78,65 @@ export function ModelMenuPanel({ menu, selection, label, mobile, expanded, onCho
           onKeyDown={handleKeyDown}
         />
       </div>
-      {hasItems ? (
-        <ModelMenuListbox
-          ref={listbox}
-          domIdPrefix={id}
-          items={items}
-          search={search}
-          selectedKeys={selectedKeys}
-          modelRowHeight={mobile ? TOUCH_ROW_HEIGHT : ROW_HEIGHT}
-          mobile={mobile}
-          mobileExpanded={expanded}
-          ariaLabel={menu.optionScope && label}
-          modelFastEnabled={edits.modelFastEnabled}
-          onActiveChange={setActiveId}
-          onSelect={onChoose}
-          onToggleFavorite={edits.toggleFavorite}
-          onReorderFavorites={edits.reorderFavorites}
-          onRemoveRecent={(item) => {
-            edits.removeRecent(item)
-            if (!mobile) field.current?.focus()
-          }}
-        />
-      ) : (
-        <p role="status" className="px-3 py-6 text-center text-muted">
-          {t('No model matches.')}
-        </p>
-      )}
+      <Results {...props} ref={results} id={id} search={search} field={field} onActiveChange={setActiveId} />
     </>
   )
 }
+
+type ResultsHandle = { moveActive: (step: number) => void; chooseFor: (typed: string) => void }
+
+type ResultsProps = Props & {
+  ref: Ref<ResultsHandle>
+  id: string
+  search: string
+  field: RefObject<HTMLInputElement | null>
+  onActiveChange: (id: string | undefined) => void
+}
+
+/** Apart from the field, so that a letter shows at once and its list follows. */
+const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
+  const { menu, selection, label, search, mobile, onChoose } = props
+  const listbox = useRef<ModelMenuListboxHandle>(null)
+  const { buildItems, ...edits } = useModelMenuItems(menu, selection.model, label)
+  const items = useMemo(() => buildItems(search), [buildItems, search])
+
+  useImperativeHandle(ref, () => ({
+    moveActive: (step) => listbox.current?.moveActive(step),
+    chooseFor(typed) {
+      if (typed === search) return listbox.current?.selectActive()
+      // The list still shows what an earlier letter found.
+      const first = buildItems(typed).find(isSelectableItem)
+      if (first) onChoose(first)
+    },
+  }))
+
+  if (items.length === 0) {
+    return (
+      <p role="status" className="px-3 py-6 text-center text-muted">
+        {t('No model matches.')}
+      </p>
+    )
+  }
+  return (
+    <ModelMenuListbox
+      ref={listbox}
+      domIdPrefix={props.id}
+      items={items}
+      search={search}
+      selectedKeys={new Set(selection.keys)}
+      modelRowHeight={mobile ? TOUCH_ROW_HEIGHT : ROW_HEIGHT}
+      mobile={mobile}
+      mobileExpanded={props.expanded}
+      ariaLabel={menu.optionScope && label}
+      modelFastEnabled={edits.modelFastEnabled}
+      onActiveChange={props.onActiveChange}
+      onSelect={onChoose}
+      onToggleFavorite={edits.toggleFavorite}
+      onReorderFavorites={edits.reorderFavorites}
+      onRemoveRecent={(item) => {
+        edits.removeRecent(item)
+        if (!mobile) field.current?.focus()
+      }}
+    />
+  )
+})

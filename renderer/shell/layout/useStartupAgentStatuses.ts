@@ -7,6 +7,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { useBackgroundWorkStore } from '../../frame/util/useBackgroundWorkStore.ts'
 import { listProjectWslDistros } from '../../projects/listProjectWslDistros.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
 /** Asks which agents there are, and again when a project brings another WSL distribution. */
@@ -14,7 +15,8 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   const isReleased = useBackgroundWorkStore((state) => state.backgroundWorkReleased)
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
   useEffect(() => {
-    if (!isHydrated || !isReleased) return
+    // A bound host's agents come with its connection. Asked before that, it would answer that it has none.
+    if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
     readAgentStatuses(listProjectWslDistros()).catch((error: unknown) =>
       captureRendererException(error, { featureArea: 'agent-discovery' }),
     )

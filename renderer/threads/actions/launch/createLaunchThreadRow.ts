@@ -1,4 +1,3 @@
-import { applyUnrestrictedPermissions } from '../../../agents/applyUnrestrictedPermissions.ts'
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
@@ -26,20 +25,17 @@ export type NewLaunch = Partial<ThreadRowIdentity> &
 /** Puts a new thread into the lists and on screen, titled by its prompt. */
 export function createLaunchThreadRow(launch: NewLaunch): Thread {
   const { project, agentKind, prompt, segments, preserveActiveGroup = true } = launch
-  const { agentStatus, titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
+  const { titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
   const isHome = isHomeProject(project)
   return useAppStore.getState().createThread({
     threadId: launch.threadId,
     remoteServerId: launch.remoteServerId,
     remoteId: launch.remoteId,
     projectId: project.id,
-    // Outside any project there are no files to protect, and nobody to ask what a thread belongs to.
+    // Outside any project there is nobody to ask what a thread belongs to.
     workspaceId: isHome ? ports.activeWorkspaceId() : undefined,
     agentKind,
-    config:
-      isHome && agentStatus
-        ? applyUnrestrictedPermissions(launch.config, agentStatus.capabilities)
-        : launch.config,
+    config: launch.config,
     prompt: titlePrompt,
     presentationMode: launch.presentationMode,
     worktreePath: launch.worktreePath,
