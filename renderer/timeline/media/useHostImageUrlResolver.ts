@@ -1,0 +1,29 @@
+import { useSyncExternalStore } from 'react'
+import {
+  boundHost,
+  getRemoteBridgeImageReadiness,
+  remoteBridgeLocalImageUrl,
+  subscribeRemoteBridgeImages,
+} from '../../remote/browserClient/boundHost.ts'
+import { imageReadinessFor, localImageUrl } from '../../remote/clients/hostImages.ts'
+import { findRemoteServer } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
+
+export type HostImageUrlResolver = { imageUrlForPath?: (path: string) => string; readiness?: ImageReadiness }
+
+/** How the pictures of attachments that lie on a host are reached. */
+export function useHostImageUrlResolver(connectionKey: string | undefined): HostImageUrlResolver {
+  const bridgeReadiness = useSyncExternalStore(subscribeRemoteBridgeImages, getRemoteBridgeImageReadiness)
+  const server = remoteServers((state) =>
+    connectionKey ? findRemoteServer(state, connectionKey) : undefined,
+  )
+  if (!connectionKey) return { readiness: bridgeReadiness }
+  return {
+    imageUrlForPath: (path) =>
+      boundHost()?.connectionKey === connectionKey
+        ? remoteBridgeLocalImageUrl(path)
+        : localImageUrl(connectionKey, path),
+    readiness: server ? imageReadinessFor(connectionKey) : bridgeReadiness,
+  }
+}

@@ -1,0 +1,36 @@
+import { use, useEffect, useState } from 'react'
+import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
+
+/** Pictures on or near the screen are fetched first, in the order of their rows. */
+export function useImageViewportPriority(isEnabled: boolean) {
+  const [element, viewportRef] = useState<HTMLElement | null>(null)
+  const [isNear, setIsNear] = useState(false)
+  const isActive = use(PanelVisibleContext)
+  useEffect(() => (isEnabled && element ? watch(element, setIsNear) : undefined), [isEnabled, element])
+
+  function readRank(): number | undefined {
+    const index = element?.closest<HTMLElement>('[data-chat-virtual-row]')?.dataset.index
+    return index === undefined ? undefined : Number(index)
+  }
+  const priority = isEnabled && isActive && isNear ? 'foreground' : 'background'
+  return { viewportRef, priority, readRank } as const
+}
+
+const watchers = new Map<Element, (isNear: boolean) => void>()
+let observer: IntersectionObserver | undefined
+
+/** One observer serves all pictures of the window. */
+function watch(element: Element, onChange: (isNear: boolean) => void): () => void {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) watchers.get(target)?.(isIntersecting)
+    },
+    { rootMargin: '256px' },
+  )
+  watchers.set(element, onChange)
+  observer.observe(element)
+  return () => {
+    watchers.delete(element)
+    observer?.unobserve(element)
+  }
+}
