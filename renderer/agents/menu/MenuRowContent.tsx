@@ -71,6 +71,8 @@ type ActionsProps = {
   item: ModelItem | CrewItem
   /** Only the active row's buttons are stops for the tab key. */
   isActive: boolean
+  /** In a sheet no row becomes active under a pointer, so all show their buttons. */
+  mobile: boolean
   dragHandle?: ComponentProps<'button'>
   onToggleFavorite: (item: ModelItem | CrewItem) => void
   onRemoveRecent: (item: ModelItem | CrewItem) => void
@@ -79,6 +81,7 @@ type ActionsProps = {
 export function MenuRowActions({
   item,
   isActive,
+  mobile,
   dragHandle,
   onToggleFavorite,
   onRemoveRecent,
@@ -86,7 +89,7 @@ export function MenuRowActions({
   if (item.type === 'model' && item.hideFavoriteToggle) return null
   const isRecent = item.type === 'crew' ? item.isRecent : item.recentRef !== undefined
   const tabIndex = isActive ? 0 : -1
-  const revealed = isActive ? '' : 'pointer-fine:opacity-0'
+  const revealed = isActive || mobile ? '' : 'pointer-fine:opacity-0'
   return (
     <span role="presentation" className="-me-1 flex shrink-0" onClick={(event) => event.stopPropagation()}>
       {isRecent && (

@@ -172,6 +172,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
           <MenuRowActions
             item={item}
             isActive={isActive}
+            mobile={mobile}
             dragHandle={
               item.type === 'model' && drag.canDrag(item)
                 ? { ...drag.handleProps(item), 'aria-describedby': `${domIdPrefix}-drag-help` }
@@ -202,7 +203,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
         aria-label={props.ariaLabel ?? t('Models')}
         aria-activedescendant={active && `${domIdPrefix}-${active.item.id}`}
         data-mobile={mobile || undefined}
-        className="quorvane-model-menu-listbox isolate mt-1 min-h-0 overflow-y-auto overscroll-contain px-1 outline-none [scrollbar-width:none] focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
+        className="quorvane-model-menu-listbox isolate mt-1 min-h-0 overflow-y-auto overscroll-contain px-1 data-mobile:px-2 outline-none [scrollbar-width:none] focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
         style={{ height: viewportHeight }}
         onScroll={syncWindow}
         onKeyDown={handleKeyDown}

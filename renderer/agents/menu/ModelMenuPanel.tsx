@@ -56,7 +56,7 @@ export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => v
 
   return (
     <>
-      <div className="quorvane-model-menu-search flex h-toolbar shrink-0 items-center gap-2 border-b border-separator px-3">
+      <div className="quorvane-model-menu-search flex h-toolbar shrink-0 items-center gap-2 border-b border-separator px-3 in-[.m-sheet]:px-4">
         <Search aria-hidden className="size-3.5 shrink-0 text-muted" />
         <input
           ref={field}

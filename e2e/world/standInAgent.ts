@@ -1,0 +1,52 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Place } from './place.ts'
+
+type StandIn = {
+  /** Id to name; the first is the agent's usual one. */
+  models: Record<string, string>
+  /** Permission modes in the same form. */
+  modes?: Record<string, string>
+  hasFastMode?: boolean
+}
+
+/** Installs a program under an agent's command that says which models it has, and ends each turn at once. */
+export function installStandInAgent(
+  place: Pick<Place, 'bin'>,
+  command: string,
+  { models, modes, hasFastMode }: StandIn,
+): void {
+  const select = (id: string, category: string, names: Record<string, string>) => {
+    const options = Object.entries(names).map(([value, name]) => ({ value, name }))
+    return { id, name: id, category, type: 'select', currentValue: options[0]?.value, options }
+  }
+  const configOptions = [
+    select('model', 'model', models),
+    select('effort', 'thought_level', { medium: 'Medium', high: 'High' }),
+    ...(modes ? [select('mode', 'mode', modes)] : []),
+    ...(hasFastMode ? [select('fast', 'model_config', { off: 'Off', on: 'On' })] : []),
+  ]
+  const answers = {
+    initialize: { protocolVersion: 1 },
+    'session/new': { sessionId: 'stand-in', configOptions },
+    'session/set_config_option': { configOptions },
+    'session/prompt': { stopReason: 'end_turn' },
+  }
+  const program = `#!${process.execPath}
+const answers = ${JSON.stringify(answers)}
+require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method } = JSON.parse(line)
+  if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
+})
+`
+  writeFileSync(join(place.bin, command), program, { mode: 0o755 })
+}
+
+/** Three agents with a few models each, beside the practice agent. */
+export function installSeveralAgents(place: Pick<Place, 'bin'>): void {
+  const modes = { default: 'Ask first', yolo: 'Full access' }
+  installStandInAgent(place, 'gemini', { models: { large: 'Large (1M context)', small: 'Small' }, modes })
+  installStandInAgent(place, 'qwen', { models: { coder: 'Coder', max: 'Max' }, modes, hasFastMode: true })
+  const many = Array.from({ length: 300 }, (_, index) => [`open-${index}`, `Open model ${index}`] as const)
+  installStandInAgent(place, 'opencode', { models: Object.fromEntries(many) })
+}
