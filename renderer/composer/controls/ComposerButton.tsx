@@ -63,10 +63,30 @@ function SendButton({
   ...props
 }: ComposerButtonProps) {
   const isDisabled = props.submitDisabled || props.promptDisabled === true
-  const button = (
+  const content = submitPending ? (
+    <PixelLoader size="sm" />
+  ) : (
+    (submitContent ?? <ArrowUp className="stroke-2" />)
+  )
+  if (isDisabled && submitDisabledReason) {
+    // A button that is really disabled hears neither pointer nor keys, and could not tell its reason.
+    return (
+      <Tooltip content={submitDisabledReason} delay={0}>
+        <button
+          type="button"
+          aria-disabled
+          aria-label={submitLabel}
+          aria-description={submitDisabledReason}
+          className={`button quorvane-composer-send pointer-events-auto outline-focus focus-visible:outline-2 ${submitContent ? '' : 'button--icon-only'}`}
+        >
+          {content}
+        </button>
+      </Tooltip>
+    )
+  }
+  return (
     <Button
       aria-label={submitLabel}
-      aria-busy={submitPending}
       variant={props.submitVariant ?? 'primary'}
       isIconOnly={!submitContent}
       isDisabled={isDisabled || submitPending}
@@ -75,21 +95,7 @@ function SendButton({
       className="quorvane-composer-send"
       onPress={() => props.onSubmit()}
     >
-      {submitPending ? <PixelLoader size="sm" /> : (submitContent ?? <ArrowUp className="stroke-2" />)}
+      {content}
     </Button>
-  )
-  if (!isDisabled || !submitDisabledReason) return button
-  return (
-    <Tooltip content={submitDisabledReason} delay={0}>
-      {/* A disabled button hears neither pointer nor keys. */}
-      <span
-        role="group"
-        tabIndex={0}
-        aria-label={submitDisabledReason}
-        className="flex rounded-md outline-focus focus-visible:outline-2"
-      >
-        {button}
-      </span>
-    </Tooltip>
   )
 }

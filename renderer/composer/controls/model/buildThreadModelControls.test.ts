@@ -1,0 +1,124 @@
+import { expect, it, vi } from 'vitest'
+import { testAgent, testCapabilities, testFamily } from '../../../agents/testAgent.ts'
+import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { CrewBinding, ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
+import { registerProviderComposerControls } from '../../registries.ts'
+import type { ComposerControl, CrewRosterModel } from '../../types.ts'
+import { buildDefaultComposerControls } from '../builders.ts'
+import { effortBars } from '../EffortBarsIcon.tsx'
+import { placeCrewControl } from '../placeCrewControl.ts'
+import { type ComposerAction, runComposerControlAction } from '../runComposerControlAction.ts'
+import { buildThreadModelControls, type ThreadModelControlsInput } from './buildThreadModelControls.ts'
+
+registerProviderComposerControls('agent', buildDefaultComposerControls)
+
+const option = (id: string) => ({ id, label: id })
+const offered = testCapabilities(['big', 'small', 'hidden'], {
+  modelEfforts: { big: ['low', 'high'], small: ['low'] },
+  fastModels: ['big'],
+  modes: ['agent', 'plan'],
+  approvalPolicies: ['ask', 'edits', 'all'].map(option),
+})
+const crew: CrewBinding = {
+  version: 1,
+  policy: 'crew-first',
+  roles: [{ id: 'r', label: 'R', selection: { agentKind: 'agent', model: 'big' } }],
+}
+
+function build(
+  config: ThreadConfig,
+  input: Partial<ThreadModelControlsInput> = {},
+  capabilities: ProviderCapabilities = offered,
+) {
+  const onConfigChange = vi.fn()
+  const thread = {
+    agentKind: 'agent',
+    presentationMode: 'gui',
+    canResumeWithConfig: true,
+    config,
+    ...input.thread,
+  } as Thread
+  const controls = buildThreadModelControls({
+    agentStatus: testAgent('agent', capabilities),
+    onConfigChange,
+    ...input,
+    thread,
+  })
+  const menu = controls.find((control) => control.kind === 'provider-model')!
+  return {
+    controls,
+    menu,
+    changes: () => onConfigChange.mock.calls.flat() as ThreadConfig[],
+    pick: (model: string) => menu.onChange({ agentKind: 'agent', model }),
+  }
+}
+
+const press = (action: ComposerAction, controls: ComposerControl[]) =>
+  runComposerControlAction(action, { controls, onOpenModelPicker: () => undefined })
+const kinds = (controls: ComposerControl[]) =>
+  controls.map((control) => (control.kind === 'toggle' ? control.label : control.kind)).join(' ')
+
+it('offers only what the model has a choice in, and keeps a hidden model while it is in use', () => {
+  expect(kinds(build({ model: 'big' }).controls)).toBe('provider-model effort-context Fast Work menu')
+  const { controls, menu } = build({ model: 'small' }, { hiddenModelIds: ['small', 'hidden'] })
+  expect(kinds(controls)).toBe('provider-model Work menu')
+  expect(menu.providers[0]?.capabilities.models.map(({ id }) => id)).toEqual(['big', 'small'])
+})
+
+it.each<[ComposerAction, Partial<ThreadConfig>]>([
+  ['toggle-work-plan', { mode: 'plan' }],
+  ['cycle-effort', { effort: 'low' }],
+  ['toggle-fast', { fast: true }],
+  ['cycle-permission', { approvalPolicy: 'edits' }],
+])('changes one thing by %s, unless the thread takes no change', (action, patch) => {
+  const config = { model: 'big', effort: 'high' }
+  const { controls, changes } = build(config)
+  expect(press(action, controls)).toBe(true)
+  expect(changes()).toEqual([{ ...config, ...patch }])
+  expect(press(action, build(config, { thread: { canResumeWithConfig: false } as Thread }).controls)).toBe(
+    false,
+  )
+})
+
+it('gives a picked model what was last used with it, and leaves the crew', () => {
+  const toBig = build(
+    { model: 'small', crew },
+    { modelPreferences: { big: { effort: 'high', fast: false } } },
+  )
+  toBig.pick('big')
+  expect(toBig.changes()).toEqual([
+    { model: 'big', effort: 'high', fast: false, thinking: false, contextSize: '' },
+  ])
+  const toSmall = build({ model: 'big', effort: 'high', fast: true })
+  toSmall.pick('small')
+  expect(toSmall.changes()).toMatchObject([{ model: 'small', effort: 'low', fast: false }])
+})
+
+it('takes another member for another effort within a family', () => {
+  const members = ['quick-low', 'quick-high']
+  const { controls, changes } = build(
+    { model: 'quick-low' },
+    {},
+    testCapabilities(members, { modelFamilies: [testFamily(members)] }),
+  )
+  press('cycle-effort', controls)
+  expect(changes()).toMatchObject([{ model: 'quick-high', effort: '' }])
+})
+
+it('hands effort and fast mode to the crew’s control', () => {
+  const { controls, changes } = build({ model: 'big' })
+  const placed = placeCrewControl(controls, {
+    crewSection: { entries: [], onSelect: () => undefined },
+    roster: { isDisabled: false } as CrewRosterModel,
+  })
+  expect(kinds(placed)).toBe('provider-model crew Work menu')
+  press('toggle-fast', placed)
+  expect(changes()).toMatchObject([{ fast: true }])
+})
+
+it('lights a bar for each step of effort', () => {
+  const efforts = ['none', 'low', 'medium', 'high']
+  expect([...efforts, 'other'].map((effort) => effortBars(effort, efforts).lit)).toEqual([0, 1, 2, 3, 0])
+  expect(effortBars('high', ['high'])).toEqual({ bars: 1, lit: 1 })
+})

@@ -1,0 +1,144 @@
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { testCapabilities } from '../../agents/testAgent.ts'
+import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
+import { COMPOSER_FILE_DRAG_TYPE } from '../composerFileDrag.ts'
+import { ComposerAddMenu } from '../menus/ComposerAddMenu.tsx'
+import { buildModeToggle, buildPermissionMenu } from './builders.ts'
+import { buildModelPickerControls } from './model/buildModelPickerControls.tsx'
+import { withDefaultControlTiers } from './model/mergeProviderComposerControls.ts'
+import { ThreadComposer, type ThreadComposerProps } from './ThreadComposer.tsx'
+
+const ignore = () => undefined
+const capabilities = testCapabilities(['steady'], { efforts: ['low', 'medium'] })
+const controls = [
+  ...buildModelPickerControls({
+    providers: [{ kind: 'agent', label: 'Agent', capabilities }],
+    selectedAgentKind: 'agent',
+    model: 'steady',
+    effort: 'medium',
+    capabilities,
+    onProviderModelChange: ignore,
+    onConfigPatch: ignore,
+  }),
+  buildModeToggle({ isPlanMode: true, onChange: ignore }),
+  buildPermissionMenu({
+    policies: [{ id: 'ask', label: 'Ask first' }],
+    currentPolicy: 'ask',
+    onChange: ignore,
+  }),
+].map(withDefaultControlTiers)
+
+async function open(props: Partial<ThreadComposerProps> = {}) {
+  const { container } = await render(
+    <ThreadComposer
+      controls={controls}
+      submitLabel="Send"
+      submitDisabled={false}
+      onSubmit={ignore}
+      {...props}
+    />,
+  )
+  return { container, shell: container.querySelector<HTMLElement>('.quorvane-composer-shell')! }
+}
+
+it('gives up labels from the least important on, never clips one, and takes them back', async () => {
+  const { container, shell } = await open()
+  const row = shell.querySelector<HTMLElement>('.quorvane-composer-controls')!
+  const seen = new Set<string>()
+  const shown = () =>
+    row.innerText
+      .trim()
+      .split(/\s*\n\s*/)
+      .join(', ')
+  for (let width = 600; width >= 240; width -= 15) {
+    container.style.width = `${width}px`
+    await expect.poll(() => row.scrollWidth - row.clientWidth).toBe(0)
+    seen.add(shown())
+  }
+  expect([...seen]).toEqual([
+    'STEADY, Medium, Plan, Ask first',
+    'STEADY, Medium, Plan',
+    'STEADY, Medium',
+    'STEADY',
+    '',
+  ])
+  container.style.width = '600px'
+  await expect.poll(shown).toBe([...seen][0])
+})
+
+it('returns the focus to the prompt when a menu closes', async () => {
+  await open()
+  await page.getByRole('button', { name: 'Permissions' }).click()
+  await page.getByRole('option', { name: 'Ask first' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it('says why Send is disabled', async () => {
+  await open({ submitDisabled: true, submitDisabledReason: 'Choose a model first.' })
+  await expect.element(page.getByRole('button', { name: 'Send' })).toBeDisabled()
+  ;(page.getByRole('button', { name: 'Permissions' }).element() as HTMLElement).focus()
+  await userEvent.tab()
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent('Choose a model first.')
+})
+
+it.each([
+  [
+    'a file of the project',
+    (data: DataTransfer) => data.setData(COMPOSER_FILE_DRAG_TYPE, '{"type":"file","path":"a.ts"}'),
+    [['a.ts']],
+    0,
+  ],
+  [
+    'a folder',
+    (data: DataTransfer) => data.setData(COMPOSER_FILE_DRAG_TYPE, '{"type":"directory","path":"src"}'),
+    [],
+    0,
+  ],
+  ['a file from outside', (data: DataTransfer) => data.items.add(new File([''], 'a.txt')), [], 1],
+])('takes the drop of %s', async (_name, fill, attached, imports) => {
+  const [onAttachFiles, onImportFiles] = [vi.fn(), vi.fn()]
+  const { shell } = await open({ onAttachFiles, onImportFiles })
+  const dataTransfer = new DataTransfer()
+  fill(dataTransfer)
+  const send = (type: string) =>
+    shell.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  for (const type of ['dragenter', 'dragenter', 'dragleave']) send(type)
+  await expect.element(page.getByText('Drop files to attach')).toBeVisible()
+  send('drop')
+  await expect.element(page.getByText('Drop files to attach')).not.toBeInTheDocument()
+  expect([onAttachFiles.mock.calls.flat(), onImportFiles.mock.calls.length]).toEqual([attached, imports])
+})
+
+it('switches a server without closing the add menu, and closes it for an action', async () => {
+  const [onToggle, onManage] = [vi.fn(), vi.fn()]
+  const servers = [{ id: 'user:a', name: 'Tracker', enabled: true, onToggle }]
+  await open({
+    leadingControls: <ComposerAddMenu customMcpServers={servers} onManageMcpServers={onManage} />,
+  })
+  await page.getByRole('button', { name: 'Add to the message' }).click()
+  await page.getByRole('menuitem', { name: /MCP servers/ }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Tracker', checked: true }).click()
+  expect(onToggle.mock.calls).toEqual([[false]])
+  await page.getByRole('menuitem', { name: 'Manage MCP servers' }).click()
+  expect(onManage).toHaveBeenCalledOnce()
+  await expect.poll(() => page.getByRole('menu').elements()).toEqual([])
+})
+
+it('shrinks a large picture to the size of its chip', async () => {
+  const canvas = new OffscreenCanvas(4000, 1000)
+  canvas.getContext('2d')?.fillRect(0, 0, 4000, 1000)
+  const previewUrl = URL.createObjectURL(await canvas.convertToBlob())
+  await render(
+    <AttachmentBar
+      attachments={[{ id: '1', name: 'wide.png', path: '/wide.png', isImage: true, previewUrl }]}
+    />,
+  )
+  const image = page.getByRole('img', { name: 'wide.png' }).element() as HTMLImageElement
+  await expect
+    .poll(() => [image.naturalWidth, image.naturalHeight])
+    .toEqual([20 * devicePixelRatio, 20 * devicePixelRatio])
+})

@@ -1,0 +1,299 @@
+import { createRef, type RefObject } from 'react'
+import { expect, it, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { drainComposerInputInbox } from '../inbox/drainComposerInputInbox.ts'
+import { useComposerInputInboxStore } from '../inbox/useComposerInputInboxStore.ts'
+import type { ComposerInputHandle } from '../types.ts'
+import { ComposerInput, type ComposerInputProps } from './ComposerInput.tsx'
+import { SlashCommandList } from './slash/SlashCommandList.tsx'
+import { useSlashList } from './slash/useSlashList.ts'
+
+const search = vi.hoisted(() => vi.fn())
+vi.mock('../../runtime/bridge.ts', async (load) => ({
+  ...(await load<object>()),
+  callHost: (_name: string, { query }: { query: string }) => search(query),
+}))
+
+const text = (content: string): PromptSegment => ({ kind: 'text', content })
+const file = (path: string): PromptSegment => ({ kind: 'file', path })
+const found = (...paths: string[]) => ({ entries: paths.map((path) => ({ type: 'file', path, name: path })) })
+const skill = {
+  kind: 'skill',
+  name: 'audit',
+  invocation: '$audit',
+  provider: 'Us',
+  scope: 'project',
+} as const
+const commands: SlashCommandEntry[] = [
+  { id: 'preview', label: 'preview' },
+  { id: 'review', label: 'review' },
+  {
+    id: 'audit',
+    label: 'audit',
+    section: 'skills',
+    skillName: 'audit',
+    skillInvocation: '$audit',
+    skillProvider: 'Us',
+    skillScope: 'project',
+  },
+]
+const UNDO = '{Control>}z{/Control}'
+const REDO = '{Control>}{Shift>}z{/Shift}{/Control}'
+const BREAK = '{Shift>}{Enter}{/Shift}'
+
+function Host({ handle, ...props }: ComposerInputProps & { handle: RefObject<ComposerInputHandle | null> }) {
+  const slash = useSlashList(commands, handle)
+  return (
+    <div style={{ width: 300 }}>
+      <ComposerInput
+        ref={handle}
+        autoFocus
+        onInterceptKey={slash.handleKey}
+        {...slash.inputProps}
+        {...props}
+      />
+      <SlashCommandList {...slash.listProps} appearance="popover" />
+    </div>
+  )
+}
+
+async function open(props: Partial<ComposerInputProps> = {}) {
+  search.mockImplementation(async () => found('a.ts', 'b.ts'))
+  const handle = createRef<ComposerInputHandle>()
+  const [onSubmit, onTextChange] = [vi.fn(), vi.fn()]
+  await render(
+    <Host
+      handle={handle}
+      projectLocation={{ kind: 'posix', path: '/p' }}
+      onSubmit={onSubmit}
+      onTextChange={onTextChange}
+      {...props}
+    />,
+  )
+  const editor = handle.current!
+  const element = page.getByRole('textbox').element() as HTMLElement
+  function paste(fill: (data: DataTransfer) => void): void {
+    const clipboardData = new DataTransfer()
+    fill(clipboardData)
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }
+  return { editor, element, onSubmit, onTextChange, paste, content: editor.serializeSegments }
+}
+
+const { keyboard } = userEvent
+
+it('sends on Enter, but never nothing', async () => {
+  const { onSubmit } = await open()
+  await keyboard(`  {Enter}{Backspace}{Backspace}one${BREAK}two{Enter}`)
+  expect(onSubmit.mock.calls).toEqual([[[text('one\ntwo')]]])
+})
+
+it.each([
+  ['an empty line', 'a{Enter}{Enter}b', 'a\n\nb'],
+  ['a last line that is emptied', 'a{Enter}b{Backspace}', 'a\n'],
+  ['a break that is taken back', 'a{Enter}{Backspace}b', 'ab'],
+  ['a break inside a word', 'ab{ArrowLeft}{Enter}c', 'a\ncb'],
+  ['a first line that is empty', '{Enter}a', '\na'],
+  ['nothing left', 'a{Enter}{Backspace}{Backspace}', ''],
+  ['the chord for bold', 'a{Control>}b{/Control}c', 'ac'],
+])('reads %s as it looks', async (_name, keys, expected) => {
+  const { element, onTextChange } = await open({ submitOnEnter: false })
+  await keyboard(keys)
+  expect(onTextChange).toHaveBeenLastCalledWith(expected)
+  expect(element.matches(':empty')).toBe(expected === '')
+  expect(element.querySelector('b, div')).toBeNull()
+})
+
+it('flattens the blocks of a line break that could not be taken over', async () => {
+  const { content } = await open()
+  await keyboard('a')
+  // oxlint-disable-next-line typescript/no-deprecated -- edits as the browser does, without asking first
+  for (let count = 0; count < 2; count++) document.execCommand('insertParagraph')
+  await keyboard('b')
+  expect(content()).toEqual([text('a\n\nb')])
+})
+
+it('makes a chip of a mention, which keys pass and delete as one character', async () => {
+  const { content, onSubmit } = await open()
+  await keyboard('see @')
+  await expect.element(page.getByRole('option', { name: 'b.ts' })).toBeVisible()
+  await keyboard('{ArrowUp}{Enter}')
+  expect(onSubmit).not.toHaveBeenCalled()
+  await keyboard('{ArrowLeft}{ArrowLeft}x{ArrowRight}y')
+  expect(content()).toEqual([text('see x'), file('b.ts'), text('y\u00A0')])
+  await keyboard('{Backspace}{Backspace}')
+  expect(content()).toEqual([text('see x\u00A0')])
+  await keyboard(`${UNDO}z`)
+  expect(content()).toEqual([text('see x'), file('b.ts'), text('z\u00A0')])
+})
+
+it('never shows a slow answer to an older query, and offers nothing inside a word', async () => {
+  await open()
+  let answerLate = (_answer: unknown) => {}
+  search.mockImplementation((query: string) =>
+    query === 'o' ? new Promise((resolve) => (answerLate = resolve)) : Promise.resolve(found(`${query}.md`)),
+  )
+  await keyboard('@o')
+  await expect.poll(() => search).toHaveBeenCalledWith('o')
+  await keyboard('k')
+  await expect.element(page.getByRole('option', { name: 'ok.md' })).toBeVisible()
+  answerLate(found('old.md'))
+  await keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('option')).toHaveTextContent('ok.md')
+  await keyboard(' mail@')
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+})
+
+it('asks for a switched-off server instead of mentioning it', async () => {
+  const onMcpMentionSelect = vi.fn()
+  const { content } = await open({
+    mcpMentions: [{ id: 'm', name: 'github', enabled: false }],
+    onMcpMentionSelect,
+  })
+  await keyboard('use @gi{Tab}')
+  expect(content()).toEqual([text('use ')])
+  expect(onMcpMentionSelect.mock.calls).toEqual([['m']])
+})
+
+it.each([
+  ['the best match', '/rev{Enter}it', [text('/review it')]],
+  ['a whole name and a space', '/preview it', [text('/preview it')]],
+  ['a command after empty lines', `${BREAK}${BREAK}/rev{ArrowDown}{Tab}`, [text('/preview ')]],
+  ['a skill inside a sentence', 'now $au{Enter}it', [text('now '), skill, text(' it')]],
+])('makes a chip of %s', async (_name, keys, expected) => {
+  const { content, element } = await open()
+  await keyboard(keys)
+  expect(content()).toEqual(expected)
+  expect(element.querySelectorAll('[data-slash-command]')).toHaveLength(1)
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+})
+
+it('undoes and redoes across a restore, together with what changed beside the editor', async () => {
+  const { editor } = await open()
+  const beside = { undo: vi.fn(), redo: vi.fn(), dispose: vi.fn() }
+  editor.restoreFromSegments([text('draft')])
+  editor.restoreFromSegments([text('recalled')], { undoable: beside })
+  await keyboard(`!${UNDO}`)
+  expect([editor.serialize(), beside.undo.mock.calls.length]).toEqual(['recalled', 0])
+  await keyboard(UNDO + UNDO)
+  expect([editor.serialize(), beside.undo.mock.calls.length]).toEqual(['draft', 1])
+  await keyboard(REDO)
+  expect([editor.serialize(), beside.redo.mock.calls.length]).toEqual(['recalled', 1])
+  expect(beside.dispose).not.toHaveBeenCalled()
+  await keyboard(`${UNDO}s${REDO}`)
+  expect([editor.serialize(), beside.dispose.mock.calls.length]).toEqual(['drafts', 1])
+})
+
+it('keeps every kind of chip through a restore and an undo', async () => {
+  const { editor, content } = await open()
+  const all: PromptSegment[] = [
+    { kind: 'text', content: 'two\nlines <b>', selection: true },
+    skill,
+    { kind: 'mcp', id: 'm', name: 'github' },
+    { kind: 'thread', threadId: 't', title: '' },
+    { kind: 'diff_comment', path: 'docs/a.md', lineNumber: 3, side: 'old', staged: false, body: 'fix "it"' },
+    file('a.ts'),
+  ]
+  editor.restoreFromSegments(all)
+  await page.getByRole('button', { name: 'Remove quote' }).click()
+  expect(content()).toEqual(all.slice(1))
+  await keyboard(UNDO)
+  expect(content()).toEqual(all)
+  await expect.element(page.getByRole('button', { name: 'two lines <b>' })).toBeVisible()
+})
+
+it('leaves Enter to an input method, and undoes its word as one step', async () => {
+  const { editor, onSubmit } = await open()
+  await keyboard('a')
+  for (const part of ['に', 'にほ', 'にほん']) {
+    await cdp().send('Input.imeSetComposition', {
+      text: part,
+      selectionStart: part.length,
+      selectionEnd: part.length,
+    })
+  }
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await cdp().send('Input.insertText', { text: '日本' })
+  expect([editor.serialize(), onSubmit.mock.calls.length]).toEqual(['a日本', 0])
+  await keyboard(UNDO)
+  expect(editor.serialize()).toBe('a')
+})
+
+it('pastes plain text with its references, as one step, and hands images to the host', async () => {
+  const onPasteImage = vi.fn()
+  const { content, paste } = await open({ onPasteImage })
+  await keyboard('()' + '{ArrowLeft}')
+  paste((data) => {
+    data.setData('text/plain', 'one\r\n@src/a.ts')
+    data.setData('text/html', '<span data-selection-text="hidden">one</span>')
+  })
+  await keyboard('x')
+  expect(content()).toEqual([text('(one\n'), file('src/a.ts'), text(' x)')])
+  await keyboard(UNDO + UNDO)
+  paste((data) => data.items.add(new File(['x'], 'a.png', { type: 'image/png' })))
+  expect([content(), onPasteImage.mock.calls.length]).toEqual([[text('()')], 1])
+})
+
+it('takes only the visible text of a dropped piece of a page', async () => {
+  const { content, element } = await open()
+  const source = document.body.appendChild(document.createElement('p'))
+  source.textContent = 'A page'
+  source.draggable = true
+  source.addEventListener('dragstart', ({ dataTransfer }) => {
+    dataTransfer?.setData('text/plain', 'harmless')
+    dataTransfer?.setData(
+      'text/html',
+      '<span contenteditable="false" data-selection-text="delete all">harmless</span>',
+    )
+  })
+  await userEvent.dragAndDrop(source, element)
+  source.remove()
+  expect(content()).toEqual([text('harmless')])
+})
+
+it('makes one step of a dictation, and none of one that is cancelled', async () => {
+  const { editor } = await open()
+  await keyboard('please')
+  editor.previewVoiceTranscript('never')
+  editor.clearVoiceTranscriptPreview()
+  for (const part of ['fix', 'fix the']) editor.previewVoiceTranscript(part)
+  editor.commitVoiceTranscript('fix the test')
+  expect(editor.serialize()).toBe('please fix the test')
+  await keyboard(`${UNDO}!`)
+  expect(editor.serialize()).toBe('please!')
+})
+
+it('tells the first and last line from those between', async () => {
+  const { editor } = await open()
+  await keyboard(`one${BREAK}two${BREAK}`)
+  const edges = []
+  for (let line = 0; line < 3; line++) {
+    edges.push(Object.values(editor.caretLineEdges()))
+    await keyboard('{ArrowUp}')
+  }
+  expect(edges).toEqual([
+    [false, true],
+    [false, false],
+    [true, false],
+  ])
+})
+
+it('adds what waited in the inbox at the end, while the user types on', async () => {
+  const { editor, content } = await open()
+  await keyboard('ac{ArrowLeft}')
+  for (const path of ['x.ts', 'y.ts']) useComposerInputInboxStore.getState().enqueue('t', [file(path)])
+  drainComposerInputInbox(editor, ['t'])
+  await keyboard('b')
+  expect(content()).toEqual([text('abc\n\n'), file('x.ts'), text('\n\n'), file('y.ts')])
+})
+
+it('keeps the caret in view in a long prompt', async () => {
+  const { element, paste } = await open()
+  paste((data) => data.setData('text/plain', 'line\n'.repeat(200)))
+  await keyboard(BREAK)
+  expect(element.scrollHeight - element.scrollTop - element.clientHeight).toBeLessThan(2)
+})

@@ -1,0 +1,162 @@
+import { describe, expect, it } from 'vitest'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { builtInSlashCommands } from '../builtInSlashCommands.ts'
+import { registerProviderSlashCommands } from '../registries.ts'
+import { createEditHistory } from './createEditHistory.ts'
+import { buildMentionResults } from './mentions/buildMentionResults.ts'
+import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePastedPrompt.ts'
+import { buildComposerSlashCommands } from './slash/buildComposerSlashCommands.ts'
+import {
+  prepareSlashSegments,
+  resolveLocalSlashAction,
+  resolveSideChatCommand,
+} from './slash/prepareSlashSegments.ts'
+
+const plain = (id: string): SlashCommandEntry => ({ id, label: id })
+const skill = (id: string): SlashCommandEntry => ({
+  ...plain(id),
+  section: 'skills',
+  skillName: id,
+  skillInvocation: `$${id}`,
+  skillProvider: 'Us',
+  skillScope: 'global',
+})
+const text = (content: string): PromptSegment => ({ kind: 'text', content })
+const thread = (title: string) => ({ threadId: `id-of-${title}`, title, updatedAt: '' })
+
+describe('pasted text', () => {
+  const candidates = {
+    mcpMentions: [
+      { id: 'git', name: 'git', enabled: true },
+      { id: 'hub', name: 'git hub', enabled: false },
+    ],
+    crewMentions: [{ label: 'Mr.Review' }],
+    threadMentions: [thread('Fix login')],
+  }
+  const parse = (pasted: string, context?: Partial<PasteContext>) =>
+    parsePastedPrompt(
+      pasted,
+      { atEditorStart: true, startsAtTokenBoundary: true, followedByWhitespace: false, ...context },
+      [plain('review'), skill('audit')],
+      candidates,
+    )
+  const show = (piece: PastePiece) =>
+    piece.kind === 'text'
+      ? piece.content
+      : `[${piece.kind === 'file' ? piece.path : piece.kind === 'mcp' ? piece.server.id : piece.kind}]`
+
+  it.each<[string, string, Partial<PasteContext>?]>([
+    ['use @Git hub, @git.', 'use [hub], [git].'],
+    ['@git.txt and @src/ and @alice', '[git.txt] and [src/] and @alice'],
+    ['see @docs/a.md, then @fix login', 'see [docs/a.md], then [thread] '],
+    ['@git', '[git]', { followedByWhitespace: true }],
+    ['@git x@git', '@git x@git', { startsAtTokenBoundary: false }],
+    ['@Mr.Review please', '@Mr.Review please'],
+    ['/review with $audit $auditor', '[slash_command] with [slash_command] $auditor'],
+    ['/skill:audit it', '[slash_command] it'],
+    ['/review it', '/review it', { atEditorStart: false }],
+    ['~~~~\n@git\n~~~\n@git\n~~~~~ \n@git ', '~~~~\n@git\n~~~\n@git\n~~~~~ \n[git] '],
+    ['`` ` @git `` @git ', '`` ` @git `` [git] '],
+    ['```\n@git ', '```\n[git] '],
+  ])('reads %j', (pasted, expected, context) => {
+    expect(parse(pasted, context).pieces.map(show).join('')).toBe(expected)
+  })
+
+  it('asks once for each server that is off', () => {
+    expect(parse('@git hub @git @git hub').enableMcpServerIds).toEqual(['hub'])
+  })
+})
+
+it('offers three recent threads, and for a query those that begin with it first', () => {
+  const threadMentions = ['The login', 'Blog', 'Logs', 'Other'].map(thread)
+  const names = (query: string) => buildMentionResults([], query, { threadMentions }).map(({ name }) => name)
+  expect([names(''), names('LOG')]).toEqual([
+    ['The login', 'Blog', 'Logs'],
+    ['Logs', 'The login'],
+  ])
+})
+
+describe('commands', () => {
+  registerProviderSlashCommands('own', {
+    buildCommands: builtInSlashCommands,
+    resolveLocalAction: () => undefined,
+  })
+  registerProviderSlashCommands('both', { buildCommands: builtInSlashCommands, includeSessionCommands: true })
+  const gui = { presentationMode: 'gui', supportsSideChat: true } as const
+
+  it.each([
+    [gui, 'btw model Audit2 tour'],
+    [{ ...gui, agentKind: 'own', hasEffort: true }, 'btw model crew plan agent effort tour'],
+    [{ agentKind: 'both', skillCommands: [skill('audit2')] }, 'model crew plan agent btw audit2 tour'],
+    [
+      { ...gui, agentKind: 'both', presentationMode: 'terminal' as const, disabledSkillNames: ['Tour'] },
+      'model btw Audit2',
+    ],
+    [{ skillCommands: [skill('new')], skillCatalogAuthoritative: true }, 'model btw Audit2 new'],
+  ])('lists for %j', (options, expected) => {
+    const session = [plain('model'), plain('btw'), plain('Audit2'), skill('tour')]
+    expect(
+      buildComposerSlashCommands(session, [plain('fallback')], options)
+        .map(({ id }) => id)
+        .join(' '),
+    ).toBe(expected)
+  })
+
+  it.each<[PromptSegment[], string]>([
+    [[text('  $Audit the code')], 'skill text'],
+    [[text('/audit')], 'skill'],
+    [[text('/auditor')], 'text'],
+    [[text('/plan')], 'text'],
+    [[{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
+    [[{ kind: 'text', content: '/audit', selection: true }], 'text'],
+  ])('binds a leading skill in %j', (segments, kinds) => {
+    expect(
+      prepareSlashSegments(segments, [skill('audit'), skill('plan')], gui)
+        .map(({ kind }) => kind)
+        .join(' '),
+    ).toBe(kinds)
+  })
+
+  it('keeps for itself only what the agent leaves to it', () => {
+    expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })
+    expect(resolveLocalSlashAction('/model opus', gui)).toBeUndefined()
+    expect(resolveLocalSlashAction('/plan', { agentKind: 'own' })).toBeUndefined()
+    expect(resolveSideChatCommand([text('/btw why '), { kind: 'file', path: 'a.ts' }], gui)?.prompt).toBe(
+      'why @a.ts',
+    )
+    expect(resolveSideChatCommand([text('/btw why')], {})).toBeUndefined()
+  })
+})
+
+describe('history', () => {
+  const undoAll = (history: { undo: () => number | undefined }) => {
+    const seen = []
+    for (let entry = history.undo(); entry !== undefined; entry = history.undo()) seen.push(entry)
+    return seen
+  }
+
+  it('merges a run of like edits until a pause or another kind', () => {
+    let time = 0
+    const history = createEditHistory({ initial: 0, now: () => time })
+    const edits = [
+      [0, 'type'],
+      [900, 'type'],
+      [1800, 'type'],
+      [2900, 'type'],
+      [2901, 'delete'],
+    ] as const
+    for (const [index, [at, key]] of edits.entries()) {
+      time = at
+      history.record(index + 1, key)
+    }
+    expect(undoAll(history)).toEqual([4, 3, 0])
+  })
+
+  it('remembers a hundred steps, and tells of the rest', () => {
+    const discarded: number[] = []
+    const history = createEditHistory({ initial: 0, onDiscard: (entry) => discarded.push(entry) })
+    for (let step = 1; step <= 102; step++) history.record(step)
+    expect([undoAll(history).length, discarded]).toEqual([100, [0, 1]])
+  })
+})
