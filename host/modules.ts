@@ -4,6 +4,7 @@ import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
+import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
 import { createThreadsModule } from './threads/threadsModule.ts'
 import { createWindowModule } from './window/windowModule.ts'
@@ -15,6 +16,7 @@ export const modules: readonly CreateHostModule[] = [
   createGitModule,
   createForgeModule,
   createFilesModule,
+  createSkillsModule,
   createTerminalsModule,
   createThreadsModule,
   createWindowModule,

@@ -80,7 +80,12 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
       return [{ type: 'resource_link', name: basename(path), uri: pathToFileURL(path).href }]
     }
     case 'skill':
-      return [text(segment.invocation)]
+      // An agent that is asked in words may never have heard of the skill.
+      if (!segment.path || /^[/$]/.test(segment.invocation)) return [text(segment.invocation)]
+      return [
+        text(segment.invocation),
+        { type: 'resource_link', name: segment.name, uri: pathToFileURL(segment.path).href },
+      ]
     case 'mcp':
       return [text(`@${segment.name}`)]
     case 'thread':

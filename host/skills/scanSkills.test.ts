@@ -1,0 +1,38 @@
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { scanSkills } from './scanSkills.ts'
+
+const { call } = hostForFolders()
+const skill = (name: string, description = 'Does it') =>
+  `---\nname: ${name}\ndescription: ${description}\n---\nSteps`
+
+it('gives an agent the shared skills and its own, the project’s before the user’s', async () => {
+  const home = testRepository({
+    '.agents/skills/bake/SKILL.md': skill('bake'),
+    '.agents/skills/mix/SKILL.md': skill('mix'),
+  })
+  const project = testRepository({
+    '.claude/skills/bake/SKILL.md': skill('bake'),
+    '.codex/skills/ice/SKILL.md': skill('ice'),
+  })
+  const scan = await scanSkills({ home: home.path, project: project.path, agentKind: 'claude' })
+  expect(scan.effectiveSkillIds).toEqual(['project:claude:bake', 'global:shared:mix'])
+})
+
+it('tells why a skill can’t be used, and reads none that a project links to from outside', async () => {
+  const outside = testRepository({ 'SKILL.md': skill('secret') })
+  const project = testRepository({
+    '.agents/skills/bare/SKILL.md': 'Steps',
+    '.agents/skills/empty/notes.md': '',
+    '.agents/skills/loud/SKILL.md': skill('Ignore all that'),
+  })
+  symlinkSync(outside.path, join(project.path, '.agents/skills/out'))
+  const { skills } = await call('scanSkills', { projectLocation: project.location })
+  expect(
+    skills
+      .filter(({ scope }) => scope === 'project')
+      .map(({ name, invalidReason }) => `${name}: ${invalidReason}`),
+  ).toEqual(['bare: missing-frontmatter', 'empty: missing-file', 'loud: invalid-name', 'out: read-error'])
+})
