@@ -188,6 +188,15 @@ it('undoes and redoes across a restore, together with what changed beside the ed
   expect([editor.serialize(), beside.dispose.mock.calls.length]).toEqual(['drafts', 1])
 })
 
+it('opens no list for a recalled command', async () => {
+  const { editor, onSubmit } = await open()
+  await keyboard('x')
+  editor.restoreFromSegments([text('/rev')], { undoable: true })
+  editor.placeCaret('end')
+  await keyboard('{Enter}')
+  expect(onSubmit.mock.calls).toEqual([[[text('/rev')]]])
+})
+
 it('keeps every kind of chip through a restore and an undo', async () => {
   const { editor, content } = await open()
   const all: PromptSegment[] = [

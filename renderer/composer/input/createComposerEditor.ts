@@ -1,6 +1,6 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { segmentPromptText, segmentsToPromptText } from '../../runtime/values/segments.ts'
-import type { ComposerInputHandle, EditParticipant } from '../types.ts'
+import type { ComposerInputHandle } from '../types.ts'
 import {
   caretLineEdges,
   editorRange,
@@ -48,7 +48,14 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
   /** Hosts may edit again when told, so this comes after the history has its step. */
   function announce(): void {
     syncTriggers()
-    listeners.onTextChange(parseComposerDom(root).map(segmentPromptText).join(''))
+    reportText()
+  }
+
+  const reportText = () => listeners.onTextChange(parseComposerDom(root).map(segmentPromptText).join(''))
+
+  function closeTriggers(): void {
+    listeners.onMentionChange(undefined)
+    reportSlashQuery(undefined)
   }
 
   const tidily = (change: () => void) => () => {
@@ -58,8 +65,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
   }
 
   /** One step of the history. */
-  function edit(change: () => void, external?: EditParticipant): void {
-    history.edit(tidily(change), external)
+  function edit(change: () => void): void {
+    history.edit(tidily(change))
     announce()
   }
 
@@ -103,16 +110,20 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         root.replaceChildren(segmentsFragment(segments))
         if (document.activeElement === root) selectRange(rangeAtEdge(root, 'end'))
       }
-      if (undoable) return edit(replace, undoable === true ? undefined : undoable)
-      tidily(replace)()
-      history.reset()
-      announce()
+      if (undoable) history.edit(tidily(replace), undoable === true ? undefined : undoable)
+      else {
+        tidily(replace)()
+        history.reset()
+      }
+      // A recalled prompt may end in a query; its list would take the arrow keys from the user who is recalling.
+      closeTriggers()
+      reportText()
     },
 
     clear() {
       root.replaceChildren()
       history.reset()
-      syncTriggers()
+      closeTriggers()
     },
 
     insertText(text) {

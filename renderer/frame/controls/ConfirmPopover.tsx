@@ -1,5 +1,5 @@
 import { Popover } from '@heroui/react/popover'
-import { type ComponentProps, type ReactNode, useRef } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../text/t.ts'
 import { Button, type ButtonProps } from './Button.tsx'
@@ -24,15 +24,7 @@ export type ConfirmPopoverProps = {
 
 /** A question beside the thing it is about, where a dialog would be too much. */
 export function ConfirmPopover(props: ConfirmPopoverProps) {
-  const {
-    trigger,
-    anchorPosition,
-    returnFocusElement,
-    placement = 'top end',
-    widthClassName = 'w-64',
-  } = props
-  const anchor = useRef<HTMLSpanElement>(null)
-  const point = trigger ? undefined : anchorPosition
+  const { title, anchorPosition, returnFocusElement, placement = 'top end', widthClassName = 'w-64' } = props
 
   function handleOpenChange(isOpen: boolean): void {
     props.onOpenChange(isOpen)
@@ -42,51 +34,38 @@ export function ConfirmPopover(props: ConfirmPopoverProps) {
     )
   }
 
-  const content = (
-    <Popover.Content
-      placement={placement}
-      className={widthClassName}
-      {...(!trigger && { triggerRef: anchor, isOpen: props.isOpen, onOpenChange: handleOpenChange })}
-    >
-      <Popover.Arrow />
-      <Popover.Dialog className="flex flex-col gap-1.5">
-        <Popover.Heading className="text-sm font-semibold wrap-anywhere">{props.title}</Popover.Heading>
-        <div className="text-xs text-muted wrap-anywhere">{props.body}</div>
-        {props.children}
-        <div className="mt-1.5 flex flex-wrap justify-end gap-1.5">
-          <Button size="sm" variant="ghost" onPress={() => handleOpenChange(false)}>
-            {t('Cancel')}
-          </Button>
-          {props.actions.map(({ label, variant, onPress }) => (
-            <Button key={label} size="sm" variant={variant} onPress={onPress}>
-              {label}
-            </Button>
-          ))}
-        </div>
-      </Popover.Dialog>
-    </Popover.Content>
-  )
-
-  if (trigger) {
-    return (
-      <Popover isOpen={props.isOpen} onOpenChange={handleOpenChange}>
-        {trigger}
-        {content}
-      </Popover>
-    )
-  }
   return (
-    <>
-      {/* In the body, since a transformed ancestor would shift what is fixed. */}
-      {createPortal(
-        <span
-          ref={anchor}
-          className="pointer-events-none fixed size-px"
-          style={{ left: point?.x, top: point?.y }}
-        />,
-        document.body,
-      )}
-      {content}
-    </>
+    <Popover isOpen={props.isOpen} onOpenChange={handleOpenChange}>
+      {props.trigger ??
+        // In the body, since a transformed ancestor would shift what is fixed.
+        createPortal(
+          <Button
+            isIconOnly
+            isDisabled
+            aria-label={title}
+            className="invisible fixed size-px"
+            style={{ left: anchorPosition?.x, top: anchorPosition?.y }}
+          />,
+          document.body,
+        )}
+      <Popover.Content placement={placement} className={widthClassName}>
+        <Popover.Arrow />
+        <Popover.Dialog className="flex flex-col gap-1.5">
+          <Popover.Heading className="text-sm font-semibold wrap-anywhere">{title}</Popover.Heading>
+          <div className="text-xs text-muted wrap-anywhere">{props.body}</div>
+          {props.children}
+          <div className="mt-1.5 flex flex-wrap justify-end gap-1.5">
+            <Button size="sm" variant="ghost" onPress={() => handleOpenChange(false)}>
+              {t('Cancel')}
+            </Button>
+            {props.actions.map(({ label, variant, onPress }) => (
+              <Button key={label} size="sm" variant={variant} onPress={onPress}>
+                {label}
+              </Button>
+            ))}
+          </div>
+        </Popover.Dialog>
+      </Popover.Content>
+    </Popover>
   )
 }

@@ -1,0 +1,42 @@
+import { expect, it, vi } from 'vitest'
+import { McpServerConfigSchema, type McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
+import type { MemoryStatus } from '../../contracts/records/extensions/memory.ts'
+import { buildMcpServerToggles } from './buildMcpServerToggles.ts'
+import { memoryStatusText } from './memoryStatusText.ts'
+
+const host = vi.hoisted(() => ({ servers: [] as McpServerConfig[] }))
+vi.mock('../../extensions/mcp/projectMcpServers.ts', () => ({
+  loadProjectMcpServers: async () => host.servers,
+  saveProjectMcpServers: async (_projectId: string, servers: McpServerConfig[]) =>
+    void (host.servers = servers),
+}))
+
+it('loses none of several quick switches, and brings back no server that was removed', async () => {
+  const servers = ['a', 'gone', 'b'].map((id) =>
+    McpServerConfigSchema.parse({ id, name: id, enabled: true, transport: { type: 'stdio', command: 'x' } }),
+  )
+  host.servers = servers.filter(({ id }) => id !== 'gone')
+  const toggles = buildMcpServerToggles({
+    servers,
+    projectServers: servers,
+    projectId: 'p',
+    projectLocation: { kind: 'posix', path: '/p' },
+    editable: true,
+  })
+  for (const { onToggle } of toggles) onToggle?.(false)
+  await expect
+    .poll(() => host.servers.map(({ id, enabled }) => `${id} ${enabled}`))
+    .toEqual(['a false', 'b false'])
+})
+
+const nothing = { promoted: 0, suggested: 0, retired: 0 }
+
+it.each<[MemoryStatus, string]>([
+  [{ pendingCandidates: 3, lastDreamCounts: { ...nothing, promoted: 2 } }, '3 notes waiting'],
+  [{ entryCount: 5, lastDreamCounts: nothing }, '5 memories saved'],
+  [{ lastDreamCounts: nothing }, 'Last review: 0 kept, 0 suggested'],
+  [{ entryCount: 1, lastDreamSummary: 'Promoted 0. Suggested 0.' }, '1 memory saved'],
+  [{ entryCount: 4, lastDreamSummary: 'Promoted 2.' }, 'Promoted 2.'],
+])('says of the memory status %j: %s', (status, text) => {
+  expect(memoryStatusText(status, true)).toBe(text)
+})
