@@ -10,6 +10,7 @@ export const WINDOW_NOTICES = [
   'onUserNotification',
   'onRemoteAccessPairingChanged',
   'onRemoteThreadCommand',
+  'onLanguageServerEvent',
 ] as const
 export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unknown }
 

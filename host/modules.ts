@@ -3,6 +3,7 @@ import { createFilesModule } from './files/filesModule.ts'
 import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
+import { createLanguageServersModule } from './languageServers/languageServersModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
 import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
@@ -16,6 +17,7 @@ export const modules: readonly CreateHostModule[] = [
   createGitModule,
   createForgeModule,
   createFilesModule,
+  createLanguageServersModule,
   createSkillsModule,
   createTerminalsModule,
   createThreadsModule,

@@ -1,3 +1,82 @@
-import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
+import { ArrowLeft } from 'lucide-react'
+import { useCallback, useState } from 'react'
+import { isHomeProjectId } from '../contracts/records/projects/project.ts'
+import { Button } from '../frame/controls/Button.tsx'
+import { t } from '../frame/text/t.ts'
+import { showFailure } from '../frame/toast/showFailure.ts'
+import { pathBasename } from '../frame/util/paths.ts'
+import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { PageLayout } from '../shell/frame/PageLayout.tsx'
+import { MobilePageBottomBar } from '../shell/phone/pageSlots.tsx'
+import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
+import { FileEditorPane } from './editor/FileEditorPane.tsx'
+import { requestEditorClose } from './editor/unsavedChanges.ts'
+import { ProjectTreeView } from './tree/ProjectTreeView.tsx'
 
-export const FileEditorOverlay = notBuiltScreen('file editor overlay')
+/** The editor as a whole page, with the tree beside it. On a phone they are two pages. */
+export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
+  const root = useFileEditorStore((state) => state.rootContext)
+  const activePath = useFileEditorStore((state) => state.activePath)
+  const pinTab = useFileEditorStore((state) => state.pinTab)
+  const isCompact = useCompactLayout()
+  const [page, setPage] = useState(activePath ? 'editor' : 'tree')
+  const openFile = useCallback((path: string) => {
+    useFileEditorStore.getState().openFile(path, 'fullscreen', true).catch(showFailure)
+    setPage('editor')
+  }, [])
+  if (!root) return null
+
+  const requestClose = () => void requestEditorClose(onClose)
+  const tree = !isHomeProjectId(root.projectId) && (
+    <ProjectTreeView
+      rootContext={root}
+      compact={isCompact}
+      compactActionsVisible
+      onSelectFile={openFile}
+      onPinFile={pinTab}
+    />
+  )
+  const layout = { title: t('Editor'), mobileNavigation: true, forceSidebarExpanded: true }
+
+  if (isCompact) {
+    const showsTree = tree && page === 'tree'
+    const leadsToTree = tree && page === 'editor'
+    return (
+      <PageLayout
+        {...layout}
+        compactTitle={!showsTree && activePath ? pathBasename(activePath) : layout.title}
+        compactBackLabel={t(leadsToTree ? 'Back to the files' : 'Close editor')}
+        onCompactBack={leadsToTree ? () => setPage('tree') : requestClose}
+        sidebar={null}
+        content={
+          <div className="flex size-full flex-col">
+            <div className="min-h-0 flex-1">{showsTree ? tree : <FileEditorPane mobileControls />}</div>
+            <MobilePageBottomBar>{null}</MobilePageBottomBar>
+          </div>
+        }
+      />
+    )
+  }
+  return (
+    <PageLayout
+      {...layout}
+      contentHeaderChildren={
+        <span className="max-w-[min(200px,30vw)] truncate font-mono text-xs text-muted">
+          {root.rootLabel}
+        </span>
+      }
+      sidebar={
+        <div className="flex h-full min-h-0 flex-col">
+          <div className="min-h-0 flex-1">{tree}</div>
+          <div className="p-2">
+            <Button fullWidth variant="ghost" className="justify-start" onPress={requestClose}>
+              <ArrowLeft />
+              {t('Close editor')}
+            </Button>
+          </div>
+        </div>
+      }
+      content={<FileEditorPane />}
+    />
+  )
+}

@@ -1,3 +1,37 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { useEffect } from 'react'
+import { t } from '../frame/text/t.ts'
+import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
+import { FileEditorPane } from './editor/FileEditorPane.tsx'
+import { requestEditorClose } from './editor/unsavedChanges.ts'
 
-export const FileEditorPanel = notBuiltView('file editor panel')
+/** The editor over the main area, for a quick look at files while sidebar and panels stay. */
+export function FileEditorPanel() {
+  const isOpen = useFileEditorStore((state) => state.rootContext !== null && state.overlayMode === 'modal')
+  useEffect(() => {
+    if (!isOpen) return
+    window.addEventListener('keydown', closeOnEscape)
+    return () => window.removeEventListener('keydown', closeOnEscape)
+  }, [isOpen])
+  if (!isOpen) return null
+  return (
+    <section
+      aria-label={t('Editor')}
+      className="absolute inset-0 z-30 bg-content transition-opacity duration-100 starting:opacity-0"
+    >
+      <FileEditorPane headerNeedsTrafficLightPad onClose={close} />
+    </section>
+  )
+}
+
+function close(): void {
+  void requestEditorClose(() => useFileEditorStore.getState().setOverlayMode(null))
+}
+
+function closeOnEscape(event: KeyboardEvent): void {
+  const isCovered = document.querySelector(
+    '[role="dialog"]:not(.monaco-editor *), [role="alertdialog"][aria-modal], [role="menu"]',
+  )
+  if (event.key !== 'Escape' || event.defaultPrevented || isCovered) return
+  event.preventDefault()
+  close()
+}

@@ -1,9 +1,24 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
-import type { FilesRootContext } from '../state/files/filesRoot.ts'
+import { useCallback } from 'react'
+import { showFailure } from '../frame/toast/showFailure.ts'
+import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
+import { activateFilesRoot } from '../threads/actions/panels/activateFilesRoot.ts'
+import { ProjectTreeView, type ProjectTreeViewProps } from './tree/ProjectTreeView.tsx'
 
-export const FilesPanelContent = notBuiltView<{
-  rootContext: FilesRootContext
-  compact?: boolean
-  visible?: boolean
-  compactActionsVisible?: boolean
-}>('files panel')
+/** The tree in a panel: its files open as preview tabs of the editor. */
+export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFile' | 'onPinFile'>) {
+  const { rootContext, compact } = props
+  const isCovered = useFileEditorStore((state) => state.overlayMode === 'fullscreen')
+  const pinTab = useFileEditorStore((state) => state.pinTab)
+  const openFile = useCallback(
+    (path: string) => {
+      if (!activateFilesRoot(rootContext)) return
+      useFileEditorStore
+        .getState()
+        .openFile(path, compact ? 'fullscreen' : 'modal', true)
+        .catch(showFailure)
+    },
+    [rootContext, compact],
+  )
+  if (isCovered) return null
+  return <ProjectTreeView compactActionsVisible {...props} onSelectFile={openFile} onPinFile={pinTab} />
+}

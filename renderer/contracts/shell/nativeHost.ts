@@ -1,3 +1,4 @@
+import type { LanguageServerEvent } from '../records/projects/languageServerEvent.ts'
 import type {
   UsageApiKeyRequest,
   UsageLoginConfirmation,
@@ -44,6 +45,7 @@ export interface NativeHost {
   onSharedSettingsChanged: Subscription<[settings: unknown]>
   onBrowserEvent: Subscription<[event: unknown]>
   onUserNotification: Subscription<[notification: unknown]>
+  onLanguageServerEvent: Subscription<[event: LanguageServerEvent]>
   onRemoteThreadCommand: Subscription<[command: unknown]>
   onRemoteAccessPairingChanged: Subscription<[pairing: unknown]>
 
@@ -57,6 +59,8 @@ export interface NativeHost {
   /** Whether the thread has a window. */
   focusThreadWindow: (threadId: string) => Promise<boolean>
   closeThreadWindow: (threadId: string) => Promise<void>
+  /** Closes the thread's window, and has the main window show the thread. */
+  returnThreadWindow: (threadId: string) => Promise<void>
   getThreadWindowInfo: () => Promise<ThreadWindowInfo | null>
   getThreadWindowIds: () => Promise<string[] | null>
   onThreadWindowsChanged: Subscription<[change: { threadIds: string[] }]>

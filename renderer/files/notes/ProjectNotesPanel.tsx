@@ -1,3 +1,94 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { ArrowUpDown, TriangleAlert } from 'lucide-react'
+import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
+import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
+import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-export const ProjectNotesPanel = notBuiltView<{ projectId: string }>('project notes')
+const NotesEditor = lazy(async () => ({ default: (await import('./NotesEditor.tsx')).NotesEditor }))
+const TodoList = lazy(async () => ({ default: (await import('./TodoList.tsx')).TodoList }))
+
+const NOTES_FIRST_KEY = 'xv.notes.notesFirst'
+
+export function ProjectNotesPanel({ projectId }: { projectId: string }) {
+  const isReady = useProjectNotesStore(({ byProject }) => byProject[projectId]?.status === 'ready')
+  useEffect(() => {
+    const { refresh, flush } = useProjectNotesStore.getState()
+    refresh(projectId)
+    return () => flush(projectId)
+  }, [projectId])
+  return (
+    <Suspense fallback={<CenteredLoader size="md" />}>
+      {isReady ? <NotesPanes projectId={projectId} /> : <CenteredLoader size="md" />}
+    </Suspense>
+  )
+}
+
+function NotesPanes({ projectId }: { projectId: string }) {
+  const hasConflict = useProjectNotesStore(({ byProject }) => byProject[projectId]?.conflict)
+  const [isNotesFirst, setNotesFirst] = useState(() => readStoredFlag(NOTES_FIRST_KEY, true))
+  const containerRef = useRef<HTMLDivElement>(null)
+  const paneRef = useRef<HTMLDivElement>(null)
+  const defaultPercent = useCompactLayout() ? 48 : 60
+  const split = useSplitPercent({
+    storageKey: 'xv.notes.topRatio',
+    storesRatio: true,
+    orientation: 'column',
+    containerRef,
+    paneRef,
+    defaultPercent,
+  })
+
+  /** Each pane keeps its size. */
+  function swap() {
+    split.commit(100 - split.percent)
+    setNotesFirst(!isNotesFirst)
+    writeStoredFlag(NOTES_FIRST_KEY, !isNotesFirst)
+  }
+
+  const [Upper, Lower] = isNotesFirst ? [NotesEditor, TodoList] : [TodoList, NotesEditor]
+  return (
+    <div className="flex size-full min-h-0 flex-col">
+      {hasConflict && (
+        <div role="status" className="flex shrink-0 items-center gap-2 bg-warning-soft px-3 py-1.5 text-xs">
+          <TriangleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />
+          <span className="flex-1">
+            {t('These notes were changed elsewhere. Copy what you want to keep, then reload.')}
+          </span>
+          <Button
+            size="sm"
+            variant="secondary"
+            onPress={() => useProjectNotesStore.getState().refresh(projectId, true)}
+          >
+            {t('Reload')}
+          </Button>
+        </div>
+      )}
+      <div ref={containerRef} className="flex min-h-0 flex-1 flex-col">
+        <div ref={paneRef} className="min-h-0 shrink-0 grow-0">
+          <Upper projectId={projectId} />
+        </div>
+        <div className="group relative flex shrink-0 flex-col">
+          <SplitDivider split={split} orientation="horizontal" label={t('Resize notes and todos')} />
+          <IconButton
+            size="sm"
+            variant="secondary"
+            label={t('Swap notes and todos')}
+            className="absolute top-1/2 left-1/2 z-20 -translate-1/2 rounded-full opacity-0 group-hover:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100"
+            onPress={swap}
+          >
+            <ArrowUpDown />
+          </IconButton>
+        </div>
+        <div className="min-h-0 flex-1">
+          <Lower projectId={projectId} />
+        </div>
+      </div>
+    </div>
+  )
+}

@@ -6,6 +6,7 @@ import { captureRendererException } from '../telemetry/crashReporting.ts'
 import { dynamicActivate } from '../text/i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
 import { useActiveLocale } from '../text/useActiveLocale.ts'
+import { AskedConfirmation } from '../controls/AskedConfirmation.tsx'
 import { NativeTextMenu } from '../textMenu/NativeTextMenu.tsx'
 import { ToastRegion } from '../toast/ToastRegion.tsx'
 import { ResolvedThemeContext } from './resolvedTheme.ts'
@@ -32,6 +33,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
       <ResolvedThemeContext value={appearance}>
         <ToastRegion />
         {children}
+        <AskedConfirmation />
         <NativeTextMenu />
       </ResolvedThemeContext>
     </Language>

@@ -12,6 +12,8 @@ import { arrowKeyStep, useResizeDrag } from './useResizeDrag.ts'
 
 type Options = {
   storageKey: string
+  /** As a share of 1. */
+  storesRatio?: boolean
   orientation: 'row' | 'column'
   containerRef: RefObject<HTMLElement | null>
   /** The pane whose flex basis is the percentage. */
@@ -29,6 +31,7 @@ const KEY_STEP = 2
 /** How two panes share their container, remembered in this browser. A drag renders nothing until it ends. */
 export function useSplitPercent({
   storageKey,
+  storesRatio = false,
   orientation,
   containerRef,
   paneRef,
@@ -39,7 +42,10 @@ export function useSplitPercent({
   const bounds = { min: minPercent, max: 100 - minPercent }
   const axis = orientation === 'row' ? 'x' : 'y'
   const direction = invert ? -1 : 1
-  const [percent, setPercent] = useState(() => clamp(readStoredNumber(storageKey, defaultPercent), bounds))
+  const unit = storesRatio ? 100 : 1
+  const [percent, setPercent] = useState(() =>
+    clamp(readStoredNumber(storageKey, defaultPercent / unit) * unit, bounds),
+  )
   const dragged = useRef<number | null>(null)
   const startDrag = useResizeDrag()
 
@@ -48,7 +54,7 @@ export function useSplitPercent({
 
   function commit(value: number) {
     setPercent(value)
-    writeStoredNumber(storageKey, value)
+    writeStoredNumber(storageKey, value / unit)
   }
 
   function handleResizeStart(event: PointerEvent) {
@@ -75,5 +81,5 @@ export function useSplitPercent({
     commit(clamp(wanted, bounds))
   }
 
-  return { percent, minPercent, maxPercent: bounds.max, handleResizeStart, handleResizeKeyDown }
+  return { percent, commit, minPercent, maxPercent: bounds.max, handleResizeStart, handleResizeKeyDown }
 }

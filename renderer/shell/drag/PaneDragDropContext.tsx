@@ -1,17 +1,11 @@
-import {
-  AutoScroller,
-  type DragDropManager,
-  Feedback,
-  KeyboardSensor,
-  PointerActivationConstraints,
-  PointerSensor,
-} from '@dnd-kit/dom'
+import { AutoScroller, type DragDropManager, Feedback } from '@dnd-kit/dom'
 import { DragDropProvider, DragOverlay } from '@dnd-kit/react'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { DRAG_SENSORS } from './dragSensors.ts'
 import type { PaneLayout } from '../../state/view/paneLayout.ts'
 import {
   type DragSource,
@@ -44,20 +38,6 @@ export interface PaneDragDropContextProps {
 type ProviderProps = ComponentProps<typeof DragDropProvider>
 type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
 
-const SENSORS = [
-  PointerSensor.configure({
-    // A finger that moves at once means to scroll.
-    activationConstraints: ({ pointerType }) => [
-      pointerType === 'touch'
-        ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
-        : new PointerActivationConstraints.Distance({ value: 5 }),
-    ],
-  }),
-  // Enter belongs to the row itself, which it opens.
-  KeyboardSensor.configure({
-    keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] },
-  }),
-]
 const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
   ...defaults,
   Feedback.configure({ dropAnimation: null }),
@@ -119,7 +99,7 @@ export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneD
 
   return (
     <DragDropProvider
-      sensors={SENSORS}
+      sensors={DRAG_SENSORS}
       plugins={withoutDropAnimation}
       onDragStart={({ operation }, manager) => handleStart(operation, manager)}
       onDragMove={({ operation, to, by }) => {

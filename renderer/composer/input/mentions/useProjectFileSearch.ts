@@ -1,9 +1,7 @@
+import { useSearchConfig } from '../../../files/useSearchConfig.ts'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
-import { buildSearchConfig } from '../../../contracts/settings/searchConfig.ts'
-import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { useProject } from '../../../state/selectors/records.ts'
 import type { FileMention } from './buildMentionResults.ts'
 
 const TYPING_PAUSE_MS = 150
@@ -17,14 +15,7 @@ export function useProjectFileSearch(
   isActive: boolean,
   projectId?: string,
 ): readonly FileMention[] {
-  const hostId = projectLocation?.remoteServerId
-  const settings = useProject(projectId)?.searchSettings
-  const searchConfig = buildSearchConfig({
-    globalUseIgnoreFiles: useHostSetting(hostId, 'searchUseIgnoreFiles'),
-    globalExclude: useHostSetting(hostId, 'searchExclude'),
-    projectUseIgnoreFiles: settings?.useIgnoreFiles,
-    projectExclude: settings?.exclude,
-  })
+  const searchConfig = useSearchConfig(projectLocation?.remoteServerId, projectId)
   const request =
     isActive && projectLocation ? { projectLocation, query, limit: LIMIT, searchConfig } : undefined
   const [entries, setEntries] = useState(NONE)

@@ -9,12 +9,13 @@ import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
  * is told so.
  */
 export function activateFilesRoot(root: FilesRootContext): boolean {
-  const { rootContext, setRootContext } = useFileEditorStore.getState()
+  const { rootContext, setRootContext, setOverlayMode } = useFileEditorStore.getState()
   if (rootContext && !isSameFilesRoot(rootContext, root) && hasUnsavedFileEditorChanges()) {
     toast.warning(
       t('The editor holds unsaved changes in {name}. Save or discard them first.', {
         name: rootContext.rootLabel,
       }),
+      { actionProps: { children: t('Show'), onPress: () => setOverlayMode('fullscreen') } },
     )
     return false
   }

@@ -1,0 +1,120 @@
+import { basename } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { createMessageConnection, StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
+import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
+import { spawnProgram } from '../spawnProgram.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+import type { ServerProgram } from './serverPrograms.ts'
+
+const MAX_ANSWER_MS = 60_000
+const PUBLISH_DIAGNOSTICS = 'textDocument/publishDiagnostics'
+
+const CLIENT_CAPABILITIES = {
+  textDocument: {
+    synchronization: { didSave: true },
+    completion: { completionItem: { snippetSupport: true, documentationFormat: ['markdown', 'plaintext'] } },
+    hover: { contentFormat: ['markdown', 'plaintext'] },
+    definition: { linkSupport: true },
+    signatureHelp: { signatureInformation: { documentationFormat: ['markdown', 'plaintext'] } },
+    publishDiagnostics: {},
+  },
+}
+
+export type ServerConnection = {
+  request(method: string, params: object): Promise<unknown>
+  notify(method: string, params: object): Promise<void>
+  /** Resolves when the program is gone, for whatever reason. */
+  ended: Promise<void>
+  end(): void
+}
+
+type Options = {
+  program: ServerProgram
+  root: string
+  onMessage: (message: object) => void
+  signal: AbortSignal
+}
+
+/** One run of a language server, from its start through the protocol's greeting. */
+export async function connectServer({
+  program,
+  root,
+  onMessage,
+  signal,
+}: Options): Promise<ServerConnection> {
+  signal.throwIfAborted()
+  const child = spawnProgram(program.command, program.args, {
+    ...OWN_GROUP,
+    cwd: root,
+    env: userEnvironment(),
+    stdio: ['pipe', 'pipe', 'ignore'],
+    windowsHide: true,
+  })
+  endWithHost(child)
+  // A server that has left says so by its exit.
+  child.stdin.on('error', () => undefined)
+  const connection = createMessageConnection(
+    new StreamMessageReader(child.stdout),
+    new StreamMessageWriter(child.stdin),
+  )
+  const end = () => {
+    signal.removeEventListener('abort', end)
+    connection.dispose()
+    endGroup(child)
+  }
+  signal.addEventListener('abort', end)
+  const ended = new Promise<void>((resolve) =>
+    child.once('error', () => resolve()).once('exit', () => resolve()),
+  ).then(end)
+
+  async function request(method: string, params: object): Promise<unknown> {
+    const answered = new AbortController()
+    const tooLate = wait(MAX_ANSWER_MS, undefined, answered).then(() =>
+      Promise.reject(new Error(`No answer to ${method}.`)),
+    )
+    return Promise.race([tooLate, connection.sendRequest(method, params)]).finally(() => answered.abort())
+  }
+  const publish = (params: unknown) => onMessage({ jsonrpc: '2.0', method: PUBLISH_DIAGNOSTICS, params })
+  connection.onNotification(PUBLISH_DIAGNOSTICS, publish)
+  // The editor has no settings for servers and does nothing at their request.
+  connection.onRequest((method, params) =>
+    method === 'workspace/configuration' ? (params as { items: unknown[] }).items.map(() => null) : null,
+  )
+  connection.listen()
+
+  const rootUri = pathToFileURL(root).href
+  const workspaceFolders = [{ uri: rootUri, name: basename(root) }]
+  let mustBeAsked: boolean
+  try {
+    const greeting = { processId: process.pid, rootUri, workspaceFolders, capabilities: CLIENT_CAPABILITIES }
+    const answer = (await request('initialize', greeting)) as {
+      capabilities?: { diagnosticProvider?: unknown }
+    }
+    mustBeAsked = Boolean(answer.capabilities?.diagnosticProvider)
+    await connection.sendNotification('initialized', {})
+  } catch (error) {
+    end()
+    throw error
+  }
+
+  /** Some servers tell problems only when asked, and the editor only listens. The newest question counts. */
+  const questions = new Map<string, Promise<unknown>>()
+  function askForDiagnostics(uri: string): void {
+    const question = request('textDocument/diagnostic', { textDocument: { uri } }).catch(() => undefined)
+    questions.set(uri, question)
+    void question.then((report) => {
+      if (questions.get(uri) !== question) return
+      questions.delete(uri)
+      const diagnostics = (report as { items?: unknown } | null | undefined)?.items
+      if (diagnostics) publish({ uri, diagnostics })
+    })
+  }
+
+  async function notify(method: string, params: object): Promise<void> {
+    await connection.sendNotification(method, params)
+    const uri = (params as { textDocument?: { uri?: string } }).textDocument?.uri
+    if (mustBeAsked && uri && method !== 'textDocument/didClose') askForDiagnostics(uri)
+  }
+  return { request, notify, ended, end }
+}

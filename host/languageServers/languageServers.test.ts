@@ -1,0 +1,53 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { expect, it, onTestFinished } from 'vitest'
+import { startHost } from '../startHost.ts'
+
+const COMPILER = fileURLToPath(new URL('../../node_modules/typescript/bin/tsc', import.meta.url))
+
+it('tells the problems of a file, answers questions, and starts a server again that was killed', async () => {
+  const path = await mkdtemp(join(tmpdir(), 'quorvane-languages-'))
+  const script = `#!/bin/sh\necho $$ > '${path}/pid'\nexec '${process.execPath}' '${COMPILER}' "$@"`
+  await writeFile(join(path, 'tsc'), script, { mode: 0o755 })
+  const host = await startHost({
+    dataDir: join(path, 'data'),
+    port: 0,
+    clientDir: path,
+    appVersion: '0',
+    agentPath: path,
+    log() {},
+  })
+  onTestFinished(() => host.close().then(() => rm(path, { recursive: true })))
+  const told: string[] = []
+  host.context.signals.onWindowNotice(({ value }) => told.push(JSON.stringify(value)))
+  const sessionId = 'p:typescript'
+  const start = (languageId: string) =>
+    host.procedures.call('lspStart', { sessionId, languageId, projectLocation: { kind: 'posix', path } })
+  const send = (message: object) => host.procedures.call('lspSendMessage', { sessionId, message })
+  const uri = pathToFileURL(join(path, 'a.ts')).href
+  const open = {
+    textDocument: { uri, languageId: 'typescript', version: 1, text: 'const price: number = "3"' },
+  }
+  const hover = () =>
+    send({
+      id: 1,
+      method: 'textDocument/hover',
+      params: { textDocument: { uri }, position: { line: 0, character: 7 } },
+    })
+
+  await expect(start('rust')).rejects.toMatchObject({ code: 'language_server_missing' })
+  await start('typescript')
+  await send({ method: 'textDocument/didOpen', params: open })
+  await expect.poll(() => told.join()).toContain('is not assignable')
+
+  told.length = 0
+  process.kill(-Number(await readFile(join(path, 'pid'), 'utf8')), 'SIGKILL')
+  await expect.poll(() => told.join()).toMatch(/starting.*ready/)
+  await send({ method: 'textDocument/didOpen', params: open })
+  expect(JSON.stringify(await hover())).toContain('const price: number')
+
+  await host.procedures.call('lspStop', { sessionId })
+  await expect(hover()).rejects.toMatchObject({ code: 'language_server_stopped' })
+})

@@ -1,0 +1,117 @@
+import { editor, KeyCode, KeyMod, Uri } from 'monaco-editor/editor'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
+import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { useLanguageServer } from '../lsp/useLanguageServer.ts'
+import { registerEditorFind, unregisterEditorFind } from './editorFindBridge.ts'
+import { EditorModels } from './EditorModels.ts'
+import { editorPathOfUriPath, fileUriForLocationPath } from './fileUris.ts'
+import { EDITOR_OPTIONS, setUpMonaco } from './monaco.ts'
+import { saveOpenFile } from './saveOpenFile.ts'
+import { showGitChanges } from './showGitChanges.ts'
+import { showMergeConflicts } from './showMergeConflicts.ts'
+
+type Mounted = { codeEditor: editor.ICodeEditor; models: EditorModels; dispose: () => void }
+type Shown = { codeEditor: editor.ICodeEditor; model: editor.ITextModel; path: string }
+
+/** Stays while the pane shows something else than a text, and then gets no `buffer`. */
+export function CodeEditor({
+  root,
+  buffer,
+}: {
+  root: FilesRootContext
+  buffer: FileEditorBuffer | undefined
+}) {
+  const box = useRef<HTMLDivElement>(null)
+  const mounted = useRef<Mounted>(undefined)
+  const [shown, setShown] = useState<Shown>()
+  const tabs = useFileEditorStore((state) => state.tabs)
+  const theme = useResolvedTheme()
+  const { path, content = '', gitDiff } = buffer ?? {}
+
+  useLayoutEffect(() => {
+    mounted.current = mountEditor(box.current!, root)
+    return mounted.current.dispose
+  }, [root])
+  useLayoutEffect(() => editor.setTheme(`quorvane-${theme}`), [theme])
+  useLayoutEffect(() => {
+    const { codeEditor, models } = mounted.current!
+    models.keepOnly(tabs)
+    if (path === undefined) return
+    const model = models.show(path, content)
+    setShown((before) => (before?.model === model ? before : { codeEditor, model, path }))
+  }, [root, tabs, path, content])
+
+  // For one render after a change of tab, the state still holds the file before.
+  const bound = shown && shown.path === path && !shown.model.isDisposed() ? shown : undefined
+  const diff = gitDiff?.diff
+  useEffect(() => bound && showMergeConflicts(bound.codeEditor, bound.model), [bound])
+  useEffect(
+    () => (bound && diff ? showGitChanges(bound.codeEditor, bound.model, diff) : undefined),
+    [bound, diff],
+  )
+  useLanguageServer(root, bound)
+  useReveal(bound)
+
+  return (
+    <div
+      ref={box}
+      data-quorvane-find-scope="editor"
+      className={`absolute inset-0 ${buffer ? '' : 'invisible'}`}
+    />
+  )
+}
+
+function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): Mounted {
+  setUpMonaco()
+  const codeEditor = editor.create(box, { ...EDITOR_OPTIONS, model: null, ariaLabel: t('Code editor') })
+  const models = new EditorModels(codeEditor, projectLocation, useFileEditorStore.getState().updateBuffer)
+  const rootPath = Uri.parse(fileUriForLocationPath(projectLocation, '')).path
+  registerEditorFind(codeEditor)
+  const attachments = [
+    codeEditor.onDidFocusEditorText(() => registerEditorFind(codeEditor)),
+    codeEditor.addAction({
+      id: 'quorvane.save',
+      label: t('Save'),
+      keybindings: [KeyMod.CtrlCmd | KeyCode.KeyS],
+      run: saveOpenFile,
+    }),
+    // A definition that lies in another file.
+    editor.registerEditorOpener({
+      openCodeEditor(source, uri, place) {
+        if (source !== codeEditor || uri.scheme !== 'file' || uri.path === source.getModel()?.uri.path)
+          return false
+        const lineNumber = place && ('lineNumber' in place ? place.lineNumber : place.startLineNumber)
+        const { openFile, overlayMode } = useFileEditorStore.getState()
+        openFile(editorPathOfUriPath(rootPath, uri.path), overlayMode, false, {
+          lineNumber: lineNumber ?? 1,
+        }).catch(showFailure)
+        return true
+      },
+    }),
+    codeEditor,
+  ]
+  function dispose() {
+    unregisterEditorFind(codeEditor)
+    for (const attachment of attachments) attachment.dispose()
+    models.keepOnly([])
+  }
+  return { codeEditor, models, dispose }
+}
+
+function useReveal(shown: Shown | undefined): void {
+  const reveal = useFileEditorStore((state) => state.pendingReveal)
+  useEffect(() => {
+    if (!reveal || reveal.path !== shown?.path) return
+    const { codeEditor } = shown
+    codeEditor.layout()
+    codeEditor.revealLineInCenter(reveal.lineNumber, editor.ScrollType.Immediate)
+    codeEditor.setPosition({ lineNumber: reveal.lineNumber, column: 1 })
+    codeEditor.focus()
+    useFileEditorStore.getState().consumeReveal(reveal.token)
+  }, [reveal, shown])
+}

@@ -1,0 +1,67 @@
+import { editor, Uri } from 'monaco-editor/editor'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { editorLanguageForPath } from './editorLanguages.ts'
+import { fileUriForLocationPath } from './fileUris.ts'
+
+type OpenModel = {
+  model: editor.ITextModel
+  /** What model and buffer last agreed on. The model's own text differs where a file mixes its line ends. */
+  text: string
+  view?: editor.ICodeEditorViewState | null
+}
+
+/** One model for each open file, so that undo, cursor and scroll position outlast a change of tab. */
+export class EditorModels {
+  readonly #open = new Map<string, OpenModel>()
+  readonly #editor: editor.ICodeEditor
+  readonly #location: ProjectLocation
+  readonly #onEdit: (path: string, text: string) => void
+  #shown: OpenModel | undefined
+  #isLoading = false
+
+  constructor(
+    codeEditor: editor.ICodeEditor,
+    location: ProjectLocation,
+    onEdit: (path: string, text: string) => void,
+  ) {
+    this.#editor = codeEditor
+    this.#location = location
+    this.#onEdit = onEdit
+  }
+
+  show(path: string, text: string): editor.ITextModel {
+    const open = this.#open.get(path) ?? this.#create(path, text)
+    if (open === this.#shown && open.text === text) return open.model
+    if (this.#shown) this.#shown.view = this.#editor.saveViewState()
+    if (open.text !== text) {
+      this.#isLoading = true
+      open.model.setValue((open.text = text))
+      this.#isLoading = false
+    }
+    this.#shown = open
+    this.#editor.setModel(open.model)
+    this.#editor.restoreViewState(open.view ?? null)
+    return open.model
+  }
+
+  keepOnly(paths: readonly string[]): void {
+    for (const [path, open] of this.#open) {
+      if (paths.includes(path)) continue
+      this.#open.delete(path)
+      if (open === this.#shown) this.#shown = undefined
+      open.model.dispose()
+    }
+  }
+
+  #create(path: string, text: string): OpenModel {
+    const uri = Uri.parse(fileUriForLocationPath(this.#location, path))
+    // The same file may be open by its relative and by its absolute path, or in an editor that is fading out.
+    const ownUri = editor.getModel(uri) ? uri.with({ fragment: crypto.randomUUID() }) : uri
+    const open: OpenModel = { model: editor.createModel(text, editorLanguageForPath(path), ownUri), text }
+    open.model.onDidChangeContent(() => {
+      if (!this.#isLoading) this.#onEdit(path, (open.text = open.model.getValue()))
+    })
+    this.#open.set(path, open)
+    return open
+  }
+}

@@ -1,0 +1,52 @@
+import { FileQuestion } from 'lucide-react'
+import { lazy, Suspense } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { t } from '../../frame/text/t.ts'
+import { isSvgPath, mediaKindForPath } from '../../frame/util/paths.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { isPdfFile } from '../../runtime/values/fileTypes.ts'
+import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
+import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { MarkdownFilePreview, MediaFileView, PdfFileView, SvgPreview } from '../media/fileViews.tsx'
+import { selectActiveBuffer, selectShowsPreview } from './editorSelectors.ts'
+
+const CodeEditor = lazy(async () => ({ default: (await import('./CodeEditor.tsx')).CodeEditor }))
+
+export function FileEditorBody({ root }: { root: FilesRootContext }) {
+  const buffer = useFileEditorStore(selectActiveBuffer)
+  const showsPreview = useFileEditorStore(selectShowsPreview)
+  const view = otherView(root, buffer, showsPreview)
+  const needsEditor = useHasBeenTrue(!view)
+  return (
+    <div className="relative min-h-0 flex-1">
+      {view}
+      <Suspense fallback={!view && <CenteredLoader />}>
+        {needsEditor && <CodeEditor root={root} buffer={view ? undefined : buffer} />}
+      </Suspense>
+    </div>
+  )
+}
+
+/** None for a text to edit. */
+function otherView(
+  { projectLocation: location }: FilesRootContext,
+  buffer: FileEditorBuffer | undefined,
+  showsPreview: boolean,
+) {
+  if (!buffer) return <EmptyState title={t('No file is open.')} />
+  const { path, status, content } = buffer
+  if (buffer.isLoading) return <CenteredLoader />
+  if (isPdfFile(path)) return <PdfFileView path={path} location={location} />
+  if (mediaKindForPath(path))
+    return <MediaFileView key={path} path={path} location={location} modifiedAtMs={buffer.modifiedAtMs} />
+  if (status !== 'ready') return <EmptyState icon={FileQuestion} title={whyNotShown(status)} />
+  if (!showsPreview) return undefined
+  return isSvgPath(path) ? <SvgPreview path={path} text={content} /> : <MarkdownFilePreview text={content} />
+}
+
+function whyNotShown(status: string): string {
+  if (status === 'binary') return t("This file isn't text, so it isn't shown.")
+  return t(status === 'too_large' ? 'This file is too large to open.' : "This file couldn't be loaded.")
+}

@@ -1,0 +1,59 @@
+import { useEffect } from 'react'
+import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../../shell/chrome/titleBar.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { FileEditorBody } from './FileEditorBody.tsx'
+import { FileEditorTabs } from './FileEditorTabs.tsx'
+import {
+  FileEditorMobileControls,
+  FileEditorToolbar,
+  type FileEditorToolbarProps,
+} from './FileEditorToolbar.tsx'
+import { saveOpenFile } from './saveOpenFile.ts'
+import { closeEditorTab, guardUnsavedChanges } from './unsavedChanges.ts'
+
+export type FileEditorPaneProps = FileEditorToolbarProps & {
+  /** In place of the row of tabs. */
+  mobileControls?: boolean
+  headerNeedsTrafficLightPad?: boolean
+}
+
+/** The open files. It holds nothing itself: tabs and texts are the file editor store's. */
+export function FileEditorPane({
+  mobileControls,
+  headerNeedsTrafficLightPad,
+  ...toolbar
+}: FileEditorPaneProps) {
+  const root = useFileEditorStore((state) => state.rootContext)
+  const hasTabs = useFileEditorStore((state) => state.tabs.length > 0)
+  useEffect(() => {
+    guardUnsavedChanges()
+    window.addEventListener('keydown', handleWindowKey)
+    return () => window.removeEventListener('keydown', handleWindowKey)
+  }, [])
+  if (!root) return null
+  return (
+    <div className="flex size-full min-h-0 flex-col">
+      {mobileControls && <FileEditorMobileControls />}
+      {!mobileControls && hasTabs && (
+        <div
+          className={`flex shrink-0 items-center gap-2 border-b border-border px-2 ${headerNeedsTrafficLightPad ? MAC_TRAFFIC_LIGHT_PAD_CLASS : ''}`}
+          style={{ height: titleBarHeight() }}
+        >
+          <FileEditorTabs />
+          <FileEditorToolbar {...toolbar} />
+        </div>
+      )}
+      <FileEditorBody root={root} />
+    </div>
+  )
+}
+
+/** For what neither a key binding nor the code editor has taken. */
+function handleWindowKey(event: KeyboardEvent): void {
+  const { activePath } = useFileEditorStore.getState()
+  if (event.defaultPrevented || !activePath || !(event.ctrlKey || event.metaKey) || event.altKey) return
+  if (event.key !== 'w' && event.key !== 's') return
+  event.preventDefault()
+  if (event.key === 'w') void closeEditorTab(activePath)
+  else saveOpenFile()
+}

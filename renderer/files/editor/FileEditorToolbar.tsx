@@ -1,0 +1,79 @@
+import { Code, Eye, Maximize2, Save, X } from 'lucide-react'
+import { IconButton, type IconButtonProps } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { MobilePageBottomActions, MobilePageHeaderActions } from '../../shell/phone/pageSlots.tsx'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { selectActiveBuffer, selectHasRenderedView, selectShowsPreview } from './editorSelectors.ts'
+import { saveOpenFile } from './saveOpenFile.ts'
+
+export type FileEditorToolbarProps = {
+  onOpenFullscreen?: (() => void) | undefined
+  onClose?: (() => void) | undefined
+}
+
+export function FileEditorToolbar({ onOpenFullscreen, onClose }: FileEditorToolbarProps) {
+  return (
+    <div className="quorvane-content-over-drag-region flex shrink-0 items-center gap-0.5">
+      <PreviewToggle size="sm" />
+      <SaveButton size="sm" />
+      {onOpenFullscreen && (
+        <IconButton size="sm" label={t('Open in full window')} onPress={onOpenFullscreen}>
+          <Maximize2 />
+        </IconButton>
+      )}
+      {onClose && (
+        <IconButton size="sm" label={t('Close editor')} onPress={onClose}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  )
+}
+
+/** They go into the slots of the phone's page. */
+export function FileEditorMobileControls() {
+  return (
+    <>
+      <MobilePageHeaderActions>
+        <SaveButton size="lg" />
+      </MobilePageHeaderActions>
+      <MobilePageBottomActions side="left">
+        <PreviewToggle size="lg" />
+      </MobilePageBottomActions>
+    </>
+  )
+}
+
+function PreviewToggle({ size }: Pick<IconButtonProps, 'size'>) {
+  const isOffered = useFileEditorStore(selectHasRenderedView)
+  const isShown = useFileEditorStore(selectShowsPreview)
+  const toggle = useFileEditorStore((state) => state.toggleMarkdownPreview)
+  if (!isOffered) return null
+  return (
+    <IconButton
+      size={size}
+      label={t(isShown ? 'Hide preview' : 'Show preview')}
+      tooltipDelay={300}
+      onPress={toggle}
+    >
+      {isShown ? <Code /> : <Eye />}
+    </IconButton>
+  )
+}
+
+function SaveButton({ size }: Pick<IconButtonProps, 'size'>) {
+  const isDirty = useFileEditorStore((state) => selectActiveBuffer(state)?.isDirty)
+  const isSaving = useFileEditorStore((state) => selectActiveBuffer(state)?.saveId !== undefined)
+  if (isDirty === undefined) return null
+  return (
+    <IconButton
+      size={size}
+      label={t('Save')}
+      isDisabled={!isDirty}
+      isPending={isSaving}
+      onPress={saveOpenFile}
+    >
+      <Save />
+    </IconButton>
+  )
+}

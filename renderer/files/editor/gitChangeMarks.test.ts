@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { editorPathOfUriPath, fileUriForLocationPath } from './fileUris.ts'
+import { followGitChanges } from './gitChangeMarks.ts'
+
+const DIFF = ['--- a/f', '+++ b/f', '@@ -1,4 +1,3 @@', ' a', '--- comment', '-b', '+++i', ' c'].join('\n')
+const TEXT = 'a\n++i\nc\n'
+const marksAt = (line: number) => ({
+  addedLines: [line],
+  deletedZones: [{ afterLineNumber: line - 1, lines: ['-- comment', 'b'] }],
+})
+
+it.each([
+  ['LF', '\n'],
+  ['CRLF', '\r\n'],
+])('moves the marks along with edits above them, in a file with %s', (_name, end) => {
+  const text = TEXT.replaceAll('\n', end)
+  const changesOf = followGitChanges(DIFF.replaceAll('\n', end), text)
+  expect(changesOf(text)).toEqual(marksAt(2))
+  expect(changesOf(`new${end}${text}`)).toEqual({ ...marksAt(3), addedLines: [1, 3] })
+})
+
+it("keeps the diff's own marks when it doesn't fit the text", () => {
+  expect(followGitChanges(DIFF, 'other\n')('more\nother\n')).toEqual(marksAt(2))
+})
+
+it('shows a deletion without context after the line that the hunk names', () => {
+  expect(followGitChanges('@@ -2 +1,0 @@\n-b', 'a\nc')('a\nc').deletedZones).toEqual([
+    { afterLineNumber: 1, lines: ['b'] },
+  ])
+})
+
+it.each([
+  ['windows', 'C:\\work\\app', 'docs\\guide.md', 'file:///C:/work/app/docs/guide.md'],
+  ['posix', '/home/u/p/', 'docs/a b#1.md', 'file:///home/u/p/docs/a%20b%231.md'],
+  ['posix', '/home/u/p', '/docs/a.md', 'file:///docs/a.md'],
+] as const)('addresses a file of the %s root %s, %s', (kind, path, file, uri) => {
+  expect(fileUriForLocationPath({ kind, path }, file)).toBe(uri)
+})
+
+it.each([
+  ['/C:/app', '/c:/app/src/a.ts', 'src/a.ts'],
+  ['/app', '/app-two/a.ts', '/app-two/a.ts'],
+])('finds from the root %s the file %s', (root, file, path) => {
+  expect(editorPathOfUriPath(root, file)).toBe(path)
+})

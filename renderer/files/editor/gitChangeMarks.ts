@@ -1,0 +1,69 @@
+import { lcsLineDiff, type LineDiffOperation } from '../../contracts/helpers/lineDiff.ts'
+import { splitLines } from '../../contracts/helpers/unifiedDiff.ts'
+
+/** Beyond this many pairs of lines the marks stay where the diff put them. */
+const GIT_DIFF_CELL_LIMIT = 4_000_000
+
+export type GitChangeSet = {
+  addedLines: number[]
+  /** Runs of deleted lines, each after a line of the present text; 0 is before the first. */
+  deletedZones: { afterLineNumber: number; lines: string[] }[]
+}
+
+type Hunk = { firstLine: number; operations: LineDiffOperation[] }
+
+/** The marks of a file under review, for its text as the user goes on editing it. */
+export function followGitChanges(diff: string, text: string): (text: string) => GitChangeSet {
+  const hunks = parseHunks(diff)
+  const base = reconstructBaseLines(hunks, splitLines(text))
+  return (edited) => {
+    const lines = splitLines(edited)
+    const canCompare = base && (base.length + 1) * (lines.length + 1) <= GIT_DIFF_CELL_LIMIT
+    return collectChanges(canCompare ? [{ firstLine: 1, operations: lcsLineDiff(base, lines) }] : hunks)
+  }
+}
+
+const KINDS: Record<string, LineDiffOperation['kind']> = { ' ': 'equal', '+': 'insert', '-': 'delete' }
+
+function parseHunks(diff: string): Hunk[] {
+  const hunks: Hunk[] = []
+  for (const line of splitLines(diff)) {
+    const [, start, count] = /^@@ -\d+(?:,\d+)? \+(\d+)(?:,(\d+))? @@/.exec(line) ?? []
+    // A hunk without new lines names the line before its place.
+    if (start) hunks.push({ firstLine: Number(start) + (count === '0' ? 1 : 0), operations: [] })
+    // Only the first character counts: `++i` and `-- comment` are code.
+    const kind = KINDS[line.charAt(0)]
+    if (kind) hunks.at(-1)?.operations.push({ kind, text: line.slice(1) })
+  }
+  return hunks
+}
+
+/** None where the diff doesn't fit the text. */
+function reconstructBaseLines(hunks: readonly Hunk[], lines: readonly string[]): string[] | undefined {
+  const base: string[] = []
+  let index = 0
+  for (const { firstLine, operations } of hunks) {
+    if (firstLine - 1 < index || firstLine - 1 > lines.length) return undefined
+    while (index < firstLine - 1) base.push(lines[index++]!)
+    for (const { kind, text } of operations) {
+      if (kind !== 'delete' && lines[index++] !== text) return undefined
+      if (kind !== 'insert') base.push(text)
+    }
+  }
+  return hunks.length > 0 ? base.concat(lines.slice(index)) : undefined
+}
+
+function collectChanges(hunks: readonly Hunk[]): GitChangeSet {
+  const changes: GitChangeSet = { addedLines: [], deletedZones: [] }
+  for (const { firstLine, operations } of hunks) {
+    let line = firstLine
+    for (const { kind, text } of operations) {
+      const zone = changes.deletedZones.at(-1)
+      if (kind === 'insert') changes.addedLines.push(line)
+      if (kind !== 'delete') line += 1
+      else if (zone?.afterLineNumber === line - 1) zone.lines.push(text)
+      else changes.deletedZones.push({ afterLineNumber: line - 1, lines: [text] })
+    }
+  }
+  return changes
+}

@@ -1,0 +1,88 @@
+import { errorHandler } from 'monaco-editor/base/common/errors'
+import { editor, languages } from 'monaco-editor/editor'
+// oxlint-disable-next-line import/default -- the build makes a constructor of it
+import EditorWorker from 'monaco-editor/editor/editor.worker?worker'
+import 'monaco-editor/features/register.all'
+import 'monaco-editor/languages/definitions/register.all'
+// oxlint-disable-next-line import/default -- the build makes a constructor of it
+import JsonWorker from 'monaco-editor/languages/features/json/json.worker?worker'
+import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
+import './editorMarks.css'
+
+export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
+  fontFamily: "'Geist Mono Variable', ui-monospace, monospace",
+  fontSize: 13,
+  lineHeight: 20,
+  minimap: { enabled: false },
+  scrollBeyondLastLine: false,
+  wordWrap: 'on',
+  automaticLayout: true,
+  padding: { top: 4, bottom: 4 },
+  renderLineHighlightOnlyWhenFocus: true,
+  overviewRulerLanes: 0,
+  overviewRulerBorder: false,
+  hideCursorInOverviewRuler: true,
+  scrollbar: {
+    verticalScrollbarSize: 10,
+    horizontalScrollbarSize: 10,
+    verticalSliderSize: 8,
+    horizontalSliderSize: 8,
+  },
+  contextmenu: true,
+  tabSize: 2,
+  // It would lie over the text with the editor's background, which is none.
+  stickyScroll: { enabled: false },
+}
+
+let isSetUp = false
+
+/** Once in a window, before its first editor. */
+export function setUpMonaco(): void {
+  if (isSetUp) return
+  isSetUp = true
+  globalThis.MonacoEnvironment = {
+    getWorker: (_id, label) => (label === 'json' ? new JsonWorker() : new EditorWorker()),
+  }
+  // By itself it throws them at the window, which would end in the crash screen over a failed hover.
+  errorHandler.unexpectedErrorHandler = (error) => console.warn('[editor]', error)
+  jsonDefaults.setDiagnosticsOptions({ validate: true, comments: 'ignore', trailingCommas: 'ignore' })
+  for (const id of ['makefile', 'ignore']) {
+    languages.register({ id })
+    languages.setLanguageConfiguration(id, { comments: { lineComment: '#' } })
+    languages.setMonarchTokensProvider(id, {
+      tokenizer: {
+        root: [
+          [/^\s*#.*/, 'comment'],
+          [/^[\w.%/-]+(?=\s*:)/, 'keyword'],
+          [/\$[({][^)}]*[)}]/, 'variable'],
+        ],
+      },
+    })
+  }
+  defineEditorTheme('quorvane-dark', 'vs-dark', '#ffffff')
+  defineEditorTheme('quorvane-light', 'vs', '#000000')
+  // Letters measured in the stand-in font would put the cursor beside its place.
+  document.fonts.addEventListener('loadingdone', () => editor.remeasureFonts())
+}
+
+/** The pane's own background shows through. */
+function defineEditorTheme(name: string, base: editor.BuiltinTheme, ink: string): void {
+  const none = '#00000000'
+  const colors = {
+    'editor.background': none,
+    'editorGutter.background': none,
+    'editor.lineHighlightBackground': `${ink}08`,
+    'editor.lineHighlightBorder': none,
+    'editor.selectionBackground': `${ink}24`,
+    'editor.inactiveSelectionBackground': `${ink}14`,
+    'editorLineNumber.foreground': `${ink}90`,
+    'editorLineNumber.activeForeground': ink,
+    'scrollbarSlider.background': `${ink}1a`,
+    'scrollbarSlider.hoverBackground': `${ink}2a`,
+    'scrollbarSlider.activeBackground': `${ink}3a`,
+    'scrollbar.shadow': none,
+    'editorOverviewRuler.border': none,
+    focusBorder: none,
+  }
+  editor.defineTheme(name, { base, inherit: true, rules: [], colors })
+}

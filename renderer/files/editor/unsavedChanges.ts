@@ -1,0 +1,40 @@
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { t } from '../../frame/text/t.ts'
+import { bufferAt } from '../../state/files/editorSession.ts'
+import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+
+/** True when the file holds nothing unsaved any more. */
+export async function confirmDiscardingFile(path: string): Promise<boolean> {
+  if (!bufferAt(useFileEditorStore.getState().buffers, path)?.isDirty) return true
+  const isConfirmed = await askToConfirm({
+    title: t('Discard unsaved changes in {path}?', { path }),
+    body: t('The file stays as it was last saved.'),
+    confirmLabel: t('Discard'),
+  })
+  if (isConfirmed) useFileEditorStore.getState().discardFileChanges(path)
+  return isConfirmed
+}
+
+export async function closeEditorTab(path: string): Promise<void> {
+  if (await confirmDiscardingFile(path)) useFileEditorStore.getState().closeTab(path)
+}
+
+/** Tabs and their text stay for the next time. */
+export async function requestEditorClose(close: () => void): Promise<void> {
+  const question = {
+    title: t('Close the editor with unsaved changes?'),
+    body: t('They wait in their tabs, but are lost when this window closes.'),
+    confirmLabel: t('Close editor'),
+  }
+  if (!hasUnsavedFileEditorChanges() || (await askToConfirm(question))) close()
+}
+
+let isGuarding = false
+
+/** Browsers keep Ctrl+W for themselves and close the page. Stays for the window's life, as unsaved text may. */
+export function guardUnsavedChanges(): void {
+  if (isGuarding) return
+  isGuarding = true
+  window.addEventListener('beforeunload', (event) => hasUnsavedFileEditorChanges() && event.preventDefault())
+}

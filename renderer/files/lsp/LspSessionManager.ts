@@ -1,0 +1,100 @@
+import type { IDisposable } from 'monaco-editor/editor'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { LspDocumentSync } from './LspDocumentSync.ts'
+import { LspTransport } from './LspTransport.ts'
+import { serverLanguageForPath } from './serverLanguages.ts'
+
+export type RegisterProviders = (
+  transport: LspTransport,
+  serverLanguage: string,
+  location: ProjectLocation,
+) => IDisposable
+
+type Attempt = {
+  projectId: string
+  /** The host's answer to the start, once that was asked for. */
+  started?: Promise<unknown>
+  resources: IDisposable[]
+  docSync?: LspDocumentSync
+  ready?: Promise<unknown>
+}
+
+/** One server for each project and language, for as long as an editor holds the project. */
+export class LspSessionManager {
+  readonly #registerProviders: RegisterProviders
+  readonly #attempts = new Map<string, Attempt>()
+  /** The host must never see a start overtake the stop of the same session. */
+  readonly #stops = new Map<string, Promise<unknown>>()
+  readonly #owners = new Set<{ projectId: string }>()
+
+  constructor(registerProviders: RegisterProviders) {
+    this.#registerProviders = registerProviders
+  }
+
+  /** Nothing where the file has no server, or that doesn't start: the editor does without. */
+  async ensureServer(
+    projectId: string,
+    location: ProjectLocation,
+    path: string,
+  ): Promise<LspDocumentSync | undefined> {
+    const languageId = serverLanguageForPath(path)
+    if (!languageId) return undefined
+    const sessionId = `${projectId}:${languageId}`
+    const attempt = this.#attempts.get(sessionId) ?? { projectId, resources: [] }
+    this.#attempts.set(sessionId, attempt)
+    attempt.ready ??= this.#start(sessionId, attempt, location, languageId).catch(() =>
+      this.#retire(sessionId, attempt),
+    )
+    await attempt.ready
+    return this.getSession(projectId, path)
+  }
+
+  getSession(projectId: string, path: string): LspDocumentSync | undefined {
+    return this.#attempts.get(`${projectId}:${serverLanguageForPath(path)}`)?.docSync
+  }
+
+  /** Returns the end of the hold. With the last one the project's servers stop. */
+  retainProject(projectId: string): () => void {
+    const owner = { projectId }
+    this.#owners.add(owner)
+    return () => {
+      this.#owners.delete(owner)
+      if ([...this.#owners].some((other) => other.projectId === projectId)) return
+      for (const [sessionId, attempt] of this.#attempts)
+        if (attempt.projectId === projectId) this.#retire(sessionId, attempt)
+    }
+  }
+
+  async #start(
+    sessionId: string,
+    attempt: Attempt,
+    projectLocation: ProjectLocation,
+    languageId: string,
+  ): Promise<void> {
+    await this.#stops.get(sessionId)
+    if (this.#attempts.get(sessionId) !== attempt) return
+    const transport = new LspTransport(sessionId)
+    attempt.resources.push(transport)
+    transport.onStatus = (status) => {
+      if (status === 'starting') attempt.docSync?.suspend()
+      else if (status === 'ready') attempt.docSync?.resume()
+      else this.#retire(sessionId, attempt)
+    }
+    attempt.started = callHost('lspStart', { sessionId, projectLocation, languageId })
+    await attempt.started
+    if (this.#attempts.get(sessionId) !== attempt) return
+    attempt.docSync = new LspDocumentSync(transport)
+    attempt.resources.push(attempt.docSync, this.#registerProviders(transport, languageId, projectLocation))
+  }
+
+  #retire(sessionId: string, attempt: Attempt): void {
+    if (this.#attempts.get(sessionId) !== attempt) return
+    this.#attempts.delete(sessionId)
+    for (const resource of attempt.resources) resource.dispose()
+    if (!attempt.started) return
+    // Start and stop take different roads to the host.
+    const stop = () => callHost('lspStop', { sessionId }).catch(() => undefined)
+    this.#stops.set(sessionId, attempt.started.then(stop, stop))
+  }
+}

@@ -1,0 +1,24 @@
+import { editorLanguageForPath } from '../editor/editorLanguages.ts'
+
+/** The editor's languages that each server speaks. */
+const SERVERS: Record<string, readonly string[]> = {
+  typescript: ['typescript', 'javascript'],
+  python: ['python'],
+  go: ['go'],
+  css: ['css', 'scss', 'less'],
+  html: ['html'],
+  json: ['json'],
+  rust: ['rust'],
+}
+
+export function serverLanguageForPath(path: string): string | undefined {
+  const language = editorLanguageForPath(path)
+  return Object.keys(SERVERS).find((server) => editorLanguagesForServer(server).includes(language))
+}
+
+export const editorLanguagesForServer = (server: string) => SERVERS[server] ?? []
+
+export function lspLanguageIdForPath(path: string): string {
+  const language = editorLanguageForPath(path)
+  return /\.[jt]sx$/i.test(path) ? `${language}react` : language
+}

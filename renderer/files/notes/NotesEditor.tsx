@@ -1,0 +1,120 @@
+import { Placeholder } from '@tiptap/extensions'
+import { type Content, type Editor, EditorContent, useEditor, useEditorState } from '@tiptap/react'
+import { BubbleMenu } from '@tiptap/react/menus'
+import { StarterKit } from '@tiptap/starter-kit'
+import { Bold, Italic, SquarePen } from 'lucide-react'
+import { type PointerEvent, useState } from 'react'
+import type { ProjectNotes } from '../../contracts/records/projects/projectNotes.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import './notesEditor.css'
+import { seedComposerFromNote } from './seedComposerFromNote.ts'
+import { useProjectNotesStore } from './useProjectNotesStore.ts'
+
+/** Starts with the stored document, and owns the text from then on. */
+export function NotesEditor({ projectId }: { projectId: string }) {
+  const isCompact = useCompactLayout()
+  const [options] = useState(() => ({
+    content: useProjectNotesStore.getState().byProject[projectId]?.doc as Content,
+    extensions: [StarterKit, Placeholder.configure({ placeholder: t('Write notes for this project…') })],
+    editorProps: {
+      attributes: {
+        class: 'quorvane-notes',
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': t('Notes'),
+      },
+    },
+  }))
+  const editor = useEditor({
+    ...options,
+    onUpdate({ editor: changed }) {
+      // Through text, since the editor's records may hold members without a value.
+      const doc = changed.isEmpty
+        ? null
+        : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])
+      useProjectNotesStore.getState().setDoc(projectId, doc)
+    },
+  })
+
+  function handlePointerDown(event: PointerEvent) {
+    if (event.pointerType === 'mouse') {
+      if (event.target !== event.currentTarget) return
+      event.preventDefault()
+      editor.commands.focus('end')
+    } else if (isCompact && !editor.isFocused) {
+      focusWithoutScrolling(editor, event)
+    }
+  }
+
+  return (
+    <div
+      role="presentation"
+      className="h-full cursor-text overflow-y-auto p-3 text-sm"
+      onPointerDown={handlePointerDown}
+    >
+      <EditorContent editor={editor} />
+      <BubbleMenu
+        editor={editor}
+        className="z-30 flex items-center gap-0.5 rounded-panel bg-overlay p-1 shadow-overlay"
+      >
+        <SelectionActions editor={editor} projectId={projectId} />
+      </BubbleMenu>
+    </div>
+  )
+}
+
+function SelectionActions({ editor, projectId }: { editor: Editor; projectId: string }) {
+  const marks = useEditorState({
+    editor,
+    selector: () => ({ bold: editor.isActive('bold'), italic: editor.isActive('italic') }),
+  })
+  function startThread() {
+    const { doc, selection } = editor.state
+    seedComposerFromNote(projectId, doc.textBetween(selection.from, selection.to, '\n'))
+  }
+  return (
+    <>
+      <IconButton
+        size="sm"
+        label={t('Bold')}
+        isActive={marks.bold}
+        preventFocusOnPress
+        onPress={() => editor.chain().focus().toggleBold().run()}
+      >
+        <Bold />
+      </IconButton>
+      <IconButton
+        size="sm"
+        label={t('Italic')}
+        isActive={marks.italic}
+        preventFocusOnPress
+        onPress={() => editor.chain().focus().toggleItalic().run()}
+      >
+        <Italic />
+      </IconButton>
+      <span className="mx-0.5 h-4 border-l border-separator" />
+      <Button
+        size="sm"
+        variant="ghost"
+        aria-label={t('New thread from the selection')}
+        preventFocusOnPress
+        onPress={startThread}
+      >
+        <SquarePen />
+        {t('New thread')}
+      </Button>
+    </>
+  )
+}
+
+/** A phone would push the whole page up to make room for its keyboard. */
+function focusWithoutScrolling(editor: Editor, event: PointerEvent): void {
+  event.preventDefault()
+  const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })
+  editor.commands.focus(place?.pos ?? 'end', { scrollIntoView: false })
+  window.scrollTo(0, 0)
+  requestAnimationFrame(() => window.scrollTo(0, 0))
+}

@@ -1,0 +1,73 @@
+import { DragDropProvider } from '@dnd-kit/react'
+import { isSortable } from '@dnd-kit/react/sortable'
+import { Plus } from 'lucide-react'
+import { type FocusEvent, type FormEvent, useState } from 'react'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { SECTION_HEADER_LABEL_CLASS } from '../../shell/chrome/chromeClasses.ts'
+import { DRAG_SENSORS } from '../../shell/drag/dragSensors.ts'
+import { TodoRow } from './TodoRow.tsx'
+import { useProjectNotesStore } from './useProjectNotesStore.ts'
+
+/** Until a phone's keyboard has come up. */
+const KEYBOARD_MS = 250
+
+export function TodoList({ projectId }: { projectId: string }) {
+  const todos = useProjectNotesStore(({ byProject }) => byProject[projectId]?.todos) ?? []
+  const [text, setText] = useState('')
+  const { addTodo, moveTodo } = useProjectNotesStore.getState()
+  const remaining = todos.filter(({ done }) => !done).length
+
+  function add(event: FormEvent) {
+    event.preventDefault()
+    addTodo(projectId, text)
+    setText('')
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex h-row shrink-0 items-center gap-2 px-3">
+        <h3 className={SECTION_HEADER_LABEL_CLASS}>{t('Todos')}</h3>
+        {todos.length > 0 && (
+          <span className="text-xs text-muted tabular-nums">{t('{remaining} open', { remaining })}</span>
+        )}
+      </div>
+      <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-2" onFocus={bringFieldIntoView}>
+        <DragDropProvider
+          sensors={DRAG_SENSORS}
+          onDragEnd={({ canceled, operation: { source } }) => {
+            if (!canceled && isSortable(source) && source.index !== source.initialIndex)
+              moveTodo(projectId, source.initialIndex, source.index)
+          }}
+        >
+          <ul>
+            {todos.map((todo, index) => (
+              <TodoRow key={todo.id} todo={todo} index={index} projectId={projectId} />
+            ))}
+          </ul>
+        </DragDropProvider>
+        <form
+          className="flex h-row items-center gap-2 rounded-md pr-0.5 pl-1.5 focus-within:bg-row-hover"
+          onSubmit={add}
+        >
+          <Plus aria-hidden className="size-4 shrink-0 text-muted" />
+          <input
+            aria-label={t('New todo')}
+            placeholder={t('Add a todo…')}
+            enterKeyHint="done"
+            className="h-full min-w-0 flex-1 bg-transparent text-sm outline-none placeholder:text-muted"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+          <IconButton size="sm" type="submit" label={t('Add todo')} isDisabled={text.trim() === ''}>
+            <Plus />
+          </IconButton>
+        </form>
+      </div>
+    </div>
+  )
+}
+
+function bringFieldIntoView({ target }: FocusEvent): void {
+  if (target instanceof HTMLInputElement)
+    setTimeout(() => target.scrollIntoView({ block: 'center', behavior: 'smooth' }), KEYBOARD_MS)
+}

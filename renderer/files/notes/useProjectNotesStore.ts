@@ -1,0 +1,163 @@
+import { create } from 'zustand'
+import type { ProjectNotes, ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
+
+const SAVE_DELAY_MS = 600
+const RETRY_DELAY_MS = 500
+
+export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
+  status: 'loading' | 'ready'
+  /** The host's copy changed meanwhile. Nothing is saved until the user reloads. */
+  conflict?: boolean
+}
+
+type NotesState = {
+  byProject: Record<string, ProjectNotesEntry>
+  /** Only with `force` does it drop unsaved edits. */
+  refresh: (projectId: string, force?: boolean) => void
+  setDoc: (projectId: string, doc: ProjectNotes['doc']) => void
+  addTodo: (projectId: string, text: string) => void
+  toggleTodo: (projectId: string, todoId: string) => void
+  updateTodoText: (projectId: string, todoId: string, text: string) => void
+  removeTodo: (projectId: string, todoId: string) => void
+  moveTodo: (projectId: string, from: number, to: number) => void
+  flush: (projectId: string) => void
+  flushAll: () => void
+}
+
+const NO_NOTES: ProjectNotesEntry = { status: 'ready', doc: null, todos: [] }
+
+/** Edits show at once, and go to the project's host after a pause, over the revision that this window last saw. */
+export const useProjectNotesStore = create<NotesState>()((_set, get) => ({
+  byProject: {},
+  refresh: (projectId, force = false) => void loadProjectNotes(projectId, force),
+  setDoc: (projectId, doc) => edit(projectId, { doc }),
+  addTodo(projectId, typed) {
+    const todo = {
+      id: crypto.randomUUID(),
+      text: typed.trim(),
+      done: false,
+      createdAt: new Date().toISOString(),
+    }
+    if (todo.text) editTodos(projectId, (todos) => [...todos, todo])
+  },
+  toggleTodo: (projectId, todoId) => editTodo(projectId, todoId, ({ done }) => ({ done: !done })),
+  updateTodoText: (projectId, todoId, text) => editTodo(projectId, todoId, () => ({ text })),
+  removeTodo: (projectId, todoId) => editTodos(projectId, (todos) => todos.filter(({ id }) => id !== todoId)),
+  moveTodo: (projectId, from, to) =>
+    editTodos(projectId, (todos) =>
+      todos[from] && todos[to] ? todos.toSpliced(from, 1).toSpliced(to, 0, todos[from]) : todos,
+    ),
+  flush: (projectId) => void saveProjectNotes(projectId),
+  flushAll: () => Object.keys(get().byProject).forEach(get().flush),
+}))
+
+// A closing page sends hardly anything, but it is hidden first.
+globalThis.document?.addEventListener(
+  'visibilitychange',
+  () => document.hidden && useProjectNotesStore.getState().flushAll(),
+)
+globalThis.addEventListener?.('beforeunload', () => useProjectNotesStore.getState().flushAll())
+
+/** What screens don't see. An entry has unsaved edits unless it is the very object that the host confirmed. */
+type Books = {
+  confirmed?: ProjectNotesEntry
+  revision: string | null
+  timer?: ReturnType<typeof setTimeout>
+  isSaving: boolean
+  savesAgain: boolean
+}
+const booksByProject = new Map<string, Books>()
+
+function booksOf(projectId: string): Books {
+  const books = booksByProject.get(projectId) ?? { revision: null, isSaving: false, savesAgain: false }
+  booksByProject.set(projectId, books)
+  return books
+}
+
+const entryOf = (projectId: string) => useProjectNotesStore.getState().byProject[projectId]
+
+function put(projectId: string, entry: ProjectNotesEntry): void {
+  useProjectNotesStore.setState(({ byProject }) => ({ byProject: { ...byProject, [projectId]: entry } }))
+}
+
+function edit(projectId: string, change: Partial<ProjectNotesEntry>): void {
+  const books = booksOf(projectId)
+  put(projectId, { ...(entryOf(projectId) ?? NO_NOTES), ...change })
+  clearTimeout(books.timer)
+  books.timer = setTimeout(() => void saveProjectNotes(projectId), SAVE_DELAY_MS)
+}
+
+function editTodos(projectId: string, change: (todos: ProjectTodo[]) => ProjectTodo[]): void {
+  edit(projectId, { todos: change(entryOf(projectId)?.todos ?? []) })
+}
+
+function editTodo(
+  projectId: string,
+  todoId: string,
+  change: (todo: ProjectTodo) => Partial<ProjectTodo>,
+): void {
+  editTodos(projectId, (todos) =>
+    todos.map((todo) => (todo.id === todoId ? { ...todo, ...change(todo) } : todo)),
+  )
+}
+
+async function saveProjectNotes(projectId: string): Promise<void> {
+  const books = booksOf(projectId)
+  const entry = entryOf(projectId)
+  clearTimeout(books.timer)
+  if (entry?.status !== 'ready' || entry.conflict || entry === books.confirmed) return
+  books.savesAgain = books.isSaving
+  if (books.isSaving) return
+
+  books.isSaving = true
+  const save = {
+    projectId,
+    baseRevision: books.revision,
+    replacement: { doc: entry.doc, todos: entry.todos },
+  }
+  try {
+    const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
+    if (status === 'conflict') put(projectId, { ...entryOf(projectId)!, conflict: true })
+    else if (notes?.projectId === projectId)
+      Object.assign(books, { confirmed: entry, revision: notes.revision ?? null })
+    else throw new Error(t('The host did not confirm the guarded Notes save.'))
+  } catch (error) {
+    showFailure(error)
+  }
+  books.isSaving = false
+  if (books.savesAgain) await saveProjectNotes(projectId)
+}
+
+async function loadProjectNotes(projectId: string, force: boolean): Promise<void> {
+  const books = booksOf(projectId)
+  const before = entryOf(projectId)
+  if (books.isSaving || before?.status === 'loading' || (!force && before && before !== books.confirmed))
+    return
+  clearTimeout(books.timer)
+  put(projectId, { status: 'loading', doc: before?.doc ?? null, todos: before?.todos ?? [] })
+  try {
+    const notes = await withOneRetry(() => callHost('dbGetProjectNotes', projectId))
+    books.confirmed = { status: 'ready', doc: notes?.doc ?? null, todos: notes?.todos ?? [] }
+    books.revision = notes?.revision ?? null
+    put(projectId, books.confirmed)
+  } catch (error) {
+    showFailure(error)
+    // Without a revision, a save over notes that could not be read is refused.
+    books.confirmed ??= NO_NOTES
+    put(projectId, before ?? NO_NOTES)
+  }
+}
+
+async function withOneRetry<Result>(call: () => Promise<Result>): Promise<Result> {
+  try {
+    return await call()
+  } catch (error) {
+    if (!isHostConnectionError(error)) throw error
+    await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS))
+    return call()
+  }
+}

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import { ProjectTreeLoader } from './ProjectTreeLoader.ts'
+
+const view = {}
+const tree = useProjectTreeStore.getState
+let asked: { path: string; answer: (name: string) => void; fail: (error: Error) => void }[]
+let loader: ProjectTreeLoader
+
+async function answerAll(name: string) {
+  for (const { answer } of asked.splice(0)) answer(name)
+  await vi.advanceTimersByTimeAsync(0)
+}
+const shown = (path = '') => tree().directoryEntries[path]?.map(({ name }) => name)
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  asked = []
+  tree().resetForRoot(crypto.randomUUID())
+  const list = (path: string) =>
+    new Promise<never[]>((resolve, fail) =>
+      asked.push({ path, fail, answer: (name) => resolve([{ name } as never]) }),
+    )
+  loader = new ProjectTreeLoader({ list, forgetRequests() {} }, 0)
+  loader.update(view, 0, true)
+  await answerAll('first')
+})
+afterEach(() => void vi.useRealTimers())
+
+it('reloads once for a burst of changes', async () => {
+  for (const token of [1, 2, 3]) {
+    expect(asked).toEqual([])
+    loader.update(view, token, true)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(asked).toHaveLength(1)
+  await answerAll('second')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([shown(), asked, tree().loadingPaths]).toEqual([['second'], [], {}])
+})
+
+it('asks nothing while hidden, and at once when it shows again', async () => {
+  loader.update(view, 1, false)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(asked).toEqual([])
+  loader.update(view, 1, true)
+  expect(asked).toHaveLength(1)
+})
+
+it('asks anew for a folder whose listing is on its way, and drops the older answer', async () => {
+  void loader.load(['src'])
+  void loader.load(['src'])
+  await answerAll('old')
+  expect(shown('src')).toBeUndefined()
+  await answerAll('new')
+  expect(shown('src')).toEqual(['new'])
+})
+
+it('drops what arrives for another root', async () => {
+  void loader.refresh()
+  tree().resetForRoot('other')
+  await answerAll('late')
+  expect(shown()).toBeUndefined()
+})
+
+it('shows a folder that is gone as empty', async () => {
+  const loading = loader.load(['gone'])
+  asked[0]!.fail(Object.assign(new Error('missing'), { code: 'ENOENT' }))
+  await loading
+  expect(shown('gone')).toEqual([])
+})

@@ -1,0 +1,49 @@
+import { Plus, Search, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
+import { t } from '../../frame/text/t.ts'
+import { MobileCircleButton, MobilePageBottomActions } from '../../shell/phone/pageSlots.tsx'
+import { useKeyboardVisibilityOffset } from '../../shell/phone/useKeyboardOffset.ts'
+import { newEntryItems } from './treeMenu.tsx'
+
+type Props = {
+  isSearching: boolean
+  onOpenSearch: () => void
+  onCloseSearch: () => void
+  onAction: (id: string) => void
+}
+
+export function ProjectTreePhoneActions({ isSearching, onOpenSearch, onCloseSearch, onAction }: Props) {
+  const [isAdding, setAdding] = useState(false)
+  const hasKeyboard = useKeyboardVisibilityOffset() > 0
+  const hadKeyboard = useRef(false)
+  // Putting the keyboard away ends the search.
+  useEffect(() => {
+    if (isSearching && hadKeyboard.current && !hasKeyboard) onCloseSearch()
+    hadKeyboard.current = isSearching && hasKeyboard
+  }, [isSearching, hasKeyboard, onCloseSearch])
+  return (
+    <>
+      <MobilePageBottomActions side="left">
+        <MobileCircleButton
+          aria-label={t(isSearching ? 'Close search' : 'Search files')}
+          onPress={isSearching ? onCloseSearch : onOpenSearch}
+        >
+          {isSearching ? <X /> : <Search />}
+        </MobileCircleButton>
+      </MobilePageBottomActions>
+      <MobilePageBottomActions side="right">
+        <MobileCircleButton aria-label={t('New file or folder')} onPress={() => setAdding(true)}>
+          <Plus />
+        </MobileCircleButton>
+      </MobilePageBottomActions>
+      <ResponsiveContextMenu
+        position={isAdding ? { x: 0, y: 0 } : undefined}
+        label={t('New file or folder')}
+        items={newEntryItems()}
+        onAction={onAction}
+        onClose={() => setAdding(false)}
+      />
+    </>
+  )
+}

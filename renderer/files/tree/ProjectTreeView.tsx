@@ -1,0 +1,159 @@
+import { ChevronsDownUp } from 'lucide-react'
+import { type CSSProperties, type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
+import { SearchField } from '../../frame/controls/SearchField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
+import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
+import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { useIsProjectTreeDropTarget, useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
+import type { TreeDraft } from './flattenProjectTree.ts'
+import { projectTreeActions } from './projectTreeActions.ts'
+import { ProjectTreeList } from './ProjectTreeList.tsx'
+import { ProjectTreePhoneActions } from './ProjectTreePhoneActions.tsx'
+import { ProjectTreeSearchResults } from './ProjectTreeSearchResults.tsx'
+import { dropTargetProps } from './treeDrag.ts'
+import { rootMenu } from './treeMenu.tsx'
+import { rootKeyOf, useProjectTreeLoader } from './useProjectTreeLoader.ts'
+
+export type ProjectTreeViewProps = {
+  rootContext: FilesRootContext
+  visible?: boolean | undefined
+  compact?: boolean | undefined
+  /** Whether it fills the bottom slots of a phone's page. */
+  compactActionsVisible?: boolean | undefined
+  onSelectFile: (path: string) => void
+  onPinFile?: (path: string) => void
+}
+
+/** The files of a project or worktree. */
+export function ProjectTreeView(props: ProjectTreeViewProps) {
+  // What was typed belongs to its root.
+  return <RootTree key={rootKeyOf(props.rootContext)} {...props} />
+}
+
+function RootTree({
+  rootContext: root,
+  visible = true,
+  compact,
+  compactActionsVisible,
+  onSelectFile,
+  onPinFile,
+}: ProjectTreeViewProps) {
+  useProjectTreeLoader(root, visible)
+  const isInStore = useProjectTreeStore(({ rootKey }) => rootKey === rootKeyOf(root))
+  const isDropTarget = useIsProjectTreeDropTarget('')
+  const [draft, setDraft] = useState<TreeDraft>()
+  const actions = useMemo(
+    () => projectTreeActions({ root, onSelectFile, onPinFile, setDraft }),
+    [root, onSelectFile, onPinFile],
+  )
+  const { field, query, setQuery, isSearchOpen, openSearch, closeSearch } = useTreeSearch(visible)
+  const { setScrollContainer, scrollEl, scrollFadeStyle } = useScrollFade({ maxFadePx: 10 })
+  const runOnRoot = (id: string) => void actions.run(id).catch(showFailure)
+  const rowHeight = compact ? 48 : 24
+  const canReveal = isOnThisHost(root)
+
+  /** The results stay while the focus is among them, or a press on one could never end. */
+  function handleBlur({ currentTarget, relatedTarget }: FocusEvent) {
+    if (!compact && document.hasFocus() && !currentTarget.contains(relatedTarget)) closeSearch()
+  }
+
+  return (
+    <div
+      role="presentation"
+      className="flex size-full min-h-0 flex-col"
+      style={{ '--tree-row': `${rowHeight}px` } as CSSProperties}
+      onBlur={handleBlur}
+    >
+      {(!compact || isSearchOpen) && (
+        <div data-quorvane-find-scope="tree" className="flex shrink-0 items-center gap-1 p-2 pb-1">
+          <SearchField
+            ref={field}
+            label={t('Search files')}
+            className="flex-1"
+            value={query}
+            onChange={setQuery}
+          />
+          {!compact && (
+            <IconButton
+              label={t('Collapse all')}
+              tooltipDelay={200}
+              onPress={() => runOnRoot('collapse-all')}
+            >
+              <ChevronsDownUp />
+            </IconButton>
+          )}
+        </div>
+      )}
+      <ContextMenuTrigger items={rootMenu(canReveal)} onAction={runOnRoot}>
+        <div
+          ref={setScrollContainer}
+          tabIndex={-1}
+          className={`min-h-0 flex-1 overflow-y-auto rounded-md px-2 py-1 ring-focus outline-none ring-inset ${isDropTarget ? 'ring-1' : ''}`}
+          style={scrollFadeStyle}
+          {...dropTargetProps('', actions.moveEntry)}
+        >
+          {query.trim() ? (
+            <ProjectTreeSearchResults
+              root={root}
+              query={query}
+              onOpen={(entry) => {
+                closeSearch()
+                actions.openSearchResult(entry).catch(showFailure)
+              }}
+            />
+          ) : (
+            isInStore && (
+              <ProjectTreeList
+                key={rowHeight}
+                scroller={scrollEl}
+                rowHeight={rowHeight}
+                draft={draft}
+                canReveal={canReveal}
+                actions={actions}
+              />
+            )
+          )}
+        </div>
+      </ContextMenuTrigger>
+      {compact && compactActionsVisible && (
+        <ProjectTreePhoneActions
+          isSearching={isSearchOpen}
+          onOpenSearch={openSearch}
+          onCloseSearch={closeSearch}
+          onAction={runOnRoot}
+        />
+      )}
+    </div>
+  )
+}
+
+function useTreeSearch(isVisible: boolean) {
+  const field = useRef<HTMLInputElement>(null)
+  const [query, setQuery] = useState('')
+  const [isSearchOpen, setSearchOpen] = useState(false)
+  const [controls] = useState(() => ({
+    openSearch() {
+      // A phone shows its keyboard only for a focus that comes within the tap.
+      flushSync(() => setSearchOpen(true))
+      field.current?.focus()
+      field.current?.select()
+    },
+    closeSearch() {
+      setSearchOpen(false)
+      setQuery('')
+    },
+  }))
+  useEffect(() => {
+    if (!isVisible) return
+    return useFindFocusStore.subscribe(
+      (now, before) => now.treeFocusToken !== before.treeFocusToken && controls.openSearch(),
+    )
+  }, [isVisible, controls])
+  return { field, query, setQuery, isSearchOpen, ...controls }
+}

@@ -1,0 +1,60 @@
+import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+
+type Props = {
+  initialName?: string
+  /** When it fails the field stays, with what was typed. */
+  onCommit: (name: string) => Promise<void>
+  onCancel: () => void
+}
+
+export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
+  /** Enter and the blur that follows must not commit twice, and leaving a refused name gives it up. */
+  const last = useRef<{ name: string; state: 'running' | 'refused' } | 'cancelled'>(undefined)
+  const takeFocus = useCallback((input: HTMLInputElement | null) => {
+    // A closing menu first hands the focus back to where it came from.
+    const frame = requestAnimationFrame(() => {
+      const dot = input?.value.lastIndexOf('.') ?? -1
+      input?.focus()
+      input?.setSelectionRange(0, dot > 0 ? dot : input.value.length)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [])
+
+  function cancel() {
+    last.current = 'cancelled'
+    onCancel()
+  }
+  function commit(name: string, isLeaving: boolean) {
+    const before = last.current
+    if (before === 'cancelled' || before?.state === 'running') return
+    if (name === initialName || name === '' || (isLeaving && name === before?.name)) return cancel()
+    last.current = { name, state: 'running' }
+    onCommit(name).catch((error: unknown) => {
+      last.current = { name, state: 'refused' }
+      showFailure(error)
+    })
+  }
+  function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    const name = event.currentTarget.value.trim()
+    if (event.key === 'Escape') cancel()
+    else if (event.key === 'Enter' && name) commit(name, false)
+  }
+  return (
+    <input
+      ref={takeFocus}
+      aria-label={t('Name')}
+      defaultValue={initialName}
+      autoCapitalize="off"
+      autoCorrect="off"
+      spellCheck={false}
+      className="h-[85%] w-full min-w-0 rounded-sm bg-field px-1 text-foreground ring-1 ring-focus outline-none"
+      onKeyDown={handleKeyDown}
+      onBlur={(event) => commit(event.currentTarget.value.trim(), true)}
+      onClick={(event) => event.stopPropagation()}
+    />
+  )
+}

@@ -1,0 +1,145 @@
+import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { t } from '../../frame/text/t.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+import { pathBasename } from '../../frame/util/paths.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { joinLocationPath } from '../../state/files/editorPaths.ts'
+import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import { confirmDiscardingFile } from '../editor/unsavedChanges.ts'
+import { childPathOf, type EntryType, listingOf, parentPathOf, type TreeDraft } from './flattenProjectTree.ts'
+import { isNotFoundError } from './isNotFoundError.ts'
+import { treeLoaderOf } from './useProjectTreeLoader.ts'
+
+export type TreeView = {
+  root: FilesRootContext
+  onSelectFile: (path: string) => void
+  onPinFile: ((path: string) => void) | undefined
+  setDraft: (draft: TreeDraft | undefined) => void
+}
+
+export type ProjectTreeActions = ReturnType<typeof projectTreeActions>
+/** The root has the empty path. */
+export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
+
+/** What a user does in a tree. Each rejects when the host refuses, and leaves tree and typed name as they were. */
+export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: TreeView) {
+  const { projectLocation } = root
+  const tree = useProjectTreeStore.getState
+  const editor = useFileEditorStore.getState
+  const reload = async (paths: string[]) => treeLoaderOf(root)?.load(paths)
+  const dropOlderListings = () => treeLoaderOf(root)?.invalidatePendingLoads()
+  const isUnknown = (path: string) => !listingOf(tree(), path) && tree().loadingPaths[path] !== true
+
+  async function toggleDirectory(path: string) {
+    const opens = tree().expandedPaths[path] !== true
+    tree().setExpanded(path, opens)
+    if (opens && isUnknown(path)) await reload([path])
+  }
+
+  async function selectFile(path: string) {
+    const { activePath } = editor()
+    if (activePath && activePath !== path && !(await confirmDiscardingFile(activePath))) return
+    onSelectFile(path)
+  }
+
+  async function startCreating(parentPath: string, type: EntryType) {
+    tree().setExpanded(parentPath, true)
+    setDraft({ mode: 'create', type, parentPath })
+    if (parentPath) await reload([parentPath])
+  }
+
+  async function createEntry(parentPath: string, type: EntryType, name: string) {
+    const path = childPathOf(parentPath, name)
+    await callHost('createProjectEntry', { projectLocation, path, type })
+    dropOlderListings()
+    editor().bumpRefreshToken()
+    setDraft(undefined)
+    if (type === 'directory') return
+    await selectFile(path)
+    onPinFile?.(path)
+  }
+
+  async function renameEntry(path: string, nextName: string) {
+    await callHost('renameProjectEntry', { projectLocation, path, nextName })
+    followMove(path, childPathOf(parentPathOf(path), nextName))
+    setDraft(undefined)
+  }
+
+  async function moveEntry(path: string, nextParentPath: string) {
+    // Dropped where it was picked up.
+    if (nextParentPath === path || nextParentPath === parentPathOf(path)) return
+    await callHost('moveProjectEntry', { projectLocation, path, nextParentPath })
+    followMove(path, childPathOf(nextParentPath, pathBasename(path)))
+  }
+
+  function followMove(from: string, to: string) {
+    dropOlderListings()
+    editor().renamePath(from, to)
+  }
+
+  async function deleteEntry({ path, type }: TreeTarget) {
+    const body = t(
+      type === 'directory'
+        ? 'The folder and everything in it is deleted for good.'
+        : 'The file is deleted for good.',
+    )
+    if (!(await askToConfirm({ title: t('Delete {path}?', { path }), body, confirmLabel: t('Delete') })))
+      return
+    await callHost('deleteProjectEntry', { projectLocation, path }).catch((error: unknown) => {
+      if (!isNotFoundError(error)) throw error
+    })
+    dropOlderListings()
+    editor().removePath(path)
+    if (type === 'directory') tree().setDirectoryEntries({ [path]: [] })
+    await reload([parentPathOf(path)])
+  }
+
+  async function openSearchResult({ path, type }: TreeTarget) {
+    const segments = path.split('/')
+    const ancestors = segments.map((_, depth) => segments.slice(0, depth).join('/'))
+    const ownListing = type === 'directory' ? [path] : []
+    tree().expandMany([...ancestors, ...ownListing])
+    await Promise.all([
+      reload([...ancestors.filter(isUnknown), ...ownListing]),
+      type !== 'directory' && selectFile(path),
+    ])
+  }
+
+  /** By the ids of `treeMenu.tsx`. */
+  const commands: Record<string, (target: TreeTarget) => Promise<unknown>> = {
+    reveal: ({ path }) => callHost('revealProjectEntry', { projectLocation, path }),
+    'new-file': ({ path }) => startCreating(path, 'file'),
+    'new-folder': ({ path }) => startCreating(path, 'directory'),
+    'copy-path': ({ path }) => copyText(joinLocationPath(projectLocation, path)),
+    'copy-relative-path': ({ path }) => copyText(path),
+    rename: async ({ path }) => setDraft({ mode: 'rename', path }),
+    delete: deleteEntry,
+    async 'collapse-all'() {
+      tree().collapseAll()
+      tree().clearDirectoryEntries()
+      await reload([''])
+    },
+    async refresh() {
+      await treeLoaderOf(root)?.refresh()
+      await editor().refreshOpenBuffers()
+    },
+  }
+  const run = async (id: string, target: TreeTarget = { path: '', type: 'directory' }) =>
+    commands[id]?.(target)
+  const cancelDraft = () => setDraft(undefined)
+
+  return {
+    toggleDirectory,
+    selectFile,
+    pinFile: onPinFile,
+    createEntry,
+    renameEntry,
+    moveEntry,
+    openSearchResult,
+    cancelDraft,
+    run,
+  }
+}

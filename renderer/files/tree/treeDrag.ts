@@ -1,0 +1,51 @@
+import type { DragEvent } from 'react'
+import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import type { ProjectTreeActions, TreeTarget } from './projectTreeActions.ts'
+
+const TREE_DRAG_TYPE = 'application/quorvane-project-tree'
+
+/** A drag from another window names a path of another project, so only this is believed. */
+let dragged: { path: string; generation: number } | undefined
+
+export function dragSourceProps({ path, type }: TreeTarget) {
+  return {
+    draggable: true,
+    onDragStart({ dataTransfer }: DragEvent) {
+      const payload = JSON.stringify({ path, type })
+      dragged = { path, generation: useProjectTreeStore.getState().generation }
+      dataTransfer.setData(TREE_DRAG_TYPE, payload)
+      if (type !== 'directory') dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, payload)
+      dataTransfer.effectAllowed = type === 'directory' ? 'move' : 'copyMove'
+    },
+    onDragEnd() {
+      dragged = undefined
+      useProjectTreeStore.getState().setDropTargetPath(null)
+    },
+  }
+}
+
+export function dropTargetProps(folderPath: string, moveEntry: ProjectTreeActions['moveEntry']) {
+  const tree = useProjectTreeStore.getState
+  function take(event: DragEvent): string | undefined {
+    if (dragged?.generation !== tree().generation || !event.dataTransfer.types.includes(TREE_DRAG_TYPE))
+      return undefined
+    event.preventDefault()
+    event.stopPropagation()
+    return dragged.path
+  }
+  return {
+    onDragOver(event: DragEvent) {
+      if (take(event)) tree().setDropTargetPath(folderPath)
+    },
+    onDragLeave() {
+      if (tree().dropTargetPath === folderPath) tree().setDropTargetPath(null)
+    },
+    onDrop(event: DragEvent) {
+      const path = take(event)
+      tree().setDropTargetPath(null)
+      if (path) moveEntry(path, folderPath).catch(showFailure)
+    },
+  }
+}
