@@ -3,6 +3,7 @@ import optimizeLocales from '@react-aria/optimize-locales-plugin'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { commonLanguages } from './bin/commonLanguages.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
 import { compileTexts } from './bin/texts/compileTexts.ts'
@@ -30,6 +31,7 @@ export default defineConfig({
     compileTexts(),
     messageCatalogs(),
     fileIcons(),
+    commonLanguages(),
     pageScripts(),
     pagePreloads(),
     // The kit brings its own texts in 34 languages, all of them in the first load.
@@ -37,6 +39,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
   ],
+  worker: { plugins: () => [commonLanguages()] },
   define: { __APP_VERSION__: JSON.stringify(version) },
   // Found at the start: the server would reload the page for each package it meets later. Component tests run from the
   // folder above, which holds more than what runs in a browser.

@@ -1,3 +1,78 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { DiffModeEnum, DiffView, type DiffFile } from '@git-diff-view/react'
+import { useEffect, useMemo, useState } from 'react'
+import { FallbackBoundary } from '../frame/controls/FallbackBoundary.tsx'
+import { t } from '../frame/text/t.ts'
+import { CommandOutputViewport, OUTPUT_BOUNDS } from '../timeline/CommandOutputViewport.tsx'
+import type { DiffBuildItem } from './diff/buildDiffFile.ts'
+import { buildDiffFiles, createDiffFile, useDiffTheme } from './diff/diffBuildClient.ts'
+import { splitDiffText } from './diff/splitDiffText.ts'
+import './diff/diffView.css'
 
-export const InlineDiffView = notBuiltView('inline diff')
+const MAX_LENGTH = 100_000
+
+type Props = { diffText: string; filePath: string; oldText?: string; newText?: string }
+type BuiltFile = { key: string; path: string; model: DiffFile }
+
+/** The diff that an item of a conversation carries. Whatever fails, its text is shown. */
+export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) {
+  const theme = useDiffTheme()
+  const request = useMemo(
+    () =>
+      diffText.length > MAX_LENGTH
+        ? undefined
+        : { theme, items: buildItems({ diffText, filePath, oldText, newText }) },
+    [diffText, filePath, oldText, newText, theme],
+  )
+  const [built, setBuilt] = useState<{ request: object; files: BuiltFile[] }>()
+
+  useEffect(() => {
+    if (!request) return undefined
+    let isWanted = true
+    void buildDiffFiles(request.items, request.theme)
+      .then((results) =>
+        results.flatMap(({ key, data, bundle }) =>
+          bundle ? [{ key, path: key.slice(key.indexOf(':') + 1), model: createDiffFile(data, bundle) }] : [],
+        ),
+      )
+      .catch(() => [])
+      .then((files) => isWanted && setBuilt({ request, files }))
+    return () => void (isWanted = false)
+  }, [request])
+
+  const plain = <CommandOutputViewport text={diffText} language="diff" />
+  if (!request) return plain
+  if (built?.request !== request) return <p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>
+  if (built.files.length < request.items.length) return plain
+  return (
+    <FallbackBoundary fallback={plain} resetKey={request}>
+      <div tabIndex={0} className={`${OUTPUT_BOUNDS} rounded-md border border-border -outline-offset-2`}>
+        {built.files.map(({ key, path, model }) => (
+          <div key={key}>
+            {built.files.length > 1 && (
+              <div className="truncate bg-content-fill px-3 py-1 font-mono text-xs">{path}</div>
+            )}
+            <DiffView
+              diffFile={model}
+              diffViewMode={DiffModeEnum.Unified}
+              diffViewTheme={theme}
+              diffViewFontSize={12}
+              diffViewHighlight
+              diffViewWrap={false}
+            />
+          </div>
+        ))}
+      </div>
+    </FallbackBoundary>
+  )
+}
+
+function buildItems({ diffText, filePath, oldText, newText }: Props): DiffBuildItem[] {
+  const pieces = splitDiffText(diffText, filePath)
+  const hasContents = pieces.length === 1 && oldText !== undefined && newText !== undefined
+  return pieces.map(({ displayPath, ...piece }, index) => ({
+    ...piece,
+    key: `${index}:${displayPath}`,
+    fileLang: displayPath.slice(displayPath.lastIndexOf('.') + 1),
+    ...(hasContents && { oldContent: oldText, newContent: newText }),
+  }))
+}

@@ -1,3 +1,4 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-
-export const CodeBlock = notBuiltView<{ text: string; lang: string; className?: string }>('code block')
+/** notBuilt: plain, until there is a highlighter. */
+export function CodeBlock({ text, className }: { text: string; lang: string; className?: string }) {
+  return <pre className={className}>{text}</pre>
+}

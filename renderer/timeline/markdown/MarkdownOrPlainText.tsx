@@ -1,3 +1,4 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-
-export const MarkdownOrPlainText = notBuiltView<{ text: string }>('markdown text')
+/** notBuilt: the text as it was written, until there is a markdown renderer. */
+export function MarkdownOrPlainText({ text }: { text: string }) {
+  return <div className="wrap-anywhere whitespace-pre-wrap">{text}</div>
+}

@@ -1,8 +1,14 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { assistantItemText } from '../../threads/projection/assistantText.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
 
-export const AssistantMessageRow = notBuiltView<{
+/** notBuilt: only the message's text so far. */
+export function AssistantMessageRow({
+  item,
+}: {
   threadId: string
   item: RuntimeItem
   isTurnActive: boolean
-}>('assistant message')
+}) {
+  return <MarkdownOrPlainText text={assistantItemText(item)} />
+}

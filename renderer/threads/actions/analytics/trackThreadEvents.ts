@@ -38,6 +38,13 @@ export function trackThreadRequestResolved(
 }
 
 /** What is counted has happened already: trouble with counting must not make it look like a failure. */
+export function trackCheckpointReverted(
+  thread: Thread | undefined,
+  outcome: 'complete' | 'local_only',
+): void {
+  capture('thread.checkpoint_reverted', () => ({ ...(thread && threadAnalyticsProperties(thread)), outcome }))
+}
+
 function capture(event: string, properties: () => AnalyticsProperties): void {
   try {
     statePorts.captureAnalyticsEvent(event, properties())

@@ -1,0 +1,26 @@
+import { Component, type ReactNode } from 'react'
+
+type Props = {
+  fallback: ReactNode
+  /** A change gives the children another try. */
+  resetKey?: unknown
+  children: ReactNode
+}
+type State = { hasFailed: boolean; resetKey: unknown }
+
+/** Shows something plainer in place of children that fail to render, instead of the crash screen. */
+export class FallbackBoundary extends Component<Props, State> {
+  override state = { hasFailed: false, resetKey: this.props.resetKey }
+
+  static getDerivedStateFromError(): Partial<State> {
+    return { hasFailed: true }
+  }
+
+  static getDerivedStateFromProps({ resetKey }: Props, state: State): State | null {
+    return resetKey === state.resetKey ? null : { hasFailed: false, resetKey }
+  }
+
+  override render(): ReactNode {
+    return this.state.hasFailed ? this.props.fallback : this.props.children
+  }
+}

@@ -1,0 +1,80 @@
+import { DiffFile } from '@git-diff-view/react'
+import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import {
+  buildDiffFile,
+  type DiffBuildItem,
+  type DiffBuildReply,
+  type DiffBuildRequest,
+  type DiffBuildResult,
+  type DiffTheme,
+} from './buildDiffFile.ts'
+
+const WORKER_TIMEOUT_MS = 1500
+
+/** Answers a request once: with the worker's results, or without them by building here. */
+const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
+let worker: Worker | undefined
+let nextId = 0
+
+/** Never fails: without a worker, or with a slow one, the same is built on this thread. */
+export async function buildDiffFiles(
+  items: DiffBuildItem[],
+  theme: DiffTheme = 'dark',
+): Promise<DiffBuildResult[]> {
+  const buildHere = () => items.map((item) => buildDiffFile(item, theme))
+  const isBrowserClient = isRemoteHttpWebsocketTransport()
+  // There the worker's script comes over the network, which takes longer than one file does.
+  if ((isBrowserClient && items.length === 1) || typeof Worker === 'undefined') return buildHere()
+
+  const id = nextId++
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => pending.get(id)?.(), WORKER_TIMEOUT_MS)
+    pending.set(id, (results) => {
+      pending.delete(id)
+      clearTimeout(timer)
+      resolve(results ?? buildHere())
+    })
+    try {
+      worker ??= startWorker()
+      worker.postMessage({
+        id,
+        items,
+        theme,
+        ...(isBrowserClient && { fastTemplates: false }),
+      } satisfies DiffBuildRequest)
+    } catch {
+      giveUpWorker()
+    }
+  })
+}
+
+/** A model for the diff view. It holds its memory until `clear` is called. */
+export function createDiffFile(
+  data: DiffBuildResult['data'],
+  bundle: NonNullable<DiffBuildResult['bundle']>,
+): DiffFile {
+  return DiffFile.createInstance(data, bundle)
+}
+
+export const useDiffTheme = (): DiffTheme => useResolvedTheme()
+
+function startWorker(): Worker {
+  const started = new Worker(new URL('./diffBuildWorker.ts', import.meta.url), { type: 'module' })
+  started.addEventListener('message', ({ data }: MessageEvent<DiffBuildReply>) =>
+    pending.get(data.id)?.(data.results),
+  )
+  started.addEventListener('messageerror', giveUpWorker)
+  started.addEventListener('error', (event) => {
+    // Else it would go on to the window, and end in the crash screen.
+    event.preventDefault()
+    giveUpWorker()
+  })
+  return started
+}
+
+function giveUpWorker(): void {
+  worker?.terminate()
+  worker = undefined
+  for (const answer of pending.values()) answer()
+}

@@ -1,0 +1,166 @@
+import { CloudOff } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
+import { reloadThreadHistory } from '../../threads/history/hydration.ts'
+import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
+import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
+import { selectTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
+import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
+import {
+  ConversationTimelineList,
+  type ScrollToIndex,
+} from '../../timeline/list/ConversationTimelineList.tsx'
+import type { CheckpointActions } from '../../timeline/revert/createCheckpointReverter.ts'
+import { ForkSourceStrip } from '../../timeline/rows/forkRows.tsx'
+import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.tsx'
+import { ChatFollowContext, createChatFollowController } from '../../timeline/scroll/chatFollowController.ts'
+import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.tsx'
+import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
+import { useThreadItemContext } from './useThreadItemContext.ts'
+import { useTurnCheckpoints } from './useTurnCheckpoints.ts'
+
+type Props = {
+  thread: Thread
+  /** A dock shows something of the thread, which is then not empty. */
+  hasSupplementaryContent?: boolean
+  /** An item that a dock shows already. */
+  hiddenRuntimeItemId?: string
+  layoutChangeToken?: string
+  bottomInset?: number
+  checkpointActions?: CheckpointActions
+  onOpenProjectRelativePath?: (path: string, lineNumber?: number) => void
+}
+
+/** A thread's conversation: its list joined to the store, to scrolling, and to the aids for finding one's way. */
+export function TimelineHost(props: Props) {
+  return <ThreadTimeline key={props.thread.id} {...props} />
+}
+
+function ThreadTimeline(props: Props) {
+  const { thread, hiddenRuntimeItemId, layoutChangeToken } = props
+  const threadId = thread.id
+  const isHistoryAwaited = useHistoryLease(threadId)
+  const entries = useAppStore((state) => selectTimelineEntries(state, threadId, hiddenRuntimeItemId))
+  const isTurnActive = isTurnActiveStatus(thread.status)
+
+  const link = useChatScroll()
+  const { scroll, isSettled } = link
+  const [follow] = useState(createChatFollowController)
+  const threadContext = useThreadItemContext(thread, props.onOpenProjectRelativePath)
+  const context = useMemo(() => {
+    const { onContentHeightChange, isThreadOpenSettling } = scroll
+    return { ...threadContext, onContentHeightChange, isThreadOpenSettling }
+  }, [threadContext, scroll])
+  useTurnCheckpoints(threadId, context.projectLocation)
+  const sharedThreadCount = useAppStore(
+    ({ threads }) => threads.filter((other) => sharesFiles(thread, other)).length,
+  )
+
+  const scrollToIndexRef = useRef<ScrollToIndex | null>(null)
+  const registerScrollToIndex = useCallback(
+    (scrollTo: ScrollToIndex | null) => void (scrollToIndexRef.current = scrollTo),
+    [],
+  )
+  const loadOlder = useCallback(() => loadOlderRuntimeHistory(threadId), [threadId])
+
+  // The list opens at its end once, so it waits for the rows that it is to open on.
+  const [hasOpened, setOpened] = useState(false)
+  if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
+  const isShown = isSettled
+
+  return (
+    <ItemMarkdownContext value={context}>
+      <ChatFollowContext value={follow}>
+        <ForkSourceStrip threadId={threadId} />
+        <div className="relative min-h-0 flex-1" data-thread-id={threadId} data-quorvane-find-scope="chat">
+          {!hasOpened && <CenteredLoader />}
+          <div
+            className={`absolute inset-0 ${isShown ? '' : 'opacity-0'}`}
+            inert={!isShown}
+            aria-busy={!isShown}
+          >
+            {hasOpened && (
+              <ConversationTimelineList
+                {...link.listProps}
+                threadId={threadId}
+                entries={entries}
+                isTurnActive={isTurnActive}
+                footer={<RunningTurn thread={thread} />}
+                registerScrollToIndex={registerScrollToIndex}
+                onStartReached={loadOlder}
+                bottomInset={props.bottomInset}
+                checkpointGuard={{ hasSharedTree: sharedThreadCount > 0, sharedThreadCount }}
+                checkpointActions={props.checkpointActions}
+                projectLocation={context.projectLocation}
+              />
+            )}
+          </div>
+          {hasOpened && entries.length === 0 && (
+            <NothingToShow threadId={threadId} isExpected={isTurnActive || props.hasSupplementaryContent} />
+          )}
+          <ChatScrollContainer
+            link={link}
+            threadId={threadId}
+            layoutChangeToken={layoutChangeToken}
+            tailEntryId={entries.at(-1)?.id}
+            tailLoaderVisible={isTurnActive}
+          />
+        </div>
+      </ChatFollowContext>
+    </ItemMarkdownContext>
+  )
+}
+
+/** Keeps the history loaded. True until its first read has ended, however it ended. */
+function useHistoryLease(threadId: string): boolean {
+  const [isAwaited, setAwaited] = useState(true)
+  useEffect(() => {
+    const { ready, release } = retainThreadHistory(threadId)
+    void ready.catch(ignoreFailure).then(() => setAwaited(false))
+    return release
+  }, [threadId])
+  return isAwaited
+}
+
+function RunningTurn({ thread }: { thread: Thread }) {
+  const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
+  if (!isTurnActiveStatus(thread.status) && !isWaitingForBackground) return null
+  const turn = { startedAt: Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt), endedAt: null }
+  const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
+  return (
+    <LiveStatusRow>
+      <TurnStatusText turn={turn} isPaused={isPaused} isWaitingForBackground={isWaitingForBackground} />
+    </LiveStatusRow>
+  )
+}
+
+function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected: boolean | undefined }) {
+  const hydration = useAppStore((state) => state.runtimeHydrationStatus[threadId])
+  if (isExpected && hydration !== 'failed') return null
+  return (
+    <div className="absolute inset-0 flex flex-col">
+      {hydration === 'pending' && <CenteredLoader />}
+      {hydration === 'failed' && (
+        <EmptyState icon={CloudOff} title={t("This conversation couldn't be loaded.")}>
+          <Button variant="tertiary" onPress={() => void reloadThreadHistory(threadId).catch(ignoreFailure)}>
+            {t('Try again')}
+          </Button>
+        </EmptyState>
+      )}
+      {!hydration && <EmptyState title={t('No messages yet.')} />}
+    </div>
+  )
+}
+
+function sharesFiles(thread: Thread, other: Thread): boolean {
+  const isSameFolder =
+    other.projectId === thread.projectId && (other.worktreePath ?? '') === (thread.worktreePath ?? '')
+  return isSameFolder && other.id !== thread.id && !other.archived && !other.done
+}

@@ -1,0 +1,81 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import { activateFilesRoot } from '../../threads/actions/panels/activateFilesRoot.ts'
+import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import type { ChatPaneFileActions } from '../../timeline/ItemMarkdownContext.ts'
+import { toHomeProjectFilePath, toProjectRelativePath } from './chatPaths.ts'
+
+type Inputs = {
+  project: Project
+  targetContext: FilesRootContext
+  worktreePath?: string | null
+  branch?: string | null
+  projectRootNames?: ReadonlySet<string>
+  onOpenProjectRelativePath?: (path: string, lineNumber?: number) => void
+  onRevealProjectFolderInTree?: (path: string) => void
+  canShowProjectEntryInExplorer?: boolean
+}
+
+/** Where the paths in a thread's conversation lead. */
+export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
+  const { project, targetContext, projectRootNames, onOpenProjectRelativePath } = inputs
+  const { projectLocation } = targetContext
+  const isHome = isHomeProjectId(project.id)
+  const relative = (path: string) => toProjectRelativePath(path, projectLocation)
+
+  const openProjectRelativePath: ChatPaneFileActions['openProjectRelativePath'] = async (given, line) => {
+    const path = isHome
+      ? toHomeProjectFilePath(given, projectLocation)
+      : await resolveBareBasename(relative(given), projectLocation, projectRootNames)
+    if (onOpenProjectRelativePath)
+      onOpenProjectRelativePath(path, typeof line === 'object' ? line.lineNumber : line)
+    else await openProjectFileInEditor(project, inputs.worktreePath, inputs.branch, path, line)
+  }
+  if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
+
+  function showProjectEntryInExplorer(path: string): void {
+    callHost('revealProjectEntry', { projectLocation, path: relative(path) }).catch((error: unknown) =>
+      toast.danger(translateErrorMessage(error)),
+    )
+  }
+  const reveal = inputs.onRevealProjectFolderInTree ?? ((path: string) => revealFolder(targetContext, path))
+  return {
+    projectLocation,
+    projectRootNames,
+    openProjectRelativePath,
+    revealProjectFolderInTree: (path) => reveal(relative(path)),
+    ...(inputs.canShowProjectEntryInExplorer !== false && { showProjectEntryInExplorer }),
+  }
+}
+
+/** Finds the file that a name without a folder means. */
+export async function resolveBareBasename(
+  name: string,
+  projectLocation: ProjectLocation,
+  rootNames?: ReadonlySet<string>,
+): Promise<string> {
+  if (/[/\\]/.test(name) || rootNames?.has(name)) return name
+  const { entries } = await callHost('searchProjectFiles', { projectLocation, query: name, limit: 5 })
+  const file = entries.find(
+    (entry) => entry.type === 'file' && entry.name.toLowerCase() === name.toLowerCase(),
+  )
+  if (!file) throw new Error(t('File not found: {name}', { name }))
+  return file.path
+}
+
+function revealFolder(root: FilesRootContext, path: string): void {
+  if (!activateFilesRoot(root)) return
+  const editor = useFileEditorStore.getState()
+  if (editor.overlayMode !== 'fullscreen') editor.setOverlayMode('modal')
+  const names = path.split('/').filter(Boolean)
+  useProjectTreeStore
+    .getState()
+    .expandMany(['', ...names.map((_, index) => names.slice(0, index + 1).join('/'))])
+}

@@ -1,0 +1,34 @@
+import { useEffect } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import {
+  finalizeThreadFileCheckpoint,
+  loadThreadFileCheckpoints,
+} from '../../threads/actions/messages/threadFileCheckpoints.ts'
+import { selectTurnsToFinalize } from '../../timeline/revert/checkpointItems.ts'
+
+const finalizing = new Set<string>()
+
+/** Reads which states of a thread's files are on record, and has the state after each finished turn recorded. */
+export function useTurnCheckpoints(threadId: string, projectLocation: ProjectLocation | undefined): void {
+  const turns = useAppStore((state) => state.runtimeCompletedTurnsByThread[threadId])
+  const checkpoints = useAppStore((state) => state.fileCheckpointsByThread[threadId])
+
+  // Again after each turn: another window may have sent its prompt.
+  const turnCount = turns?.length
+  useEffect(() => {
+    if (projectLocation) void loadThreadFileCheckpoints({ threadId, projectLocation })
+  }, [threadId, projectLocation, turnCount])
+
+  useEffect(() => {
+    if (!projectLocation || !turns || !checkpoints) return
+    for (const turn of selectTurnsToFinalize(useAppStore.getState(), threadId)) {
+      const key = `${threadId} ${turn.checkpointItemId}`
+      if (finalizing.has(key)) continue
+      finalizing.add(key)
+      void finalizeThreadFileCheckpoint({ threadId, projectLocation, ...turn }).then(() =>
+        finalizing.delete(key),
+      )
+    }
+  }, [threadId, projectLocation, turns, checkpoints])
+}

@@ -1,0 +1,322 @@
+import { LegendList, type LegendListRef } from '@legendapp/list/react'
+import {
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  type WheelEvent,
+} from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { CheckpointRevertDialog, type CheckpointGuard } from '../revert/CheckpointRevertDialog.tsx'
+import type { CheckpointActions } from '../revert/createCheckpointReverter.ts'
+import { useCheckpointRevert } from '../revert/useCheckpointRevert.ts'
+import { SeenItemsProvider } from '../rows/seenItems.tsx'
+import { isTouchDevice, prefersReducedMotion } from '../scroll/scrollGeometry.ts'
+import type { StartReached } from './createUnderfilledHistoryProbe.ts'
+import * as limits from './limits.ts'
+import { bottomFadePredicate, selectLiveTailIndex, timelineRowRecycleKey } from './rowKeys.ts'
+import { TimelineRow } from './TimelineRow.tsx'
+import { timelineRowFixedHeight } from './timelineRowFixedHeight.ts'
+import { useHistoryStartPaging } from './useHistoryStartPaging.ts'
+import {
+  ANCHOR_POSITION_PROPERTY,
+  useAnchorPositionVariable,
+  usePromptScrollAnchor,
+} from './usePromptScrollAnchor.ts'
+import type { RowMeasurer } from './useRowMeasurement.ts'
+import { useStableCallback } from './useStableCallback.ts'
+import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCache.ts'
+import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
+
+export type ScrollToIndex = (
+  index: number,
+  options?: { align?: 'start' | 'center' | 'end'; animated?: boolean },
+) => void
+
+export type ConversationTimelineListProps = {
+  threadId: string
+  entries: readonly TimelineEntry[]
+  isTurnActive?: boolean
+  markTailAsLive?: boolean
+  setScrollContainer?: (element: HTMLElement | null) => void
+  scrollContentRef?: RefObject<HTMLElement | null>
+  onContentHeightChange?: () => void
+  onVirtualizerLayoutChange?: () => void
+  onLiveVirtualizerLayoutChange?: () => void
+  onInitialLayoutReady?: () => void
+  onNewPrompt?: () => void
+  onPromptScrollWrite?: (scrollTop: number) => void
+  registerVirtualScrollToBottom?: (scrollToEnd: (() => void) | null) => void
+  registerScrollToIndex?: (scrollToIndex: ScrollToIndex | null) => void
+  scrollClassName?: string
+  scrollStyle?: CSSProperties
+  contentClassName?: string
+  header?: ReactNode
+  footer?: ReactNode
+  emptyContent?: ReactNode
+  onWheelCapture?: (event: WheelEvent) => void
+  onPointerDownCapture?: (event: PointerEvent) => void
+  onKeyDownCapture?: (event: KeyboardEvent) => void
+  /** Without it the list never asks for older history. */
+  onStartReached?: StartReached
+  drawDistance?: number
+  /** Space kept at the end, under a composer that overlaps the list. */
+  bottomInset?: number
+  /** Off for a list that shows a part of a thread, which then leaves the thread's prompt anchor alone too. */
+  canRevertCheckpoints?: boolean
+  checkpointGuard?: CheckpointGuard
+  checkpointActions?: CheckpointActions
+  projectLocation?: ProjectLocation
+  /** Also turns the cache of row heights off. */
+  measureInlineImageRows?: boolean
+  /** The turn that ends at this item is summed up elsewhere. */
+  suppressInlineTurnAnchorId?: string | null
+}
+
+const FOLLOW_THE_END = {
+  animated: false,
+  on: { dataChange: true, footerLayout: true, itemLayout: true, layout: true },
+}
+const CONTENT_STYLE = {
+  paddingBottom: limits.CONTENT_BOTTOM_PADDING,
+  minHeight: `calc(var(${ANCHOR_POSITION_PROPERTY}, 0px) + 100%)`,
+}
+const VIEW_POSITIONS = { start: 0, center: 0.5, end: 1 }
+const KEYS_UP = new Set(['ArrowUp', 'PageUp', 'Home'])
+const keyOf = ({ id }: TimelineEntry) => id
+
+/** The rows of one conversation, of which only those near the view are drawn. */
+export function ConversationTimelineList(props: ConversationTimelineListProps) {
+  return (
+    <SeenItemsProvider key={props.threadId} threadId={props.threadId}>
+      <TimelineList {...props} />
+    </SeenItemsProvider>
+  )
+}
+
+function TimelineList(props: ConversationTimelineListProps) {
+  const {
+    threadId,
+    entries,
+    isTurnActive = false,
+    markTailAsLive = true,
+    canRevertCheckpoints = true,
+  } = props
+  const { suppressInlineTurnAnchorId = null, measureInlineImageRows = false, onStartReached } = props
+  const context = useItemMarkdownContext()
+  const { list, listRef, scroller, content, attachList } = useListInstance(props)
+  const header = useRef<HTMLDivElement>(null)
+
+  const anchoredScrollTop = useStableCallback((key: string) => {
+    const position = list?.getState().positionByKey(key)
+    if (position === undefined || !Number.isFinite(position)) return undefined
+    return Math.max(0, position + (header.current?.offsetHeight ?? 0) - limits.PROMPT_ANCHOR_OFFSET)
+  })
+  const { onNewPrompt, onPromptScrollWrite } = props
+  const anchor = usePromptScrollAnchor({
+    threadId,
+    entries,
+    list,
+    isEnabled: canRevertCheckpoints,
+    anchoredScrollTop,
+    onNewPrompt,
+    onPromptScrollWrite,
+  })
+  useAnchorPositionVariable(anchor.anchorKey, list, content, anchoredScrollTop)
+
+  const paging = useHistoryStartPaging({
+    threadId,
+    oldestEntry: entries[0],
+    scroller,
+    onStartReached,
+    onContentHeightChange() {
+      if (!anchor.newPromptReady) (props.onContentHeightChange ?? context?.onContentHeightChange)?.()
+    },
+  })
+  const { notifyContentHeight } = paging
+  useLayoutEffect(
+    () => list?.getState().listen('totalSize', notifyContentHeight),
+    [list, notifyContentHeight],
+  )
+
+  useTimelineRowSizeCache(threadId, entries, measureInlineImageRows ? null : list)
+  useScrollOperations(list, props)
+  const isTouchScrolling = useTouchScrollFlag(scroller)
+  const keepInPlace = useMemo(() => ({ data: true, size: !isTouchScrolling }), [isTouchScrolling])
+  const revert = useCheckpointRevert(threadId, props)
+  const measurer = useRowMeasurer(listRef, props)
+
+  const isFading = useAppStore((state) => bottomFadePredicate(state, threadId, entries))
+  useLayoutEffect(() => {
+    content?.setAttribute('data-bottom-fade-visible', String(isFading))
+    content?.style.setProperty('--xv-chat-bottom-mask-end-alpha', isFading ? '0' : '1')
+  }, [content, isFading])
+
+  const liveTailIndex = useAppStore((state) => selectLiveTailIndex(state, threadId, entries))
+  const placeOf = (index: number) => ({
+    threadId,
+    isLive: isTurnActive && index === liveTailIndex,
+    suppressInlineTurnAnchorId,
+  })
+  const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
+    timelineRowRecycleKey(useAppStore.getState(), entry, index, placeOf(index)),
+  )
+  const getFixedItemSize = useStableCallback((entry: TimelineEntry, index: number) =>
+    timelineRowFixedHeight(
+      useAppStore.getState(),
+      entry,
+      placeOf(index),
+      () => scroller?.clientWidth,
+      context,
+    ),
+  )
+
+  return (
+    <>
+      <LegendList<TimelineEntry>
+        ref={attachList}
+        data={entries}
+        dataKey={threadId}
+        keyExtractor={keyOf}
+        recycleItems={false}
+        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${suppressInlineTurnAnchorId ?? ''}:${canRevertCheckpoints}`}
+        renderItem={({ item, index }) => (
+          <TimelineRow
+            threadId={threadId}
+            entry={item}
+            index={index}
+            isLastEntry={markTailAsLive && index === liveTailIndex}
+            isTurnActive={isTurnActive}
+            isReasoningLive={isTurnActive && index === liveTailIndex}
+            measurer={measurer}
+            suppressInlineTurnAnchorId={suppressInlineTurnAnchorId}
+            canRevertCheckpoints={canRevertCheckpoints}
+            onRequestRevert={revert.requestRevert}
+          />
+        )}
+        getItemType={getItemType}
+        getFixedItemSize={measureInlineImageRows ? undefined : getFixedItemSize}
+        estimatedItemSize={limits.ESTIMATED_ROW_HEIGHT}
+        drawDistance={
+          props.drawDistance ?? (isTouchDevice() ? limits.TOUCH_DRAW_DISTANCE : limits.DRAW_DISTANCE)
+        }
+        initialScrollAtEnd
+        maintainScrollAtEnd={anchor.anchoredEndSpace || anchor.newPromptReady ? false : FOLLOW_THE_END}
+        maintainScrollAtEndThreshold={0}
+        maintainVisibleContentPosition={keepInPlace}
+        anchoredEndSpace={anchor.anchoredEndSpace}
+        contentInsetEndAdjustment={props.bottomInset}
+        onStartReached={onStartReached && paging.handleStartReached}
+        onStartReachedThreshold={limits.START_REACHED_THRESHOLD}
+        onLoad={() => {
+          notifyContentHeight()
+          props.onInitialLayoutReady?.()
+        }}
+        ListHeaderComponent={props.header ? <div ref={header}>{props.header}</div> : null}
+        ListFooterComponent={props.footer ? <div className="pb-[8px]">{props.footer}</div> : null}
+        ListEmptyComponent={props.emptyContent ? <div>{props.emptyContent}</div> : null}
+        className={`text-chat outline-none ${props.scrollClassName ?? ''}`}
+        style={{ width: '100%', height: '100%', overflowX: 'hidden', ...props.scrollStyle }}
+        contentContainerClassName={props.contentClassName}
+        contentContainerStyle={CONTENT_STYLE}
+        data-quorvane-chat-scroller="true"
+        role="region"
+        aria-label={t('Conversation')}
+        tabIndex={0}
+        onKeyDownCapture={(event) => {
+          anchor.cancelAnimation()
+          props.onKeyDownCapture?.(event)
+          if (KEYS_UP.has(event.key)) paging.retryUnderfilledHistory(event)
+        }}
+        onWheelCapture={(event) => {
+          anchor.cancelAnimation()
+          props.onWheelCapture?.(event)
+          if (event.deltaY < 0) paging.retryUnderfilledHistory(event)
+        }}
+        onPointerDownCapture={(event) => {
+          anchor.cancelAnimation()
+          props.onPointerDownCapture?.(event)
+        }}
+      />
+      <CheckpointRevertDialog {...revert.dialog} checkpointGuard={props.checkpointGuard} />
+    </>
+  )
+}
+
+function useListInstance({ setScrollContainer, scrollContentRef }: ConversationTimelineListProps) {
+  const [list, setList] = useState<LegendListRef | null>(null)
+  const listRef = useRef(list)
+  const attachList = useStableCallback((instance: LegendListRef | null) => {
+    listRef.current = instance
+    setList(instance)
+  })
+  const scroller = list?.getScrollableNode() ?? null
+  const content = useMemo(
+    () => scroller?.querySelector<HTMLElement>('.legend-list-content-container') ?? null,
+    [scroller],
+  )
+  useLayoutEffect(() => {
+    content?.setAttribute('data-chat-virtual-size-box', 'true')
+    if (scrollContentRef) scrollContentRef.current = content
+    setScrollContainer?.(scroller)
+    return () => setScrollContainer?.(null)
+  }, [scroller, content, scrollContentRef, setScrollContainer])
+  return { list, listRef, scroller, content, attachList }
+}
+
+function useScrollOperations(list: LegendListRef | null, props: ConversationTimelineListProps): void {
+  const context = useItemMarkdownContext()
+  const { registerScrollToIndex, registerVirtualScrollToBottom = context?.registerVirtualScrollToBottom } =
+    props
+  useLayoutEffect(() => {
+    registerVirtualScrollToBottom?.(() => void list?.scrollToEnd({ animated: false }))
+    return () => registerVirtualScrollToBottom?.(null)
+  }, [list, registerVirtualScrollToBottom])
+
+  const count = props.entries.length
+  useLayoutEffect(() => {
+    registerScrollToIndex?.((index, { align = 'center', animated = false } = {}) => {
+      if (index < 0 || index >= count) return
+      const viewPosition = VIEW_POSITIONS[align]
+      void list?.scrollToIndex({ index, viewPosition, animated: animated && !prefersReducedMotion() })
+    })
+    return () => registerScrollToIndex?.(null)
+  }, [list, count, registerScrollToIndex])
+}
+
+function useRowMeasurer(
+  listRef: RefObject<LegendListRef | null>,
+  props: ConversationTimelineListProps,
+): RowMeasurer {
+  const announce = useStableCallback((isLive: boolean) =>
+    (isLive ? props.onLiveVirtualizerLayoutChange : props.onVirtualizerLayoutChange)?.(),
+  )
+  return useMemo(() => {
+    const readMeasuredRowHeight = (key: string) => listRef.current?.getState().sizes.get(key)
+    return {
+      readMeasuredRowHeight,
+      onVirtualizerLayoutChange: () => announce(false),
+      remeasureElement(key, element, isLive = false, size = undefined) {
+        const list = listRef.current
+        if (!list) return undefined
+        const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }
+        measuredKeysOf(list).add(key)
+        // The list measures too, to fractions of a pixel.
+        if (!isLive || !(Math.abs(height - (readMeasuredRowHeight(key) ?? Number.NaN)) < 1)) {
+          announce(isLive)
+          list.setItemSize(key, { height, width })
+        }
+        return list.getState()
+      },
+    }
+  }, [listRef, announce])
+}

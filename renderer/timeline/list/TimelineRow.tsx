@@ -1,0 +1,79 @@
+import { memo, useLayoutEffect, useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useAppStore } from '../../state/app/store.ts'
+import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import { selectCanRevertTo } from '../revert/checkpointItems.ts'
+import { ForkBoundaryRow } from '../rows/forkRows.tsx'
+import { RowErrorBoundary } from '../rows/RowErrorBoundary.tsx'
+import { TimelineEntryView } from '../rows/TimelineEntryView.tsx'
+import { TurnSummaryRow } from '../rows/TurnSummaryRow.tsx'
+import { readRuntimeItem } from '../useRuntimeItem.ts'
+import { inlineTurnOf } from './rowKeys.ts'
+import { useRowMeasurement, type RowMeasurer } from './useRowMeasurement.ts'
+
+type Props = {
+  threadId: string
+  entry: TimelineEntry
+  index: number
+  isLastEntry: boolean
+  isTurnActive: boolean
+  isReasoningLive: boolean
+  measurer: RowMeasurer
+  suppressInlineTurnAnchorId: string | null
+  canRevertCheckpoints: boolean
+  onRequestRevert: (checkpointItemId: string, userItemId: string) => void
+}
+
+export const TimelineRow = memo(function TimelineRow(props: Props) {
+  const { threadId, entry, index, isLastEntry, measurer, canRevertCheckpoints, onRequestRevert } = props
+  const { rowElementRef, remeasureRow, scheduleLiveMeasure } = useRowMeasurement(
+    entry.id,
+    isLastEntry,
+    measurer,
+  )
+  const isPrompt = readRuntimeItem(threadId, entry.id)?.type === 'user_message'
+
+  const turn = useAppStore(useShallow((state) => inlineTurnOf(state, entry, props)))
+  const hasTurn = turn !== undefined
+  useLayoutEffect(() => {
+    if (!hasTurn) return
+    measurer.onVirtualizerLayoutChange()
+    scheduleLiveMeasure()
+  }, [hasTurn, measurer, scheduleLiveMeasure])
+
+  const canRevert = useAppStore(
+    (state) => canRevertCheckpoints && isPrompt && selectCanRevertTo(state, threadId, entry.id),
+  )
+  const checkpointRevert = useMemo(
+    () =>
+      canRevert ? { itemId: entry.id, onRequestRevert: (id: string) => onRequestRevert(id, entry.id) } : null,
+    [canRevert, entry.id, onRequestRevert],
+  )
+
+  return (
+    <div
+      ref={rowElementRef}
+      data-chat-virtual-row="true"
+      data-index={index}
+      data-item-id={entry.id}
+      className="mx-auto w-full max-w-conversation px-[16px]"
+    >
+      <div className={`group/checkpoint flow-root w-full pb-[8px] ${isPrompt ? 'pt-4' : ''}`}>
+        <RowErrorBoundary threadId={threadId} entry={entry}>
+          <TimelineEntryView
+            threadId={threadId}
+            entry={entry}
+            isLive={isLastEntry && props.isTurnActive}
+            isTurnActive={props.isTurnActive}
+            isReasoningLive={props.isReasoningLive}
+            checkpointRevert={checkpointRevert}
+            onHeightChange={remeasureRow}
+            onVirtualizerLayoutChange={measurer.onVirtualizerLayoutChange}
+          />
+        </RowErrorBoundary>
+        {turn && <TurnSummaryRow threadId={threadId} record={turn} />}
+        <ForkBoundaryRow threadId={threadId} itemIds={entryItemIds(entry)} />
+      </div>
+    </div>
+  )
+})

@@ -1,0 +1,75 @@
+import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
+import { threadMentionLabel } from '../../runtime/values/segments.ts'
+import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
+import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
+import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import type { CompletedTurn, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+
+export type RowPlace = { threadId: string; isLive: boolean; suppressInlineTurnAnchorId: string | null }
+
+/** Rows of one key are about as high as each other: the list estimates those it hasn't drawn by those it has. */
+export function timelineRowRecycleKey(
+  state: ThreadRuntimeState,
+  entry: TimelineEntry,
+  index: number,
+  place: RowPlace,
+): string {
+  const turn = inlineTurnOf(state, entry, place) ? ':turn' : ''
+  if (entry.kind === 'tool_call_group') return `tool_call_group${place.isLive ? ':live' : ''}${turn}`
+  if (entry.kind === 'image_group') {
+    return `image_group:${place.isLive ? 'live' : entry.itemIds.length > 1 ? 'mosaic' : 'single'}${turn}`
+  }
+  const item = state.runtimeItemsByIdByThread[place.threadId]?.[entry.id]
+  if (!item) return 'unknown'
+  const { type } = item
+  if (type !== 'assistant_message' && type !== 'user_message') return `${type}${turn}`
+  if (place.isLive) return `${type}:live${turn}`
+
+  const gap = type === 'user_message' && index > 0 ? ':gap' : ''
+  const content = itemPayloadOfType(item, type as 'user_message')?.content ?? []
+  if (content.some(({ kind }) => kind === 'image')) return `${type}:media${gap}${turn}`
+  const length = content.reduce(
+    (sum, part) => sum + partLength(part),
+    item.streams.assistant_text?.length ?? 0,
+  )
+  return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
+}
+
+/** The finished turn that is summed up below the row. */
+export function inlineTurnOf(
+  state: ThreadRuntimeState,
+  entry: TimelineEntry,
+  { threadId, suppressInlineTurnAnchorId }: Omit<RowPlace, 'isLive'>,
+): CompletedTurn | undefined {
+  const turn = completedTurnOfEntry(state, threadId, entry)
+  return turn?.anchorItemId && turn.anchorItemId !== suppressInlineTurnAnchorId ? turn : undefined
+}
+
+/** The last row that can still grow. A message of the user that waits for its turn stands behind it. */
+export function selectLiveTailIndex(
+  state: ThreadRuntimeState,
+  threadId: string,
+  entries: readonly TimelineEntry[],
+): number {
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const lastIndex = entries.findLastIndex(({ id }) => !items[id]?.payload.clientInputDelivery)
+  const last = entries[lastIndex]
+  // The tail of an earlier turn must not come back to life while the next one starts.
+  return last && completedTurnOfEntry(state, threadId, last) ? entries.length - 1 : lastIndex
+}
+
+/** The end fades while text is arriving there. */
+export function bottomFadePredicate(
+  state: ThreadRuntimeState,
+  threadId: string,
+  entries: readonly TimelineEntry[],
+): boolean {
+  const item = state.runtimeItemsByIdByThread[threadId]?.[entries.at(-1)?.id ?? '']
+  return item?.type === 'assistant_message' && item.state !== 'completed'
+}
+
+function partLength(part: MessageContentPart): number {
+  if (part.kind === 'text') return part.text.length
+  if (part.kind === 'skill') return part.invocation.length
+  return part.kind === 'thread' ? threadMentionLabel(part).length + 1 : 0
+}

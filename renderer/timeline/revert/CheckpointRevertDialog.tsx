@@ -1,0 +1,82 @@
+import { Checkbox } from '@heroui/react'
+import { LoaderCircle, Undo2 } from 'lucide-react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { t } from '../../frame/text/t.ts'
+
+/** Other threads that work in the same files. */
+export type CheckpointGuard = { hasSharedTree: boolean; sharedThreadCount: number }
+
+export type CheckpointRevertDialogProps = {
+  isOpen: boolean
+  dontAskAgain: boolean
+  isInFlight: boolean
+  checkpointGuard?: CheckpointGuard
+  canRestoreFiles: boolean
+  errorMessage?: string
+  onDontAskAgainChange: (dontAskAgain: boolean) => void
+  onClose: () => void
+  onConfirm: () => void
+}
+
+const NOTE = 'rounded-md px-3 py-2'
+
+export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
+  const { isOpen, isInFlight, checkpointGuard, canRestoreFiles, errorMessage, onClose } = props
+  return (
+    <Modal
+      isOpen={isOpen}
+      onOpenChange={onClose}
+      isDismissable={!isInFlight}
+      isKeyboardDismissDisabled={isInFlight}
+      title={t('Revert to this message?')}
+      className="sm:max-w-105"
+      footer={
+        <>
+          <Button autoFocus variant="ghost" isDisabled={isInFlight} onPress={onClose}>
+            {t('Cancel')}
+          </Button>
+          <Button variant="danger" isDisabled={isInFlight} onPress={props.onConfirm}>
+            {isInFlight ? <LoaderCircle className="size-4 animate-spin" /> : <Undo2 className="size-4" />}
+            {isInFlight ? t('Reverting…') : t('Revert')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <p>
+          {t(
+            'Everything after it is removed from the conversation, and files go back to how they were then.',
+          )}
+        </p>
+        {!canRestoreFiles && (
+          <p className={`${NOTE} bg-default text-foreground`}>
+            {t("Files can't be restored for this message; only the conversation is reverted.")}
+          </p>
+        )}
+        {canRestoreFiles && checkpointGuard?.hasSharedTree && (
+          <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
+            {checkpointGuard.sharedThreadCount === 1
+              ? t('Another thread works in the same folder. Its changes since then are lost too.')
+              : t('{0} other threads work in the same folder. Their changes since then are lost too.', {
+                  0: checkpointGuard.sharedThreadCount,
+                })}
+          </p>
+        )}
+        {errorMessage && (
+          <p role="alert" className={`${NOTE} bg-danger-soft text-danger-soft-foreground`}>
+            {errorMessage}
+          </p>
+        )}
+        <Checkbox isSelected={props.dontAskAgain} onChange={props.onDontAskAgainChange}>
+          <Checkbox.Content>
+            <Checkbox.Control>
+              <Checkbox.Indicator />
+            </Checkbox.Control>
+            {t("Don't ask again")}
+          </Checkbox.Content>
+        </Checkbox>
+      </div>
+    </Modal>
+  )
+}

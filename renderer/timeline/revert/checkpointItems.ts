@@ -1,0 +1,34 @@
+import type { AppState } from '../../state/app/types.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import type { ThreadRuntimeState } from '../../threads/runtime/types.ts'
+
+/* The files are recorded right before a message is sent, under that message's id: it is its own checkpoint item. */
+
+/** The host must know the message, and a fork can't be taken back into what it took from its source. */
+export function selectCanRevertTo(state: AppState, threadId: string, userItemId: string): boolean {
+  const delivery = state.runtimeItemsByIdByThread[threadId]?.[userItemId]?.payload.clientInputDelivery
+  if (delivery) return false
+  const throughItemId = threadsById(state.threads).get(threadId)?.forkedFrom?.throughItemId
+  if (!throughItemId) return true
+  const ids = state.runtimeItemIdsByThread[threadId] ?? []
+  const boundary = ids.indexOf(throughItemId)
+  return boundary >= 0 && ids.includes(userItemId, boundary + 1)
+}
+
+/** The finished turns whose files are known from before, but not yet from after. */
+export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: string) {
+  const checkpoints = state.fileCheckpointsByThread[threadId] ?? {}
+  const finalized = state.fileCheckpointTurnsByThread[threadId] ?? {}
+  const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+  const anchors = new Set(state.runtimeCompletedTurnsByThread[threadId]?.map((turn) => turn.anchorItemId))
+  const turns: { checkpointItemId: string; baseCheckpointItemId: string }[] = []
+  let promptId: string | undefined
+  for (const id of state.runtimeItemIdsByThread[threadId] ?? []) {
+    if (items[id]?.type === 'user_message' && !items[id].parentItemId) promptId = id
+    // Recording a turn at its own prompt would replace the files from before it.
+    if (promptId && promptId !== id && anchors.has(id) && checkpoints[promptId] && !finalized[id]) {
+      turns.push({ checkpointItemId: id, baseCheckpointItemId: promptId })
+    }
+  }
+  return turns
+}

@@ -1,0 +1,79 @@
+import { useState } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { useStableCallback } from '../list/useStableCallback.ts'
+import type { CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
+import {
+  createCheckpointReverter,
+  type CheckpointActions,
+  type CheckpointRevertRequest,
+} from './createCheckpointReverter.ts'
+
+const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
+
+type Question = CheckpointRevertRequest & { dontAskAgain: boolean; isInFlight: boolean; error?: string }
+
+/** The question before a revert, and the revert. */
+export function useCheckpointRevert(
+  threadId: string,
+  {
+    checkpointActions,
+    projectLocation,
+  }: { checkpointActions?: CheckpointActions; projectLocation?: ProjectLocation },
+) {
+  const context = useItemMarkdownContext()
+  const [performCheckpointRevert] = useState(() => createCheckpointReverter(threadId))
+  const [question, setQuestion] = useState<Question>()
+  const [isOpen, setOpen] = useState(false)
+  // Decided when asking: the records go with the revert, while the dialog is still to be seen.
+  const [canRestoreFiles, setCanRestoreFiles] = useState(false)
+  const change = (patch: Partial<Question>) => setQuestion((current) => current && { ...current, ...patch })
+
+  async function revert(request: CheckpointRevertRequest): Promise<boolean> {
+    const isDone = await performCheckpointRevert(request, checkpointActions)
+    if (isDone) context?.onContentHeightChange?.()
+    return isDone
+  }
+
+  const requestRevert = useStableCallback((itemId: string, userItemId: string) => {
+    if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
+      revert({ itemId, userItemId }).catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      return
+    }
+    const checkpoint = useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId]
+    setCanRestoreFiles(Boolean(projectLocation && checkpoint))
+    setQuestion({ itemId, userItemId, dontAskAgain: false, isInFlight: false })
+    setOpen(true)
+  })
+
+  async function confirm(): Promise<void> {
+    if (!question) return
+    change({ isInFlight: true, error: undefined })
+    try {
+      if (!(await revert(question))) return
+      if (question.dontAskAgain) writeStoredText(SKIP_CONFIRMATION_KEY, '1')
+      setOpen(false)
+      useAppStore.getState().requestComposerFocus(threadId)
+    } catch (error) {
+      change({ error: translateErrorMessage(error) })
+    } finally {
+      change({ isInFlight: false })
+    }
+  }
+
+  const dialog: CheckpointRevertDialogProps = {
+    isOpen,
+    canRestoreFiles,
+    dontAskAgain: question?.dontAskAgain ?? false,
+    isInFlight: question?.isInFlight ?? false,
+    errorMessage: question?.error,
+    onDontAskAgainChange: (dontAskAgain) => change({ dontAskAgain }),
+    onClose: () => setOpen(false),
+    onConfirm: () => void confirm(),
+  }
+  return { requestRevert, dialog }
+}

@@ -1,0 +1,85 @@
+import { Brain } from 'lucide-react'
+import { useLayoutEffect, useRef } from 'react'
+import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
+import { t } from '../../frame/text/t.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
+import { StreamingMarkdownText } from '../markdown/StreamingMarkdownText.tsx'
+import { isAtBottom } from '../scroll/scrollGeometry.ts'
+import { reasoningSummary } from './reasoningSummary.ts'
+import { LineButton, LineIcon, LineSeparator, useRowDisclosure } from './RowLine.tsx'
+import { ShimmerLabel } from './ShimmerLabel.tsx'
+
+const QUOTE =
+  'ms-1.5 mt-1 mb-1.5 max-h-64 overflow-y-auto border-s border-dashed border-border ps-3.75 text-muted italic [scrollbar-gutter:stable]'
+
+/** The agent's thinking as one line, alone or in a group, that opens to the whole text. */
+export function ReasoningRow({ item, isLive }: { item: RuntimeItem; isLive: boolean }) {
+  const [isOpen, toggle] = useRowDisclosure()
+  const isThinking = isLive && item.state !== 'completed'
+  const icon = usePulsingPathsRef(isThinking)
+  const text = item.streams.reasoning_text ?? ''
+  const summary = isOpen ? '' : reasoningSummary(text, isThinking)
+  return (
+    <div>
+      <LineButton isExpanded={isOpen} onClick={toggle}>
+        <LineIcon ref={icon} icon={Brain} />
+        <ShimmerLabel isRunning={isThinking} className="shrink-0">
+          {isThinking ? t('Thinking') : t('Thought')}
+        </ShimmerLabel>
+        {summary && <LineSeparator />}
+        {summary && <span className="truncate pe-0.5 italic">{summary}</span>}
+      </LineButton>
+      {isOpen &&
+        /\S/.test(text) &&
+        (isThinking ? <StreamingReasoningText text={text} /> : <ReasoningTextQuote text={text} />)}
+    </div>
+  )
+}
+
+export function ReasoningTextQuote({ text }: { text: string }) {
+  return (
+    <div tabIndex={0} className={QUOTE}>
+      <MarkdownOrPlainText text={text} />
+    </div>
+  )
+}
+
+function StreamingReasoningText({ text }: { text: string }) {
+  const { scrollRef, contentRef } = useStickToBottomBox()
+  return (
+    <div ref={scrollRef} tabIndex={0} className={QUOTE}>
+      <div ref={contentRef}>
+        <StreamingMarkdownText text={text} isStreaming />
+      </div>
+    </div>
+  )
+}
+
+/** Keeps a small box at its end while its content grows, unless the user has scrolled up in it. */
+function useStickToBottomBox() {
+  const scrollRef = useRef<HTMLDivElement>(null)
+  const contentRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const box = scrollRef.current
+    if (!box || !contentRef.current) return undefined
+    let isFollowing = true
+    let lastTop = 0
+    const observer = new ResizeObserver(() => {
+      if (!isFollowing) return
+      box.scrollTop = box.scrollHeight
+      lastTop = box.scrollTop
+    })
+    const handleScroll = () => {
+      isFollowing = isAtBottom(box) || (isFollowing && box.scrollTop >= lastTop)
+      lastTop = box.scrollTop
+    }
+    observer.observe(contentRef.current)
+    box.addEventListener('scroll', handleScroll, { passive: true })
+    return () => {
+      observer.disconnect()
+      box.removeEventListener('scroll', handleScroll)
+    }
+  }, [])
+  return { scrollRef, contentRef }
+}

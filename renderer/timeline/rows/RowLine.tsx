@@ -1,0 +1,78 @@
+import { ChevronRight, type LucideIcon } from 'lucide-react'
+import { createContext, useContext, useEffect, useState, type ComponentProps, type ReactNode } from 'react'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+
+/** One quiet line of the conversation. */
+export const LINE =
+  'flex min-h-6 max-w-full min-w-0 items-center gap-2 text-chat-meta text-muted pointer-coarse:min-h-8'
+/** What opens below a line, in line with its words. */
+export const LINE_BODY = 'mt-1 mb-1.5 min-w-0 sm:ms-5.5'
+
+export function LineIcon({ icon: Icon, ...props }: { icon: LucideIcon } & ComponentProps<LucideIcon>) {
+  return <Icon {...props} className={`size-3.5 shrink-0 ${props.className ?? ''}`} />
+}
+
+export function LineSeparator() {
+  return <span aria-hidden className="shrink-0 opacity-60 before:content-['·']" />
+}
+
+/** A line that opens what stands below it; without `isExpanded`, one that leads elsewhere. */
+export function LineButton({
+  isExpanded,
+  children,
+  ...props
+}: ComponentProps<'button'> & { isExpanded?: boolean }) {
+  const presence =
+    isExpanded === false ? 'not-group-hover/line:not-group-focus-visible/line:pointer-fine:opacity-0' : ''
+  return (
+    <button
+      type="button"
+      aria-expanded={isExpanded}
+      {...props}
+      className={`group/line ${LINE} rounded-sm text-start outline-offset-2 outline-focus transition-colors hover:text-foreground focus-visible:outline-2`}
+    >
+      {children}
+      <ChevronRight
+        className={`-ms-1 size-3.5 shrink-0 transition ${isExpanded ? 'rotate-90' : ''} ${presence}`}
+      />
+    </button>
+  )
+}
+
+/** A line that says something about the run itself. */
+export function StatementRow({
+  icon,
+  children,
+  ...props
+}: {
+  icon: LucideIcon
+  children: ReactNode
+  'data-testid'?: string
+}) {
+  return (
+    <div className={LINE} {...props}>
+      <LineIcon icon={icon} />
+      <span className="min-w-0 truncate pe-0.5 italic">{children}</span>
+    </div>
+  )
+}
+
+/** Rows inside a group tell it when they are open: it holds still while one is being read. */
+export const RowOpenContext = createContext<((isOpen: boolean) => void) | undefined>(undefined)
+
+/** Whether a row is open. It starts closed, and tells the list and its group of each change. */
+export function useRowDisclosure(): [boolean, () => void] {
+  const [isOpen, setOpen] = useState(false)
+  const context = useItemMarkdownContext()
+  const onRowOpenChange = useContext(RowOpenContext)
+  useEffect(() => {
+    if (!isOpen) return undefined
+    onRowOpenChange?.(true)
+    return () => onRowOpenChange?.(false)
+  }, [isOpen, onRowOpenChange])
+  function toggle(): void {
+    setOpen(!isOpen)
+    context?.onContentHeightChange?.()
+  }
+  return [isOpen, toggle]
+}

@@ -1,0 +1,13 @@
+import type { ReactNode } from 'react'
+import { useShimmerRef } from '../../agents/icon/useAnimationClock.ts'
+
+type Props = { isRunning: boolean; className?: string; children: ReactNode }
+
+/** Words with a light passing over them while their work goes on. */
+export function ShimmerLabel({ isRunning, className = '', children }: Props) {
+  return (
+    <span ref={useShimmerRef(isRunning)} className={`${isRunning ? 'quorvane-shimmer' : ''} ${className}`}>
+      {children}
+    </span>
+  )
+}

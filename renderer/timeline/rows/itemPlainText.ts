@@ -1,0 +1,26 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { firstText } from '../../threads/runtime/payload.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+
+/** What an item says, trusting nothing about its shape. */
+export function itemPlainText({
+  type,
+  payload,
+  streams,
+}: Pick<RuntimeItem, 'type' | 'payload' | 'streams'>): string {
+  if (type.endsWith('_message')) return streams.assistant_text || contentSearchText(payload)
+  return streams.reasoning_text ?? firstText(payload, 'command', 'title', 'path', 'name') ?? type
+}
+
+/** The words of a message's parts, or of the record that holds them. */
+export function contentSearchText(content: unknown): string {
+  const parts = isRecord(content) ? content.content : content
+  return Array.isArray(parts) ? parts.filter(isRecord).map(partText).join('') : ''
+}
+
+function partText(part: Record<string, unknown>): string {
+  if (part.kind === 'text') return firstText(part, 'text') ?? ''
+  if (part.kind === 'file') return part.source === 'attachment' ? '' : (firstText(part, 'path') ?? '')
+  const isMention = part.kind === 'mcp' || part.kind === 'thread'
+  return isMention ? `@${firstText(part, 'name', 'title', 'threadId') ?? ''}` : ''
+}

@@ -1,0 +1,63 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { useShimmerRef } from '../../agents/icon/useAnimationClock.ts'
+import { formatDurationSeconds } from '../../frame/controls/formatDurationSeconds.ts'
+import { t } from '../../frame/text/t.ts'
+import { LINE } from './RowLine.tsx'
+import { ShimmerLabel } from './ShimmerLabel.tsx'
+
+/** In milliseconds since 1970. */
+export type TurnTiming = { startedAt: number; endedAt: number | null }
+
+export function LiveStatusRow({ children }: { children: ReactNode }) {
+  return (
+    <div className="mx-auto w-full max-w-conversation px-[16px]">
+      <div className={`${LINE} tabular-nums`}>{children}</div>
+    </div>
+  )
+}
+
+type StatusProps = { turn: TurnTiming; isPaused?: boolean; isWaitingForBackground?: boolean }
+
+export function TurnStatusText({ turn, isPaused = false, isWaitingForBackground = false }: StatusProps) {
+  if (isWaitingForBackground) return <ShimmerLabel isRunning>{t('Waiting for background work')}</ShimmerLabel>
+  return <TurnTimer turn={turn} isPaused={isPaused} />
+}
+
+export function TurnTimer({
+  turn: { startedAt, endedAt },
+  isPaused,
+}: {
+  turn: TurnTiming
+  isPaused: boolean
+}) {
+  if (endedAt === null) return <RunningTurnTimer key={startedAt} startedAt={startedAt} isPaused={isPaused} />
+  return <span aria-live="polite">{elapsedText(startedAt, endedAt)}</span>
+}
+
+/** Nothing for a turn of less than a second. */
+export function elapsedText(startedAt: number, endedAt: number): string | undefined {
+  const seconds = Math.floor((endedAt - startedAt) / 1000)
+  return seconds >= 1 ? t('Worked for {0}', { 0: formatDurationSeconds(seconds) }) : undefined
+}
+
+/** Writes into its element each second, and redraws nothing. Time spent waiting for the user doesn't count. */
+function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused: boolean }) {
+  const label = useShimmerRef(!isPaused)
+  const pausedMs = useRef(0)
+  useLayoutEffect(() => {
+    function write(): void {
+      const seconds = Math.floor((Date.now() - startedAt - pausedMs.current) / 1000)
+      const text =
+        seconds < 1 ? t('Working…') : t('Working for {elapsed}', { elapsed: formatDurationSeconds(seconds) })
+      if (label.current) label.current.textContent = text
+    }
+    write()
+    if (isPaused) {
+      const pausedSince = Date.now()
+      return () => void (pausedMs.current += Date.now() - pausedSince)
+    }
+    const timer = setInterval(write, 1000)
+    return () => clearInterval(timer)
+  }, [startedAt, isPaused, label])
+  return <span ref={label} role="timer" className={isPaused ? '' : 'quorvane-shimmer'} />
+}

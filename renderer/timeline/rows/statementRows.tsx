@@ -1,0 +1,133 @@
+import { ArrowRightLeft, Check, Circle, ClipboardList, FoldVertical, ListChecks } from 'lucide-react'
+import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
+import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { planDockStateOf, type PlanStepStatus } from '../../threads/projection/planSteps.ts'
+import { argumentsOf, firstText } from '../../threads/runtime/payload.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { FilePathChip } from '../markdown/FilePathChip.tsx'
+import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
+import { LINE, LineIcon, StatementRow } from './RowLine.tsx'
+import { ShimmerLabel } from './ShimmerLabel.tsx'
+import { useAgentOfKind } from './useAgentOfKind.ts'
+
+type Props = { item: RuntimeItem }
+
+export function PlanStepsRow({ item }: Props) {
+  const plan = planDockStateOf(item)
+  if (!plan?.steps.length) return null
+  return (
+    <div className="flex gap-1 text-chat-meta">
+      <LineIcon icon={ListChecks} className="mt-1.25 text-muted" />
+      <ol className="min-w-0 flex-1">
+        {plan.steps.map(({ text, status }, index) => {
+          const look =
+            status === 'completed' ? 'text-muted' : index === plan.activeIndex ? 'bg-content-fill' : ''
+          return (
+            <li key={index} className={`flex min-h-6 items-center gap-2 rounded-sm px-1.5 ${look}`}>
+              <PlanStepStatusIcon status={status} />
+              <span title={text} className="truncate">
+                {text}
+              </span>
+            </li>
+          )
+        })}
+      </ol>
+    </div>
+  )
+}
+
+export function PlanStepStatusIcon({ status }: { status: PlanStepStatus }) {
+  if (status === 'completed')
+    return <LineIcon icon={Check} role="img" aria-label={t('Done')} className="text-muted" />
+  if (status !== 'in_progress') {
+    return (
+      <LineIcon icon={Circle} role="img" aria-label={t('To do')} className="p-px text-muted opacity-60" />
+    )
+  }
+  return (
+    <span className="flex size-3.5 shrink-0 items-center justify-center">
+      <PixelLoader size="xs" />
+    </span>
+  )
+}
+
+export function CompactionRow({ item }: Props) {
+  const isRunning = item.state !== 'completed'
+  const icon = usePulsingPathsRef(isRunning)
+  if (!isRunning) {
+    const summary = firstText(item.payload, 'summary') ?? firstText(argumentsOf(item.payload), 'summary')
+    return <StatementRow icon={FoldVertical}>{summary ?? t('Conversation compacted')}</StatementRow>
+  }
+  return (
+    <div className={LINE}>
+      <LineIcon ref={icon} icon={FoldVertical} />
+      <ShimmerLabel isRunning>{t('Compacting the conversation…')}</ShimmerLabel>
+    </div>
+  )
+}
+
+export function PlanProposalRow({ item }: Props) {
+  const isRunning = item.state !== 'completed'
+  const icon = usePulsingPathsRef(isRunning)
+  const args = argumentsOf(item.payload)
+  const [plan, path] = [firstText(args, 'plan'), firstText(args, 'planFilePath', 'plan_filename')]
+  if (!plan && !path && !isRunning) return null
+  return (
+    <div className="flex flex-col items-start gap-1">
+      <div className={LINE}>
+        <LineIcon ref={icon} icon={ClipboardList} />
+        <ShimmerLabel isRunning={isRunning}>{t('Proposed plan')}</ShimmerLabel>
+      </div>
+      {plan && (
+        <div className="w-full rounded-md border border-border px-4 py-3">
+          <MarkdownOrPlainText text={plan} />
+        </div>
+      )}
+      {path && <FilePathChip path={path} />}
+    </div>
+  )
+}
+
+export function ModelSwitchRow({ threadId, item }: Props & { threadId: string }) {
+  const thread = useThread(threadId)
+  const agent = useAgentOfKind(thread)(thread?.agentKind)
+  const models = agent ? resolvePresentationCapabilities(agent.capabilities, 'gui').models : []
+  return (
+    <SwitchRow
+      item={item}
+      fields={['fromModel', 'toModel']}
+      labelOf={(id) => models.find((model) => model.id === id)?.label}
+    />
+  )
+}
+
+export function ProviderHandoffRow({ threadId, item }: Props & { threadId: string }) {
+  const agentOf = useAgentOfKind(useThread(threadId))
+  return (
+    <SwitchRow
+      item={item}
+      fields={['fromAgentKind', 'toAgentKind']}
+      labelOf={(kind) => agentOf(kind)?.label}
+    />
+  )
+}
+
+function SwitchRow({
+  item,
+  fields,
+  labelOf,
+}: Props & { fields: string[]; labelOf: (id: string) => string | undefined }) {
+  const [fromLabel, toLabel] = fields.map((field) => {
+    const id = firstText(item.payload, field)
+    return id && (labelOf(id) ?? id)
+  })
+  if (!fromLabel || !toLabel) return null
+  return (
+    <StatementRow icon={ArrowRightLeft}>
+      {t('Switched from {fromLabel} to {toLabel}', { fromLabel, toLabel })}
+    </StatementRow>
+  )
+}

@@ -1,0 +1,190 @@
+import { Bot } from 'lucide-react'
+import { useId, type ReactNode } from 'react'
+import { isWorkflowRunActive } from '../../../contracts/helpers/workflowActivity.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
+import { toolCallTitle } from '../../../threads/projection/tools/toolCallTitle.ts'
+import { workflowRunView } from '../../../threads/projection/workflow/workflowRunView.ts'
+import { argumentsOf, trimmedText } from '../../../threads/runtime/payload.ts'
+import {
+  isCrewToolCall,
+  isCrossagentToolCall,
+  isWorkflowToolCall,
+  subAgentTypeOfArgs,
+} from '../../../threads/runtime/toolCalls.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { ReasoningTextQuote } from '../ReasoningRow.tsx'
+import { LINE, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'
+import { errorMessageOfResult } from '../toolResult/classifyToolResultText.ts'
+import { ToolResultView } from '../toolResult/ToolResultView.tsx'
+import { toolResultText } from '../tools/readableValue.ts'
+import { toolIcons } from '../tools/toolIcons.ts'
+import { CompactToolTitle, FailureMark, ToolRowRightLabel } from '../tools/ToolRowFrame.tsx'
+import { SubAgentProgressLine, WorkflowRunSummary } from './runStatus.tsx'
+import { subAgentLiveLabel, subAgentProgressChips, subAgentProgressOf } from './subAgentProgress.ts'
+import { useWorkflowRun } from './useWorkflowRun.ts'
+
+type RunKind = 'crew' | 'crossagent' | 'subagent'
+
+/** Work that was handed to another agent. The line leads to that agent's own conversation. */
+export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item: RuntimeItem }) {
+  const { payload } = item
+  const childCount = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length)
+  const location = useItemMarkdownContext()?.projectLocation
+  const isCompact = useCompactLayout()
+  const statusId = useId()
+  const workflow = isWorkflowToolCall(payload) ? workflowRunView(payload) : undefined
+  const { run } = useWorkflowRun(
+    workflow?.manifestPath && item.id,
+    workflow?.manifestPath,
+    location,
+    workflow?.transcriptDir,
+  )
+  if (!trimmedText(payload.name)) return null
+
+  const isSettled = item.state === 'completed' && payload.status !== 'running'
+  const isLiveWorkflow = Boolean(
+    workflow?.manifestPath && item.observedLive && (!run || isWorkflowRunActive(run)),
+  )
+  const isRunning = !isSettled || isLiveWorkflow
+  const { title, parts, icon } = toolCallTitle(payload)
+  const kind: RunKind = isCrewToolCall(payload)
+    ? 'crew'
+    : isCrossagentToolCall(payload)
+      ? 'crossagent'
+      : 'subagent'
+  const result = isSettled ? toolResultText(payload.result)?.trim() : undefined
+  const status =
+    run || isLiveWorkflow ? (
+      <WorkflowRunSummary run={run} live={isLiveWorkflow} />
+    ) : (
+      subAgentRowStatusLabel(payload, title, isRunning, childCount, result)
+    )
+  const task = taskText(payload, title)
+  const isStacked = isCompact && kind !== 'subagent'
+  const meta = isStacked && metaLine(payload)
+  return (
+    <div>
+      <LineButton
+        aria-label={openLabel(kind, kind === 'crew' || isStacked ? task : title)}
+        aria-describedby={statusId}
+        onClick={() => useAppStore.getState().openSubAgent(threadId, item.id)}
+      >
+        <LineIcon icon={isStacked ? Bot : toolIcons[icon]} />
+        <CompactToolTitle
+          title={isStacked ? task : title}
+          titleParts={isStacked ? undefined : parts}
+          isRunning={isRunning}
+        />
+        {!isStacked && (
+          <ToolRowRightLabel>
+            {status && (
+              <span id={statusId} className="flex">
+                {status}
+              </span>
+            )}
+          </ToolRowRightLabel>
+        )}
+      </LineButton>
+      {isStacked && (
+        <div id={statusId} className={`${LINE} ms-5.5 gap-1`}>
+          {meta && <span className="truncate">{status ? `${meta} ·` : meta}</span>}
+          {status}
+        </div>
+      )}
+      {result && (
+        <div className="ms-5.5">
+          {workflow ? (
+            <ToolResultView resultText={result} />
+          ) : (
+            <SubAgentResultText text={result} kind={kind} />
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function subAgentRowStatusLabel(
+  payload: RuntimePayload,
+  title: string,
+  isRunning: boolean,
+  childCount: number,
+  result: string | undefined,
+): ReactNode {
+  const progress = subAgentProgressOf(payload)
+  if (isRunning) {
+    const stepCount = progress.stepCount ?? childCount
+    const facts = {
+      progress,
+      liveLabel: subAgentLiveLabel(progress, title),
+      stepCount,
+      includeStepCount: true,
+    }
+    return (
+      subAgentProgressChips(facts).length > 0 && (
+        <SubAgentProgressLine {...facts} liveClassName="max-w-[28ch]" />
+      )
+    )
+  }
+  if (payload.subAgentStatus === 'cancelled' || payload.crossagentStatus === 'cancelled')
+    return t('Cancelled')
+  if (payload.subAgentStatus === 'paused') return t('Paused')
+  if (payload.status === 'error') {
+    return (
+      <span title={result && (errorMessageOfResult(result) ?? result)}>
+        <FailureMark />
+      </span>
+    )
+  }
+  return subAgentProgressChips({ progress }).length > 0 ? (
+    <SubAgentProgressLine progress={progress} />
+  ) : (
+    t('Done')
+  )
+}
+
+function SubAgentResultText({ text, kind }: { text: string; kind: RunKind }) {
+  const [isOpen, toggle] = useRowDisclosure()
+  return (
+    <>
+      <LineButton isExpanded={isOpen} onClick={toggle}>
+        <LineIcon icon={Bot} />
+        {kind === 'crew'
+          ? t('Crew result')
+          : kind === 'crossagent'
+            ? t('Crossagent result')
+            : t('Sub-agent result')}
+      </LineButton>
+      {isOpen && <ReasoningTextQuote text={text} />}
+    </>
+  )
+}
+
+function openLabel(kind: RunKind, title: string): string {
+  if (kind === 'crew') return t('Open crew run: {title}', { title })
+  return kind === 'crossagent'
+    ? t('Open crossagent run: {title}', { title })
+    : t('Open sub-agent: {title}', { title })
+}
+
+const nameParts = (payload: RuntimePayload) => (trimmedText(payload.name) ?? '').split(/ [—-] /)
+
+function taskText(payload: RuntimePayload, title: string): string {
+  return (
+    trimmedText(argumentsOf(payload).description) ??
+    trimmedText(payload.title) ??
+    (nameParts(payload).slice(0, -1).join(' - ') ||
+      title.replace(/^(?:crossagent|crew)(?: follow-up)?(?: ?\([^)]*\))?:\s*/i, ''))
+  )
+}
+
+function metaLine(payload: RuntimePayload): string {
+  const type = trimmedText(payload.subAgentType) ?? subAgentTypeOfArgs(payload)
+  const agent = nameParts(payload).at(-1)!.split(' · ').slice(0, 2)
+  return [type, payload.isSubAgentResume === true && t('Resumed'), ...agent].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,10 @@
+import { useState } from 'react'
+import { isSameList } from '../../../threads/projection/childItems.ts'
+
+/** The earlier list, for as long as the new ones hold the same elements. */
+export function useSameList<Element>(list: readonly Element[]): readonly Element[] {
+  const [kept, keep] = useState(list)
+  if (isSameList(kept, list)) return kept
+  keep(list)
+  return list
+}

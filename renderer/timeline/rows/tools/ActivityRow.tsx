@@ -1,0 +1,43 @@
+import { memo } from 'react'
+import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { useRowDisclosure } from '../RowLine.tsx'
+import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
+import { activityRowModel, type CompactRowModel } from './rowModels.ts'
+import { toolIcons } from './toolIcons.ts'
+import { FailureMark, ToolRowFrame } from './ToolRowFrame.tsx'
+import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
+
+/** A command, a file change, a web search or a tool call. It looks the same alone and in a group. */
+export const ActivityRow = memo(function ActivityRow({ item: given }: { item: RuntimeItem }) {
+  const [isOpen, toggle] = useRowDisclosure()
+  const { item, pending, failed, retry } = useDeferredItemDetails(given, isOpen)
+  const model = activityRowModel(item)
+  if (!model) return null
+  const isRunning = item.state !== 'completed'
+  return (
+    <ToolRowFrame
+      icon={toolIcons[model.icon]}
+      title={model.title}
+      titleParts={model.parts}
+      isRunning={isRunning}
+      rightLabel={isRunning ? undefined : toolRowRightLabel(model)}
+      hasBody={model.hasDetails || given.detailsDeferred === true}
+      isExpanded={isOpen}
+      onToggle={toggle}
+    >
+      {pending ? <DeferredDetailPlaceholder failed={failed} retry={retry} /> : <Details model={model} />}
+    </ToolRowFrame>
+  )
+})
+
+function Details({ model }: { model: CompactRowModel }) {
+  const { body, sections } = model.details()
+  return <ToolDetailSections sections={sections} leading={body && <RowBodyView body={body} />} />
+}
+
+function toolRowRightLabel({ isFailed, note, diffSummary }: CompactRowModel) {
+  if (isFailed) return <FailureMark note={note} />
+  const { added = 0, removed = 0 } = diffSummary ?? {}
+  return added + removed > 0 ? <DiffStatChip insertions={added} deletions={removed} /> : note
+}

@@ -1,0 +1,18 @@
+import { toolItemDisplayImages, type DisplayImage } from '../../../threads/projection/displayImages.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
+
+/** The images that a call brought back, without those that the user attached. A failed call shows none. */
+export function itemImages(
+  { payload }: RuntimeItem,
+  { remoteImageReadiness: readiness, remoteImageRefUrl }: ItemImageContext,
+  userAttachmentPaths: ReadonlySet<string>,
+): DisplayImage[] {
+  if (payload.status === 'error') return []
+  const options = { userAttachmentPaths, pendingAsPlaceholder: readiness !== undefined }
+  return toolItemDisplayImages(
+    payload,
+    readiness ? (ref) => readiness.resolveRef(ref) : remoteImageRefUrl,
+    options,
+  ).filter((image) => image !== null)
+}

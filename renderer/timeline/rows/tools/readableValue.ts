@@ -1,0 +1,71 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { pathExtension } from '../../../runtime/values/fileTypes.ts'
+
+const MAX_DEPTH = 12
+
+/** What a tool was given or gave back, for people: named values one to a line, texts with their own line breaks. */
+export function readableValue(value: unknown, depth = 0): string {
+  if (value === undefined || value === null) return ''
+  if (typeof value === 'string') return depth === 0 ? readableText(value) : value
+  if (typeof value !== 'object') return JSON.stringify(value)
+  if (depth >= MAX_DEPTH) return '…'
+  const lines = Array.isArray(value)
+    ? value.map((element) => `- ${indent(readableValue(element, depth + 1)).trimStart()}`)
+    : Object.entries(value).map(([name, member]) => namedValue(name, member, depth))
+  return lines.join('\n')
+}
+
+/** The text of a result that comes as a list of blocks, as servers of tools send it. */
+export function toolResultText(result: unknown): string | undefined {
+  if (typeof result === 'string') return result
+  const blocks = isRecord(result) ? result.content : result
+  if (typeof blocks === 'string') return blocks
+  if (!Array.isArray(blocks) || blocks.length === 0) return undefined
+  const texts = blocks.map((block: unknown) =>
+    isRecord(block) && block.type === 'text' ? block.text : undefined,
+  )
+  return texts.every((text) => typeof text === 'string') ? texts.join('\n\n') : undefined
+}
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The highlighter's name for a file's language; one that it doesn't know shows as plain text. */
+export function languageOfPath(path: string | undefined): string {
+  const extension = pathExtension(path ?? '')
+  return LANGUAGES.get(extension) ?? (extension || 'plain')
+}
+
+const LANGUAGES = new Map(
+  Object.entries({
+    javascript: 'js mjs cjs',
+    typescript: 'ts mts cts',
+    python: 'py',
+    bash: 'sh zsh',
+    yaml: 'yml',
+    html: 'htm',
+    rust: 'rs',
+    markdown: 'md mdx',
+    diff: 'patch',
+  }).flatMap(([language, extensions]) =>
+    extensions.split(' ').map((extension) => [extension, language] as const),
+  ),
+)
+
+function readableText(text: string): string {
+  const parsed = /^\s*[[{]/.test(text) ? parseJson(text) : undefined
+  return (parsed !== undefined && readableValue(parsed, 1)) || text
+}
+
+function namedValue(name: string, value: unknown, depth: number): string {
+  const text = readableValue(value, depth + 1)
+  const isBlock = text !== '' && (typeof value === 'object' || text.includes('\n'))
+  return isBlock ? `${name}:\n${indent(text)}` : `${name}: ${text}`.trimEnd()
+}
+
+const indent = (text: string) => text.replace(/^/gm, '  ')

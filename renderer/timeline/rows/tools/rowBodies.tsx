@@ -1,0 +1,118 @@
+import { Suspense, useEffect, useState, type ReactNode } from 'react'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { DeferredInlineDiffView } from '../../../frame/deferred/deferredFeatures.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { msg, t } from '../../../frame/text/t.ts'
+import { isAbsolutePath } from '../../../frame/util/paths.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { joinLocationPath } from '../../../state/files/editorPaths.ts'
+import { CommandOutputViewport, OUTPUT_BOUNDS } from '../../CommandOutputViewport.tsx'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
+import { LINE } from '../RowLine.tsx'
+import { languageOfPath } from './readableValue.ts'
+import type { DiffBody, RowBody, ToolDetailSection } from './rowModels.ts'
+
+export function RowBodyView({ body }: { body: RowBody }) {
+  if (body.kind === 'diff') return <DiffTextBlock {...body} />
+  if (body.kind === 'file') return <ProjectFileBody path={body.path} />
+  return <CommandOutputViewport text={body.text} language={body.language} />
+}
+
+export function ToolDetailSections({
+  sections,
+  leading,
+}: {
+  sections: ToolDetailSection[]
+  leading?: ReactNode
+}) {
+  const shown = sections.filter(({ text }) => /\S/.test(text))
+  if (shown.length === 0 && !leading) return null
+  return (
+    <div className="flex flex-col gap-2">
+      {leading}
+      {shown.map(({ label, text, renderAsMarkdown }) => (
+        <div key={label}>
+          <div className="mb-1 text-2xs font-medium tracking-wide text-muted uppercase">{label}</div>
+          {renderAsMarkdown ? (
+            <div tabIndex={0} className={`${OUTPUT_BOUNDS} rounded-md bg-content-fill px-3 py-2`}>
+              <MarkdownOrPlainText text={text} />
+            </div>
+          ) : (
+            <CommandOutputViewport text={text} />
+          )}
+        </div>
+      ))}
+    </div>
+  )
+}
+
+export function DiffTextBlock({ diffText, filePath, oldText, newText }: Omit<DiffBody, 'kind'>) {
+  return (
+    <Suspense fallback={<CommandOutputViewport text={diffText} />}>
+      <DeferredInlineDiffView diffText={diffText} filePath={filePath} oldText={oldText} newText={newText} />
+    </Suspense>
+  )
+}
+
+export function DeferredDetailPlaceholder({ failed, retry }: { failed: boolean; retry?: () => void }) {
+  return (
+    <div role="status" className={LINE}>
+      {failed ? t("The details couldn't be loaded.") : t('Loading details…')}
+      {failed && (
+        <Button size="sm" variant="tertiary" onPress={retry}>
+          {t('Try again')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const FILE_STATES = {
+  idle: msg("The file couldn't be read."),
+  loading: msg('Loading file…'),
+  missing: msg('The file no longer exists.'),
+  binary: msg("Binary files can't be shown."),
+  too_large: msg('The file is too large to show.'),
+  unsupported: msg("This kind of file can't be shown."),
+  error: msg("The file couldn't be read."),
+}
+
+type LazyFileReadState =
+  | { state: 'ready'; content: string }
+  | { state: keyof typeof FILE_STATES; reason?: string }
+
+const isKnownState = (state: string): state is keyof typeof FILE_STATES => Object.hasOwn(FILE_STATES, state)
+
+function ProjectFileBody({ path }: { path: string }) {
+  const read = useLazyFileRead(path, useItemMarkdownContext()?.projectLocation)
+  if (read.state === 'ready')
+    return <CommandOutputViewport text={read.content} language={languageOfPath(path)} />
+  return (
+    <div role="status" className={LINE}>
+      {read.reason || t(FILE_STATES[read.state])}
+    </div>
+  )
+}
+
+function useLazyFileRead(path: string, projectLocation: ProjectLocation | undefined): LazyFileReadState {
+  const key = `${path}\0${JSON.stringify(projectLocation)}`
+  const [answer, setAnswer] = useState<{ key: string; read: LazyFileReadState }>()
+  useEffect(() => {
+    if (!projectLocation) return undefined
+    let isWanted = true
+    const absolutePath = isAbsolutePath(path) ? path : joinLocationPath(projectLocation, path)
+    void callHost('readAbsoluteFile', { projectLocation, absolutePath })
+      .then(
+        (file): LazyFileReadState =>
+          file.status === 'ready'
+            ? { state: 'ready', content: file.content ?? '' }
+            : { state: isKnownState(file.status) ? file.status : 'error' },
+        (error: unknown): LazyFileReadState => ({ state: 'error', reason: translateErrorMessage(error) }),
+      )
+      .then((read) => isWanted && setAnswer({ key, read }))
+    return () => void (isWanted = false)
+  }, [key, path, projectLocation])
+  return answer?.key === key ? answer.read : { state: projectLocation ? 'loading' : 'idle' }
+}

@@ -1,0 +1,261 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
+import { t } from '../../../frame/text/t.ts'
+import { cleanTerminalText } from '../../../threads/projection/cleanTerminalText.ts'
+import { addedFileContentFromPatch } from '../../../threads/projection/diffs/applyPatch.ts'
+import { editDiffText } from '../../../threads/projection/diffs/editDiffText.ts'
+import { editLineStats, type LineStats } from '../../../threads/projection/diffs/lineStats.ts'
+import { readToolFileContent } from '../../../threads/projection/diffs/readToolFileContent.ts'
+import { isToolLikeItem } from '../../../threads/projection/itemPayload.ts'
+import type { CommandSummary } from '../../../threads/projection/shell/commandSummary.ts'
+import { commandSummaryOf } from '../../../threads/projection/shell/commandSummaryOf.ts'
+import { commandTitleLabels } from '../../../threads/projection/shell/commandTitleLabels.ts'
+import { renderCommandTitle, viewPrefix } from '../../../threads/projection/shell/renderCommandTitle.ts'
+import { activityCategory } from '../../../threads/projection/tools/activityCategory.ts'
+import { editedPath } from '../../../threads/projection/tools/editedPath.ts'
+import { isFileEditToolCall } from '../../../threads/projection/tools/fileEdits.ts'
+import { runTitle } from '../../../threads/projection/tools/knownToolTitle.ts'
+import { toolCallTitle } from '../../../threads/projection/tools/toolCallTitle.ts'
+import {
+  labelledTitle,
+  pathTitle,
+  type ToolIcon,
+  type ToolTitle,
+} from '../../../threads/projection/tools/toolTitle.ts'
+import { argumentsOf, firstText, trimmedText } from '../../../threads/runtime/payload.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { languageOfPath, readableValue, toolResultText } from './readableValue.ts'
+
+export type ToolDetailSection = { label: string; text: string; renderAsMarkdown?: boolean }
+export type DiffBody = {
+  kind: 'diff'
+  diffText: string
+  filePath: string
+  oldText?: string
+  newText?: string
+}
+
+export type RowBody =
+  | DiffBody
+  | { kind: 'text'; text: string; language: string }
+  /** To be read from the project. */
+  | { kind: 'file'; path: string }
+
+/** One step of an agent, as a line and what opens below it. */
+export type CompactRowModel = ToolTitle & {
+  isFailed: boolean
+  diffSummary?: LineStats
+  /** Stands behind the title: an exit code, a duration, a count. */
+  note?: string
+  hasDetails: boolean
+  /** Takes work, so it is asked of open rows only. */
+  details: () => { body?: RowBody; sections: ToolDetailSection[] }
+}
+
+export function activityRowModel(item: RuntimeItem): CompactRowModel | undefined {
+  if (item.type === 'command_execution') return commandRowModel(item)
+  if (item.type === 'file_change') return fileChangeRowModel(item)
+  if (item.type === 'web_search') return webSearchRowModel(item)
+  return isToolLikeItem(item) ? toolCallRowModel(item) : undefined
+}
+
+export function isFailedItem({ payload }: RuntimeItem): boolean {
+  return payload.status === 'error' || (typeof payload.exitCode === 'number' && payload.exitCode !== 0)
+}
+
+function toolCallRowModel(item: RuntimeItem): CompactRowModel | undefined {
+  const { payload } = item
+  if (!trimmedText(payload.name)) return undefined
+  const title = toolCallTitle(payload)
+  const isFailed = isFailedItem(item)
+  const isEdit = isFileEditToolCall(payload)
+  const path = title.parts?.filePath ? title.parts.path : undefined
+  const isRead = !isFailed && !isEdit && activityCategory(item) === 'viewed'
+  // What the agent saw is shown where it is known. The file itself may have changed since.
+  const fetchPath = isRead && item.state === 'completed' && !hasValue(payload.result) ? path : undefined
+  return {
+    ...title,
+    isFailed,
+    diffSummary: isEdit ? editLineStats(payload) : undefined,
+    hasDetails:
+      hasValue(payload.args) ||
+      hasValue(payload.result) ||
+      fetchPath !== undefined ||
+      (isEdit && hasValue(payload.changes)),
+    details() {
+      const diff = isEdit ? diffBody(payload, path ?? '') : undefined
+      if (diff) return { body: diff, sections: failureSections(item) }
+      if (fetchPath) return { body: { kind: 'file', path: fetchPath }, sections: [] }
+      const read = isRead ? readToolFileContent(payload) : undefined
+      if (!read) return { sections: rawSections(payload) }
+      return {
+        body: { kind: 'text', text: read.text, language: languageOfPath(read.path ?? path) },
+        sections: [],
+      }
+    },
+  }
+}
+
+const commandIcons: Partial<Record<CommandSummary['kind'], ToolIcon>> = {
+  view: 'file',
+  list: 'list',
+  search: 'search',
+  install: 'download',
+}
+
+function commandRowModel(item: RuntimeItem): CompactRowModel {
+  const { payload, streams } = item
+  const command = trimmedText(payload.command)
+  const summary = commandSummaryOf(payload)
+  return {
+    ...(summary
+      ? summaryTitle(summary)
+      : command
+        ? runTitle(command)
+        : { icon: 'terminal', title: t('Command') }),
+    isFailed: isFailedItem(item),
+    note: commandOutcome(payload),
+    hasDetails: true,
+    details() {
+      const carried = firstText(payload, 'output', 'aggregatedOutput') ?? toolResultText(payload.result) ?? ''
+      const output = cleanTerminalText(streams.command_output || carried).trimEnd()
+      const text = [`$ ${command ?? '(command)'}`, output].filter(Boolean).join('\n\n')
+      const language = summary?.kind === 'view' ? languageOfPath(summary.path?.path) : 'plain'
+      return { body: { kind: 'text', text, language }, sections: [] }
+    },
+  }
+}
+
+function summaryTitle({ kind, title, path }: CommandSummary): ToolTitle {
+  const line = {
+    icon: commandIcons[kind] ?? 'terminal',
+    title: renderCommandTitle(title, commandTitleLabels),
+  }
+  if (title.kind !== 'view' || !path) return line
+  const prefix = viewPrefix(title, commandTitleLabels.label)
+  return { ...line, parts: { prefix, path: path.path, filePath: path.filePath ?? true } }
+}
+
+function commandOutcome({ exitCode, durationMs }: RuntimePayload): string | undefined {
+  if (typeof exitCode === 'number' && exitCode !== 0) return t('Exit code {code}', { code: String(exitCode) })
+  return typeof durationMs === 'number' && durationMs >= 1000
+    ? formatDurationSeconds(Math.floor(durationMs / 1000))
+    : undefined
+}
+
+function fileChangeRowModel(item: RuntimeItem): CompactRowModel {
+  const { payload, streams } = item
+  const path = trimmedText(payload.path) ?? editedPath(payload)
+  const [icon, label] = changeKindLabel(payload.changeKind)
+  const fallback = firstText(payload, 'title', 'name')
+  const isCreated = payload.changeKind === 'create'
+  const isFailed = isFailedItem(item)
+  const { args, result, changes } = payload
+  return {
+    ...(path
+      ? pathTitle(icon, label, path)
+      : labelledTitle(icon, label, fallback?.toLowerCase() === label.toLowerCase() ? undefined : fallback)),
+    isFailed,
+    diffSummary: editLineStats(payload),
+    hasDetails:
+      [args, result, changes, payload.diff, streams.file_change_output].some(hasValue) ||
+      (isCreated && path !== undefined),
+    details() {
+      const diff = isCreated ? undefined : diffBody(payload, path ?? '')
+      if (diff) return { body: diff, sections: failureSections(item) }
+      const created = isCreated
+        ? (firstText(argumentsOf(payload), 'content', 'file_text', 'text') ??
+          addedFileContentFromPatch(payload, path ?? ''))
+        : undefined
+      const text = created ?? streams.file_change_output
+      if (text)
+        return {
+          body: { kind: 'text', text, language: languageOfPath(path) },
+          sections: failureSections(item),
+        }
+      return isCreated && path && !isFailed
+        ? { body: { kind: 'file', path }, sections: [] }
+        : { sections: rawSections(payload) }
+    },
+  }
+}
+
+function changeKindLabel(kind: unknown): [ToolIcon, string] {
+  if (kind === 'create') return ['create', t('Create')]
+  if (kind === 'delete') return ['delete', t('Delete')]
+  return ['edit', kind === 'move' ? t('Move') : t('Edit')]
+}
+
+function webSearchRowModel(item: RuntimeItem): CompactRowModel {
+  const { args, result, resultCount } = item.payload
+  const results = isRecord(result) ? result.results : result
+  const count =
+    typeof resultCount === 'number' ? resultCount : Array.isArray(results) ? results.length : undefined
+  return {
+    ...describeWebSearchCall(item.payload),
+    isFailed: isFailedItem(item),
+    note: count === undefined ? undefined : t('{count, plural, one {# result} other {# results}}', { count }),
+    hasDetails: hasValue(args) || hasValue(result),
+    details: () => ({ sections: [section(t('Query'), args), section(t('Results'), result)] }),
+  }
+}
+
+const GENERIC_SEARCH_NAME = /^(?:(?:google[_ ]?)?web[_ ]?search|search|fetch)$/i
+
+export function describeWebSearchCall(payload: RuntimePayload): ToolTitle {
+  const fields = { ...argumentsOf(payload), ...payload }
+  const [query, name, action, url, pattern] = ['query', 'name', 'action', 'url', 'pattern'].map((key) =>
+    trimmedText(fields[key]),
+  )
+  const queries = Array.isArray(fields.queries) ? fields.queries.flatMap((one) => trimmedText(one) ?? []) : []
+  const labelled = (label: string, text: string): ToolTitle => ({
+    ...labelledTitle('web', label, text),
+    parts: { prefix: `${label}: `, path: text, filePath: false },
+  })
+  if (action === 'find_in_page' && pattern) {
+    return {
+      icon: 'web',
+      title: url ? t('Find "{pattern}" in {url}', { pattern, url }) : `${t('Find')}: "${pattern}"`,
+    }
+  }
+  if ((action === 'open_page' || action === 'find_in_page') && url) return labelled(t('Open page'), url)
+  if ((action ?? 'search') === 'search' && queries.length > 1)
+    return labelled(t('Web search'), queries.join(' · '))
+  const ownName = name && !GENERIC_SEARCH_NAME.test(name) ? name : undefined
+  if (query && !GENERIC_SEARCH_NAME.test(query) && !ownName) return labelled(t('Web search'), query)
+  return { icon: 'web', title: query ?? ownName ?? t('Web search') }
+}
+
+function diffBody(payload: RuntimePayload, filePath: string): DiffBody | undefined {
+  const diffText = editDiffText(payload)
+  const { oldText, newText } = payload
+  const hasTexts = typeof oldText === 'string' && typeof newText === 'string'
+  return diffText ? { kind: 'diff', diffText, filePath, ...(hasTexts && { oldText, newText }) } : undefined
+}
+
+function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
+  return [section(t('Arguments'), args), section(t('Result'), result)]
+}
+
+/** A change that was not made says why, below what it would have been. */
+function failureSections(item: RuntimeItem): ToolDetailSection[] {
+  return isFailedItem(item) ? [section(t('Result'), item.payload.result)] : []
+}
+
+const MARKDOWN_SIGNS = /^(?:#{1,6} |```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
+
+function section(label: string, value: unknown): ToolDetailSection {
+  const text = toolResultText(value)
+  return {
+    label,
+    text: readableValue(text ?? value),
+    renderAsMarkdown: text !== undefined && MARKDOWN_SIGNS.test(text),
+  }
+}
+
+function hasValue(value: unknown): boolean {
+  return typeof value === 'object' && value !== null
+    ? Object.keys(value).length > 0
+    : value != null && value !== ''
+}

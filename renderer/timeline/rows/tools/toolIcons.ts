@@ -1,0 +1,37 @@
+import {
+  Bot,
+  Download,
+  FilePen,
+  FilePlus,
+  FileText,
+  FileX,
+  Globe,
+  Image,
+  List,
+  Plug,
+  Search,
+  Sparkles,
+  SquareTerminal,
+  Workflow,
+  Wrench,
+  type LucideIcon,
+} from 'lucide-react'
+import type { ToolIcon } from '../../../threads/projection/tools/toolTitle.ts'
+
+export const toolIcons: Readonly<Record<ToolIcon, LucideIcon>> = {
+  file: FileText,
+  list: List,
+  search: Search,
+  web: Globe,
+  download: Download,
+  edit: FilePen,
+  create: FilePlus,
+  delete: FileX,
+  terminal: SquareTerminal,
+  plan: Wrench,
+  agent: Bot,
+  image: Image,
+  mcp: Plug,
+  skill: Sparkles,
+  workflow: Workflow,
+}

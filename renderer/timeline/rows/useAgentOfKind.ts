@@ -1,0 +1,8 @@
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+
+/** Looks agents up on the thread's host, native ones first. */
+export function useAgentOfKind(thread: Thread | undefined) {
+  const { windows, wsl } = useHostAgentStatusLists(thread?.remoteServerId)
+  return (kind: string | undefined) => [...windows, ...wsl].find((agent) => agent.kind === kind)
+}

@@ -1,0 +1,62 @@
+import { ChevronDown } from 'lucide-react'
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { useRowDisclosure } from '../RowLine.tsx'
+
+const CLAMPED_LINES = 8
+
+/** The first lines of a long message, and the way to all of it. */
+export function ClampedText({ children }: { children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null)
+  const text = useRef<HTMLDivElement>(null)
+  const [overflows, setOverflows] = useState(false)
+  const [wantsAll, toggle] = useRowDisclosure()
+  const isExpanded = wantsAll && overflows
+
+  // The height is bounded from the first paint on, so finding out that there is more moves nothing.
+  useLayoutEffect(() => {
+    const element = text.current
+    if (!element) return undefined
+    const observer = new ResizeObserver(() => {
+      const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight)
+      setOverflows(element.offsetHeight > CLAMPED_LINES * lineHeight + 1)
+    })
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+
+  function handleToggle(): void {
+    box.current?.scrollTo({ top: 0 })
+    toggle()
+  }
+  const look = isExpanded
+    ? 'overflow-y-auto'
+    : `overflow-hidden ${overflows ? 'quorvane-user-message-clamp' : ''}`
+  return (
+    <>
+      <div
+        ref={box}
+        tabIndex={isExpanded ? 0 : undefined}
+        data-user-message-content="true"
+        className={look}
+        style={{ maxHeight: isExpanded ? `max(50vh, ${CLAMPED_LINES}lh)` : `${CLAMPED_LINES}lh` }}
+      >
+        <div ref={text}>{children}</div>
+      </div>
+      {overflows && (
+        <IconButton
+          size="sm"
+          label={isExpanded ? t('Show less') : t('Show more')}
+          aria-expanded={isExpanded}
+          tooltipPlacement="top"
+          tooltipDelay={300}
+          className="absolute end-1.5 bottom-1.5"
+          onPress={handleToggle}
+        >
+          <ChevronDown className={`size-4 ${isExpanded ? 'rotate-180' : ''}`} />
+        </IconButton>
+      )}
+    </>
+  )
+}

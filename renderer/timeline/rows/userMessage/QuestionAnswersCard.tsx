@@ -1,0 +1,50 @@
+import { Check, PenLine } from 'lucide-react'
+import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
+import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
+import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
+import { LineIcon } from '../RowLine.tsx'
+
+/** What the user said stands on a surface of its own. */
+export const USER_CARD = 'relative rounded-md bg-content-fill px-3 py-2'
+
+type Props = { questions: QuestionAnswerRecord['questions']; checkpointRevert: CheckpointRevertTarget | null }
+
+export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
+  if (questions.length === 0) return null
+  return (
+    <div data-user-message="true" className={`${USER_CARD} flex items-center gap-2`}>
+      <div className="min-w-0 flex-1 divide-y divide-border wrap-anywhere">
+        {questions.map(({ header, question, selected, customAnswer }, position) => (
+          <div key={position} className="py-2 first:pt-0 last:pb-0">
+            {header && header !== question && (
+              <div className="text-2xs font-medium tracking-wide text-muted uppercase">{header}</div>
+            )}
+            {question && <div className="text-chat-meta text-muted">{question}</div>}
+            {selected.map(({ label, description }, index) => (
+              <div key={index} className="flex gap-2">
+                <LineIcon icon={Check} className="h-lh text-muted" />
+                <div>
+                  <span className="font-medium">{label}</span>
+                  {description && <span className="ms-2 text-chat-meta text-muted">{description}</span>}
+                </div>
+              </div>
+            ))}
+            {customAnswer && (
+              <div className="flex gap-2">
+                <LineIcon icon={PenLine} className="h-lh text-muted" />
+                <div className="min-w-0">
+                  <MarkdownOrPlainText text={customAnswer} />
+                </div>
+              </div>
+            )}
+          </div>
+        ))}
+      </div>
+      {checkpointRevert && (
+        <div className="quorvane-message-action-strip">
+          <CheckpointRevertButton {...checkpointRevert} />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,106 @@
+import { useMemo } from 'react'
+import { formatFullTime } from '../../../frame/controls/formatRelativeTime.ts'
+import { useLongPress } from '../../../frame/controls/useLongPress.ts'
+import { i18n } from '../../../frame/text/i18n.ts'
+import { t } from '../../../frame/text/t.ts'
+import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
+import { useCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useMessageActionStore } from '../../../shell/phone/useMessageActionStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { selectAnchoredTurns } from '../../../threads/projection/finalAnswers.ts'
+import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { CopyButton } from '../../markdown/CopyButton.tsx'
+import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
+import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
+import { FailureMark } from '../tools/ToolRowFrame.tsx'
+import { ClampedText } from './ClampedText.tsx'
+import { InlineUserContent } from './InlineUserContent.tsx'
+import { MessageAttachments } from './MessageAttachments.tsx'
+import { buildUserMessageSegments, hasPromptChips, userMessagePlainText } from './promptChips.ts'
+import { QuestionAnswersCard, USER_CARD } from './QuestionAnswersCard.tsx'
+import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
+
+type Props = { threadId: string; item: RuntimeItem; checkpointRevert: CheckpointRevertTarget | null }
+
+export function UserMessageItemRow(props: Props) {
+  const answer = itemPayloadOfType(props.item, 'user_message')?.questionAnswer
+  if (answer)
+    return <QuestionAnswersCard questions={answer.questions} checkpointRevert={props.checkpointRevert} />
+  return <UserMessageRow {...props} />
+}
+
+function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
+  const isCompact = useCompactLayout()
+  const { text, segments, attachments } = useMemo(() => readMessage(item), [item])
+  function openActions(): void {
+    const requestRevert =
+      checkpointRevert && (() => checkpointRevert.onRequestRevert(checkpointRevert.itemId))
+    useMessageActionStore.getState().open({ text, requestRevert })
+  }
+  const longPress = useLongPress(isCompact ? openActions : undefined)
+  if (!text && attachments.length === 0) return null
+  return (
+    <div
+      data-user-message="true"
+      className={`${USER_CARD} flex flex-col gap-2 ${isCompact ? 'select-none' : 'pe-33'}`}
+      {...longPress}
+    >
+      {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
+      {text && (
+        <ClampedText>
+          {hasPromptChips(segments) ? (
+            <div className="quorvane-user-message-inline-content wrap-anywhere whitespace-pre-wrap">
+              <InlineUserContent segments={segments} />
+            </div>
+          ) : (
+            <MarkdownOrPlainText text={text} />
+          )}
+        </ClampedText>
+      )}
+      {item.payload.clientInputDelivery === 'failed' && (
+        <div className="text-chat-meta">
+          <FailureMark note={t('Not sent')} />
+        </div>
+      )}
+      {!isCompact && (
+        <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center">
+          <SendTime threadId={threadId} itemId={item.id} />
+          {checkpointRevert && <CheckpointRevertButton {...checkpointRevert} />}
+          <CopyButton text={text} label={t('Copy message')} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
+  const sentAt = useAppStore((state) =>
+    selectAnchoredTurns(state, threadId).startedAtByUserMessage.get(itemId),
+  )
+  if (sentAt === undefined) return null
+  const time = new Date(sentAt)
+  return (
+    <time
+      dateTime={time.toISOString()}
+      title={formatFullTime(time.toISOString())}
+      className="me-1 text-xs text-muted tabular-nums"
+    >
+      {time.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
+    </time>
+  )
+}
+
+/** The blocks that describe picked elements are for the agent; the user sees the elements' pictures. */
+function readMessage(item: RuntimeItem) {
+  const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
+  const picks = extractSelectorPayloads(userMessagePlainText(sent))
+  const content = sent.map((part) =>
+    part.kind === 'text' ? { ...part, text: stripSelectorBlocks(part.text) } : part,
+  )
+  return {
+    text: userMessagePlainText(content).trim(),
+    segments: buildUserMessageSegments(content),
+    attachments: attachElementSelectors(userMessageAttachments(content), picks),
+  }
+}

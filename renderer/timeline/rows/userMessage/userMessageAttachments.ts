@@ -1,0 +1,37 @@
+import type { MessageContentPart } from '../../../contracts/records/threads/promptSegment.ts'
+import type { SelectorPayload } from '../../../frame/util/selectorBlocks.ts'
+import { isImageFile, pathBaseName } from '../../../runtime/values/fileTypes.ts'
+import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
+
+export function userMessageAttachments(content: readonly MessageContentPart[]): DraftAttachment[] {
+  return content.flatMap((part, index) => {
+    if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
+      return []
+    const { path, name = pathBaseName(path), mimeType } = part
+    const isImage = part.kind === 'image' || isImageFile(path, mimeType)
+    return [
+      {
+        id: `${isImage ? 'image' : 'attachment'}-${index}-${path}`,
+        path,
+        name,
+        isImage,
+        ...(mimeType && { mimeType }),
+      },
+    ]
+  })
+}
+
+/** Tells the pictures of elements picked in the browser which element they show: by name, else in order. */
+export function attachElementSelectors(
+  attachments: DraftAttachment[],
+  picks: readonly SelectorPayload[],
+): DraftAttachment[] {
+  const unnamed = picks.filter(({ name }) => !name)
+  return attachments.map((attachment) => {
+    if (!attachment.isImage || attachment.selector) return attachment
+    const pick = picks.find(({ name }) => name === attachment.name) ?? unnamed.shift()
+    return pick
+      ? { ...attachment, selector: pick.selector, ...(pick.url && { sourceUrl: pick.url }) }
+      : attachment
+  })
+}

@@ -1,0 +1,276 @@
+import { isPanelResizing } from '../../shell/chrome/usePanelResizeStore.ts'
+import type { ChatFollowController } from './chatFollowController.ts'
+import { FrameChain } from './FrameChain.ts'
+import {
+  hasLeftTheEnd,
+  isAtBottom,
+  isPlainMove,
+  isTouchDevice,
+  readGeometry,
+  type ScrollGeometry,
+} from './scrollGeometry.ts'
+
+const OWN_SCROLL_MS = 48
+const OWN_SCROLL_PX = 4
+const THREAD_OPEN_MS = 400
+const LAYOUT_CHANGE_MS = 120
+const USER_INTENT_MS = 400
+const HOLD_OFF_MS = 160
+const MOMENTUM_MS = 250
+
+export type ChatScrollSurroundings = {
+  scroller: HTMLElement | null
+  follow: ChatFollowController | undefined
+  /** The list's own way to its end: it knows where rows stand that aren't drawn. */
+  jumpToEnd: () => void
+  showButton: (isShown: boolean) => void
+  clearPromptAnchor: () => void
+}
+
+/**
+ * Decides whether a conversation follows its end, and keeps it there. It is in one of three states: stuck to the end,
+ * left by the user, or anchored at a prompt, whose position is then the list's business.
+ */
+export class ChatScroll {
+  #around: () => ChatScrollSurroundings
+  #isStuck = true
+  #isAnchored = false
+  /** The anchor ends by itself only if the answer had space to use up. */
+  #hadEndSpace = false
+  #isTouching = false
+  #seen: ScrollGeometry = { scrollTop: 0, scrollHeight: 0, clientHeight: 0 }
+  #ownScroll: { top: number; until: number } | undefined
+  #until = { intent: 0, towardEnd: 0, opening: 0, layout: 0, fullLayout: 0, holdOff: 0, momentum: 0 }
+  #layoutEpoch = 0
+  #followUps = new FrameChain()
+
+  constructor(around: () => ChatScrollSurroundings) {
+    this.#around = around
+  }
+
+  isStickToBottom = (): boolean => this.#isStuck
+  hasRecentUserScrollIntent = (): boolean => performance.now() < this.#until.intent
+  isThreadOpenSettling = (): boolean => performance.now() < this.#until.opening
+
+  markUserScrollIntent = (): void => {
+    this.#until.intent = performance.now() + USER_INTENT_MS
+  }
+
+  markUserScrollTowardEnd = (): void => {
+    this.#until.towardEnd = performance.now() + USER_INTENT_MS
+  }
+
+  noteProgrammaticScroll = (top: number): void => {
+    this.#ownScroll = { top, until: performance.now() + OWN_SCROLL_MS }
+  }
+
+  beginLiveVirtualizerLayoutChange = (): void => {
+    this.#until.layout = performance.now() + LAYOUT_CHANGE_MS
+  }
+
+  beginVirtualizerLayoutChange = (): void => {
+    this.beginLiveVirtualizerLayoutChange()
+    this.#until.fullLayout = this.#until.layout
+    this.#layoutEpoch++
+  }
+
+  /** Rows are measured after they change, and the list grows after that: look again in the next frames. */
+  onContentHeightChange = (): void => {
+    const settle = () => this.settle()
+    if (!isPanelResizing()) settle()
+    if (!this.#followUps.isPending) this.#followUps.start(settle, settle)
+  }
+
+  disableStickToBottom = (): void => {
+    this.#hadEndSpace = false
+    if (!this.#isStuck) return
+    this.#isStuck = false
+    this.#followUps.cancel()
+    Object.assign(this.#until, { layout: 0, fullLayout: 0, holdOff: 0, opening: 0 })
+    this.#updateButton()
+  }
+
+  anchorToPrompt = (): void => {
+    this.disableStickToBottom()
+    this.#forgetIntent()
+    this.#isAnchored = true
+    this.#hadEndSpace = (this.#endSpace() ?? 0) > 0
+    this.#around().follow?.resume()
+    this.#updateButton()
+  }
+
+  /** Code takes the view to a place that the user asked for. */
+  leaveTheEnd = (): void => {
+    this.markUserScrollIntent()
+    this.#isAnchored = false
+    this.disableStickToBottom()
+  }
+
+  scrollToEnd = (): void => {
+    this.#releaseAnchor()
+    this.pinThroughList()
+    const pinAgain = () => {
+      if (this.#isStuck && !this.hasRecentUserScrollIntent()) this.pinThroughList()
+    }
+    this.#followUps.start(pinAgain, pinAgain)
+  }
+
+  /** Another conversation is shown. */
+  open(): void {
+    this.#isAnchored = false
+    this.#isStuck = true
+    this.#followUps.cancel()
+    this.#around().follow?.resume()
+    this.#until.opening = performance.now() + THREAD_OPEN_MS
+    this.pinThroughList()
+  }
+
+  dispose(): void {
+    this.#followUps.cancel()
+  }
+
+  get isFollowing(): boolean {
+    return this.#isStuck && !this.#isAnchored && !this.#isPaused
+  }
+
+  /** Equal in two frames once nothing moves any more; none while there is nothing to see. */
+  get layoutStamp(): string | undefined {
+    const { scroller } = this.#around()
+    if (!scroller?.clientHeight) return undefined
+    return `${scroller.scrollHeight} ${scroller.clientHeight} ${scroller.scrollTop} ${this.#layoutEpoch}`
+  }
+
+  get fullLayoutChangeEnd(): number {
+    return this.#until.fullLayout
+  }
+
+  setTouching(isTouching: boolean): void {
+    this.#isTouching = isTouching
+    if (!isTouching) this.#until.momentum = performance.now() + MOMENTUM_MS
+  }
+
+  /** After any change of height. */
+  settle(): void {
+    const { scroller, follow } = this.#around()
+    if (!scroller?.clientHeight) return
+    if (this.#isStuck) return this.#pinIfNeeded(scroller)
+    // What was left behind may be gone, after a revert for instance.
+    if (!this.#isAnchored && scroller.scrollHeight <= scroller.clientHeight) follow?.resume()
+    if (this.#isAnchored && !this.#isPaused && this.#hadEndSpace && this.#endSpace() === 0) {
+      this.#hadEndSpace = false
+      if (!this.hasRecentUserScrollIntent()) {
+        this.#releaseAnchor()
+        this.pin()
+      }
+    } else if (!this.#isAnchored && !this.#isPaused && !this.hasRecentUserScrollIntent()) {
+      this.#isStuck = isAtBottom(scroller)
+    }
+    this.#updateButton()
+  }
+
+  pin(): void {
+    const { scroller, showButton } = this.#around()
+    if (!scroller) return
+    scroller.scrollTop = scroller.scrollHeight
+    this.#seen = readGeometry(scroller)
+    this.noteProgrammaticScroll(this.#seen.scrollTop)
+    this.#isStuck = !this.#isAnchored
+    showButton(false)
+  }
+
+  pinThroughList(): void {
+    const { scroller, jumpToEnd } = this.#around()
+    if (scroller && !isAtBottom(scroller)) {
+      this.beginVirtualizerLayoutChange()
+      jumpToEnd()
+    }
+    this.pin()
+  }
+
+  handleScroll = (): void => {
+    const { scroller, follow } = this.#around()
+    if (!scroller) return
+    const [before, now] = [this.#seen, readGeometry(scroller)]
+    this.#seen = now
+    const time = performance.now()
+    const cause = {
+      isProgrammatic: this.#takeOwnScroll(now.scrollTop),
+      hasUserIntent: this.hasRecentUserScrollIntent(),
+      isLayoutChanging: time < this.#until.layout,
+    }
+    const isByFinger = !cause.isProgrammatic && this.#isUnderFinger
+    if (isByFinger) this.#until.momentum = time + MOMENTUM_MS
+    const move = cause.isProgrammatic ? 0 : now.scrollTop - before.scrollTop
+
+    if (hasLeftTheEnd(before, now, { ...cause, hasUserIntent: cause.hasUserIntent || isByFinger })) {
+      this.leaveTheEnd()
+      if (!isAtBottom(now, this.#endSpace())) follow?.pause()
+    } else if (move > 0 && isAtBottom(now)) {
+      const isByUser = cause.hasUserIntent || time < this.#until.towardEnd || isPlainMove(before, now, cause)
+      if (!this.#isPaused && !this.#isAnchored) this.#isStuck = true
+      else if (isByFinger) this.#stickWithoutMoving()
+      else if (isByUser) this.scrollToEnd()
+    } else if (move < 0 && this.#isStuck && !isAtBottom(now) && now.clientHeight === before.clientHeight) {
+      // Perhaps the user, perhaps the list. The next event tells; until then nobody is pulled back.
+      this.#until.holdOff = time + HOLD_OFF_MS
+    }
+    this.#updateButton()
+  }
+
+  #pinIfNeeded(scroller: HTMLElement): void {
+    if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
+    if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
+    if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
+      // The content may have stopped growing by the time the wait is over.
+      return this.#followUps.coalesce(() => this.settle())
+    }
+    this.pin()
+  }
+
+  #stickWithoutMoving(): void {
+    this.#releaseAnchor()
+    this.#isStuck = true
+  }
+
+  #releaseAnchor(): void {
+    const { follow, clearPromptAnchor } = this.#around()
+    this.#isAnchored = false
+    if (!this.#endSpace()) clearPromptAnchor()
+    this.#forgetIntent()
+    follow?.resume()
+  }
+
+  #forgetIntent(): void {
+    Object.assign(this.#until, { intent: 0, towardEnd: 0, holdOff: 0 })
+  }
+
+  #takeOwnScroll(top: number): boolean {
+    const own = this.#ownScroll
+    if (!own) return false
+    const isExpired = performance.now() > own.until
+    const isOwn = !isExpired && Math.abs(top - own.top) <= OWN_SCROLL_PX
+    if (isOwn || isExpired) this.#ownScroll = undefined
+    return isOwn
+  }
+
+  #updateButton(): void {
+    const { scroller, showButton } = this.#around()
+    const isAway = !this.#isStuck && !(scroller && isAtBottom(scroller, this.#endSpace()))
+    // On its way to the top a new prompt leaves the end, which is no reason to offer it.
+    const isArriving = this.#isAnchored && this.#endSpace() !== 0
+    showButton(this.#isPaused || (isAway && !isArriving))
+  }
+
+  #endSpace(): number | undefined {
+    const size = this.#around().scroller?.dataset.chatEndSpaceSize
+    return size === undefined ? undefined : Number(size)
+  }
+
+  get #isPaused(): boolean {
+    return this.#around().follow?.isFollowing() === false
+  }
+
+  get #isUnderFinger(): boolean {
+    return (this.#isTouching || performance.now() < this.#until.momentum) && isTouchDevice()
+  }
+}
