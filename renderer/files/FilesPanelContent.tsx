@@ -1,12 +1,14 @@
-import { useCallback } from 'react'
+import { use, useCallback } from 'react'
 import { showFailure } from '../frame/toast/showFailure.ts'
+import { PanelVisibleContext } from '../shell/chrome/panelContexts.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { activateFilesRoot } from '../threads/actions/panels/activateFilesRoot.ts'
 import { ProjectTreeView, type ProjectTreeViewProps } from './tree/ProjectTreeView.tsx'
 
 /** The tree in a panel: its files open as preview tabs of the editor. */
 export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFile' | 'onPinFile'>) {
-  const { rootContext, compact } = props
+  const { rootContext, compact, visible = true, compactActionsVisible = true } = props
+  const isVisible = use(PanelVisibleContext) && visible && (!compact || compactActionsVisible)
   const isCovered = useFileEditorStore((state) => state.overlayMode === 'fullscreen')
   const pinTab = useFileEditorStore((state) => state.pinTab)
   const openFile = useCallback(
@@ -20,5 +22,13 @@ export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFil
     [rootContext, compact],
   )
   if (isCovered) return null
-  return <ProjectTreeView compactActionsVisible {...props} onSelectFile={openFile} onPinFile={pinTab} />
+  return (
+    <ProjectTreeView
+      {...props}
+      visible={isVisible}
+      compactActionsVisible={compactActionsVisible}
+      onSelectFile={openFile}
+      onPinFile={pinTab}
+    />
+  )
 }

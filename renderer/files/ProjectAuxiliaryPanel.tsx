@@ -1,5 +1,52 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { useEffect } from 'react'
+import { HoldChildrenWhileHidden } from '../shell/chrome/PanelActivity.tsx'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { closeRightPanel } from '../threads/actions/panels/rightPanel.ts'
+import { ports } from '../threads/ports.ts'
+import { AuxiliaryPanelFrame } from './auxiliary/AuxiliaryPanelFrame.tsx'
+import { panelContents } from './auxiliary/panelContents.tsx'
+import { conversationLineOf, PanelActions, PanelTitle } from './auxiliary/PanelHeader.tsx'
+import { selectPanelTab } from './auxiliary/selectPanelTab.ts'
+import { useAuxiliaryPanelState } from './auxiliary/useAuxiliaryPanelState.ts'
+import { useFollowFocusedThread } from './auxiliary/useFollowFocusedThread.ts'
 
-export const ProjectAuxiliaryPanel = notBuiltView<{ includeTerminal: boolean; visible: boolean }>(
-  'auxiliary panel',
-)
+/** The tabbed panel beside the panes, with the tools for the focused thread and its project. */
+export function ProjectAuxiliaryPanel({
+  includeTerminal,
+  visible,
+}: {
+  includeTerminal: boolean
+  visible: boolean
+}) {
+  const state = useAuxiliaryPanelState(includeTerminal)
+  useFollowFocusedThread(visible, state)
+
+  // Whoever asks for the changes again must find them selected, to close the panel.
+  const requestedTab = usePanelStore((panels) => panels.rightPanelTab)
+  const fellBackToGit = visible && state.isOpen.git && state.activeTab === 'git' && requestedTab !== 'git'
+  useEffect(() => {
+    if (fellBackToGit) usePanelStore.getState().setRightPanelTab('git')
+  }, [fellBackToGit])
+
+  function close() {
+    if (state.activeTab === 'subagent') usePanelStore.getState().setSubAgentPanelContext(null)
+    if (includeTerminal) ports.terminals?.tabs.getState().closePanel()
+    closeRightPanel()
+  }
+  return (
+    <HoldChildrenWhileHidden visible={visible}>
+      <AuxiliaryPanelFrame
+        visible={visible}
+        tabs={state.tabs}
+        activeTab={state.activeTab}
+        split={state.split}
+        contents={panelContents(state, visible)}
+        title={<PanelTitle state={state} />}
+        actions={<PanelActions state={state} />}
+        conversationLine={conversationLineOf(state)}
+        onSelectTab={(tab) => selectPanelTab(tab, state)}
+        onClose={close}
+      />
+    </HoldChildrenWhileHidden>
+  )
+}

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { callHost } from '../../runtime/bridge.ts'
+import { forgetProjectRootNames, loadProjectRootNames } from '../../sidebar/projectRootNamesStore.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { projectTreeRootKey, useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
@@ -45,8 +46,11 @@ export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean)
 
 function folderSourceOf({ projectLocation }: FilesRootContext): FolderSource {
   return {
+    // Paths in conversations are told by the names at the root, and stay true this way.
     list: async (directoryPath) =>
-      (await callHost('listProjectTree', { projectLocation, directoryPath })).entries,
-    forgetRequests() {},
+      directoryPath === ''
+        ? loadProjectRootNames(projectLocation, () => true)
+        : (await callHost('listProjectTree', { projectLocation, directoryPath })).entries,
+    forgetRequests: () => forgetProjectRootNames(projectLocation),
   }
 }

@@ -1,0 +1,89 @@
+import { lazy, type ReactNode } from 'react'
+import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
+import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
+import {
+  DeferredDeviceWorkspace,
+  DeferredDevTerminalPanel,
+  DeferredGlobalTerminalPanel,
+} from '../../frame/deferred/deferredFeatures.ts'
+import { GitPanelContent } from '../../git/GitPanelContent.tsx'
+import type { RightPanelTab } from '../../state/panels/panelState.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { SubAgentOverlay } from '../../thread-pane/sub-agents/SubAgentOverlay.tsx'
+import { UsagePanel } from '../../usage/UsagePanel.tsx'
+import { ThreadDocksOverview } from '../docks/ThreadDocksOverview.tsx'
+import { FilesPanelContent } from '../FilesPanelContent.tsx'
+import { ProjectNotesPanel } from '../notes/ProjectNotesPanel.tsx'
+import { PortsPanel } from '../ports/PortsPanel.tsx'
+import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
+
+const SideChatBody = lazy(async () => ({
+  default: (await import('../../thread-pane/side-chat/SideChatBody.tsx')).SideChatBody,
+}))
+
+/** What each open tab holds. Closed and docked tabs cost nothing here. */
+export function panelContents(
+  state: AuxiliaryPanelState,
+  visible: boolean,
+): Partial<Record<RightPanelTab, ReactNode>> {
+  const {
+    activeTab,
+    split,
+    isOpen,
+    dockedTabs,
+    gitContext,
+    filesRoot,
+    notesProjectId,
+    thread,
+    deviceThread,
+    subAgent,
+    sideChat,
+  } = state
+  const isShown = (tab: RightPanelTab) => visible && (tab === activeTab || tab === split?.tab)
+  const has = (tab: RightPanelTab) => isOpen[tab] && !dockedTabs.includes(tab)
+  const { setGitReviewContext, setGitOverlayOpen } = usePanelStore.getState()
+  return {
+    git: has('git') && (
+      <GitPanelContent
+        gitPanelContext={gitContext}
+        onClose={() => setGitReviewContext(null)}
+        onExpandToOverlay={() => setGitOverlayOpen(true)}
+      />
+    ),
+    files: has('files') && filesRoot && <FilesPanelContent rootContext={filesRoot} />,
+    terminal:
+      has('terminal') &&
+      (state.isGlobalTerminal ? (
+        <DeferredGlobalTerminalPanel visible={isShown('terminal')} />
+      ) : (
+        <DeferredDevTerminalPanel hideHeader visible={isShown('terminal')} />
+      )),
+    browser: has('browser') && <BrowserSlot />,
+    notes: has('notes') && notesProjectId && (
+      <ProjectNotesPanel key={notesProjectId} projectId={notesProjectId} />
+    ),
+    usage: has('usage') && <UsagePanel />,
+    ports: has('ports') && <PortsPanel />,
+    // A detached workspace lives on in this tree.
+    devices: deviceThread && <DeferredDeviceWorkspace key={deviceThread.id} />,
+    docks: has('docks') && thread && (
+      <ThreadDocksOverview key={thread.id} thread={thread} visible={isShown('docks')} />
+    ),
+    subagent: subAgent && (
+      <SubAgentOverlay
+        key={`${subAgent.threadId}:${subAgent.parentItemId}`}
+        hideHeader
+        threadId={subAgent.threadId}
+        parentItemId={subAgent.parentItemId}
+        visible={isShown('subagent')}
+      />
+    ),
+    sideChat: sideChat && (
+      <SideChatBody key={sideChat.id} entry={sideChat} surface="panel" visible={isShown('sideChat')} />
+    ),
+  }
+}
+
+function BrowserSlot() {
+  return <BrowserDockSlot extracted={useBrowserTabsStore((state) => state.extracted)} />
+}

@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest'
+import type { RightPanelTab } from '../../state/panels/panelState.ts'
+import { effectiveTab, type PanelFacts } from './effectiveTab.ts'
+import { partitionPanelTabs, type StripItem } from './partitionPanelTabs.ts'
+
+it.each<[string, RightPanelTab, RightPanelTab[], Partial<PanelFacts>, RightPanelTab]>([
+  ['a terminal that lives at the bottom', 'terminal', ['files'], {}, 'git'],
+  ['a docked tab', 'files', ['files', 'notes'], { dockedTabs: ['files'] }, 'notes'],
+  ['a closed tab', 'notes', ['files'], {}, 'notes'],
+  [
+    'a closed tab before docks with content',
+    'notes',
+    ['docks', 'files'],
+    { docksHaveContent: true },
+    'docks',
+  ],
+  ['docks that have only pictures', 'docks', ['docks'], {}, 'docks'],
+  ["another thread's sub-agent, beside pictures", 'subagent', ['docks', 'files'], {}, 'files'],
+])('asked for %s', (_name, requested, open, facts, shown) => {
+  const isOpen = Object.fromEntries(open.map((tab) => [tab, true])) as PanelFacts['isOpen']
+  expect(
+    effectiveTab(requested, {
+      includeTerminal: false,
+      dockedTabs: [],
+      docksHaveContent: false,
+      isOpen,
+      ...facts,
+    }),
+  ).toBe(shown)
+})
+
+it.each([
+  [undefined, 'git files notes sideChat lock', false],
+  [128, 'git files notes sideChat lock', false],
+  [127, 'git files sideChat', true],
+  [30, 'sideChat', false],
+])('at a width of %s shows %s', (width, visible, showTrigger) => {
+  const items: StripItem[] = ['git', 'files', 'notes', 'sideChat', 'lock']
+  expect(partitionPanelTabs(items, width)).toMatchObject({ visible: visible.split(' '), showTrigger })
+})

@@ -1,0 +1,37 @@
+import type { RightPanelTab } from '../../state/panels/panelState.ts'
+
+/** `lock` is the switch that lets the panel follow the focused thread. */
+export type StripItem = RightPanelTab | 'lock'
+
+/** First to go first. What isn't listed never goes. */
+const PANEL_TAB_OVERFLOW_ORDER: readonly StripItem[] = [
+  'lock',
+  'browser',
+  'notes',
+  'ports',
+  'usage',
+  'terminal',
+  'files',
+  'git',
+  'devices',
+  'subagent',
+  'docks',
+]
+
+/** A button, and the gap after it. */
+const SLOT_PX = 26
+const GAP_PX = 2
+
+/** Which buttons have room in the strip, and which go into its menu. */
+export function partitionPanelTabs(items: readonly StripItem[], width: number | undefined) {
+  const slots = width === undefined ? Infinity : Math.max(0, Math.floor((width + GAP_PX) / SLOT_PX))
+  if (items.length <= slots) return { visible: items, overflowed: [], showTrigger: false }
+  const movable = PANEL_TAB_OVERFLOW_ORDER.filter((item) => items.includes(item))
+  const freeSlots = slots - (items.length - movable.length)
+  const leaving = movable.slice(0, movable.length - Math.max(0, freeSlots - 1))
+  return {
+    visible: items.filter((item) => !leaving.includes(item)),
+    overflowed: items.filter((item) => leaving.includes(item)),
+    showTrigger: freeSlots > 0,
+  }
+}

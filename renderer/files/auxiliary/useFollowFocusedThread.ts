@@ -1,0 +1,33 @@
+import { useEffect, useRef } from 'react'
+import { syncRightPanelToFocusedThread } from '../../state/panels/followFocusedThread.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
+
+/** Points the tab in sight at the focused thread's folder, unless the user has just chosen another for it. */
+export function useFollowFocusedThread(
+  visible: boolean,
+  { activeTab, thread, gitContext, filesRoot, deviceThread }: AuxiliaryPanelState,
+): void {
+  const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
+  const { id, projectId, worktreePath } = thread ?? {}
+  const folderKey = (folder: { projectId: string; worktreePath?: string | undefined } | null) =>
+    folder && `${folder.projectId}:${folder.worktreePath}`
+  const choices: Record<string, string | null | undefined> = {
+    git: folderKey(gitContext),
+    files: folderKey(filesRoot),
+    devices: deviceThread?.id,
+  }
+  const choice = choices[activeTab]
+  const seen = useRef<typeof choices>({})
+
+  useEffect(() => {
+    if (!visible) return
+    // After the frame in which the thread's own pane was drawn.
+    const frame = requestAnimationFrame(() => {
+      const isNewChoice = Boolean(choice) && seen.current[activeTab] !== choice
+      seen.current[activeTab] = choice
+      if (!isNewChoice) syncRightPanelToFocusedThread(activeTab)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [visible, followsThread, activeTab, choice, id, projectId, worktreePath])
+}

@@ -1,0 +1,78 @@
+import { File, FileBox, Files, Package } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ThreadDockId } from '../../contracts/helpers/threadDocksOrder.ts'
+import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { t } from '../../frame/text/t.ts'
+import { useThreadDockSummary } from '../../state/docks/threadDocks.ts'
+import { useThreadFileOutputGroups } from '../../state/docks/threadFileOutputs.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { BackgroundTasksDock } from '../../thread-pane/docks/backgroundTasks/BackgroundTasksDock.tsx'
+import { GoalDock } from '../../thread-pane/docks/goal/GoalDock.tsx'
+import { TodoDock } from '../../thread-pane/docks/TodoDock.tsx'
+import { useThreadDockState } from '../../thread-pane/pane/useThreadDockState.ts'
+import { SubAgentDock } from '../../thread-pane/sub-agents/SubAgentDock.tsx'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { DOCK_TITLES } from './dockTitles.ts'
+import { ThreadContextDock } from './ThreadContextDock.tsx'
+import { ThreadInfoDock } from './ThreadInfoDock.tsx'
+import { ThreadOutputLinksDock } from './ThreadOutputLinksDock.tsx'
+
+/** By kind; nothing for a dock that has nothing to say. */
+export function useThreadDocks(thread: Thread, _visible: boolean): Partial<Record<ThreadDockId, ReactNode>> {
+  const threadId = thread.id
+  const project = useProject(thread.projectId)
+  const state = useThreadDockState(threadId)
+  const { goal, plan, agentCount, backgroundTaskCount } = useThreadDockSummary(
+    threadId,
+    state.goalDockState,
+    state.todoDockState,
+  )
+  const { files, artifacts } = useThreadFileOutputGroups(threadId)
+  const crewBinding = crewBindingFromConfig(thread.config)
+  const projectLocation = project && resolveWorktreeLocation(project.location, thread.worktreePath)
+  return {
+    goal: goal && (
+      <GoalDock threadId={threadId} state={goal} placement="right" onDismiss={state.onGoalDockDismiss} />
+    ),
+    plan: plan && (
+      <TodoDock
+        state={plan}
+        placement="right"
+        collapsed={state.todoDockCollapsed}
+        onCollapsedChange={state.onTodoDockCollapsedChange}
+        onRetire={state.onTodoDockRetire}
+      />
+    ),
+    agents: (agentCount > 0 || crewBinding) && (
+      <SubAgentDock
+        threadId={threadId}
+        thread={thread}
+        crewBinding={crewBinding}
+        projectLocation={projectLocation}
+        placement="right"
+      />
+    ),
+    backgroundTasks: backgroundTaskCount > 0 && <BackgroundTasksDock threadId={threadId} placement="right" />,
+    files: files.length > 0 && (
+      <ThreadOutputLinksDock
+        items={files}
+        thread={thread}
+        title={t(DOCK_TITLES.files)}
+        icon={Files}
+        rowIcon={File}
+      />
+    ),
+    artifacts: artifacts.length > 0 && (
+      <ThreadOutputLinksDock
+        items={artifacts}
+        thread={thread}
+        title={t(DOCK_TITLES.artifacts)}
+        icon={Package}
+        rowIcon={FileBox}
+      />
+    ),
+    info: <ThreadInfoDock thread={thread} />,
+    context: <ThreadContextDock thread={thread} />,
+  }
+}
