@@ -1,4 +1,3 @@
-import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { HostRuntimeItem } from '../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot.ts'
@@ -28,8 +27,8 @@ export interface ThreadPorts extends ActionPorts {
 
   /** Paints a host's list again in the host's own order. */
   requestCatalogOrderRefresh: (connectionKey: string, kind: CatalogKind) => void
+  /** Filled by the main window alone, so that the user is told once. */
   showRemoteUserNotification: (notice: Record<string, unknown>) => void
-  createConversationSearchMatchReaders: CreateConversationSearchMatchReaders | null
 }
 
 export const ports: ThreadPorts = {
@@ -42,8 +41,7 @@ export const ports: ThreadPorts = {
   overlayOptimisticPatch: (_kind, incoming) => incoming,
   preserveActiveTurnStart: (_held, incoming) => incoming,
   requestCatalogOrderRefresh: () => undefined,
-  showRemoteUserNotification: notBuiltPort('notifications', () => undefined),
-  createConversationSearchMatchReaders: notBuiltPort('find', null),
+  showRemoteUserNotification: () => undefined,
 }
 
 export function fillThreadPorts(filled: Partial<ThreadPorts>): void {
@@ -120,7 +118,3 @@ export type ConversationSearchMatchReaders = {
   readLocatedItem: (signal?: AbortSignal) => Promise<{ item: HostRuntimeItem; position?: number }>
   readWindow: (beforePosition: number, signal?: AbortSignal) => Promise<HostRuntimeItem[] | undefined>
 }
-export type CreateConversationSearchMatchReaders = (
-  threadId: string,
-  itemId: string,
-) => Promise<ConversationSearchMatchReaders> | ConversationSearchMatchReaders

@@ -6,6 +6,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { reloadThreadHistory } from '../../threads/history/hydration.ts'
@@ -23,6 +24,10 @@ import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.ts
 import { ChatFollowContext, createChatFollowController } from '../../timeline/scroll/chatFollowController.ts'
 import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.tsx'
 import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
+import { ConversationFindBarHost } from './find/ConversationFindBarHost.tsx'
+import { SearchMatchFocusBar } from './find/SearchMatchFocusBar.tsx'
+import { PromptNavigation } from './promptRail/PromptNavigation.tsx'
+import { useJumpToPrompt } from './promptRail/useJumpToPrompt.ts'
 import { useThreadItemContext } from './useThreadItemContext.ts'
 import { useTurnCheckpoints } from './useTurnCheckpoints.ts'
 
@@ -68,12 +73,24 @@ function ThreadTimeline(props: Props) {
     (scrollTo: ScrollToIndex | null) => void (scrollToIndexRef.current = scrollTo),
     [],
   )
+  const scrollToIndex: ScrollToIndex = (index, options) => {
+    if (index < 0) return
+    scroll.leaveTheEnd()
+    scrollToIndexRef.current?.(index, options)
+  }
+  const jump = useJumpToPrompt({
+    threadId,
+    entries,
+    scrollToIndex,
+    onUnavailable: () => toast.warning(t("That prompt couldn't be loaded.")),
+  })
+  const shownEntries = jump.frozenEntries ?? entries
   const loadOlder = useCallback(() => loadOlderRuntimeHistory(threadId), [threadId])
 
   // The list opens at its end once, so it waits for the rows that it is to open on.
   const [hasOpened, setOpened] = useState(false)
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
-  const isShown = isSettled
+  const isShown = isSettled && !jump.hidden
 
   return (
     <ItemMarkdownContext value={context}>
@@ -90,7 +107,7 @@ function ThreadTimeline(props: Props) {
               <ConversationTimelineList
                 {...link.listProps}
                 threadId={threadId}
-                entries={entries}
+                entries={shownEntries}
                 isTurnActive={isTurnActive}
                 footer={<RunningTurn thread={thread} />}
                 registerScrollToIndex={registerScrollToIndex}
@@ -105,6 +122,27 @@ function ThreadTimeline(props: Props) {
           {hasOpened && entries.length === 0 && (
             <NothingToShow threadId={threadId} isExpected={isTurnActive || props.hasSupplementaryContent} />
           )}
+          <PromptNavigation
+            threadId={threadId}
+            entries={shownEntries}
+            scroller={link.scroller}
+            isEnabled={isSettled}
+            pendingPromptId={jump.pendingId}
+            onJumpToPrompt={jump.jumpToPrompt}
+          />
+          <ConversationFindBarHost
+            threadId={threadId}
+            entries={shownEntries}
+            scroller={link.scroller}
+            beforeScroll={scroll.leaveTheEnd}
+            scrollToIndex={scrollToIndex}
+          />
+          <SearchMatchFocusBar
+            threadId={threadId}
+            ready={isSettled}
+            hiddenRuntimeItemId={hiddenRuntimeItemId}
+            scrollToIndex={scrollToIndex}
+          />
           <ChatScrollContainer
             link={link}
             threadId={threadId}

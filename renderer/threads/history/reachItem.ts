@@ -1,6 +1,6 @@
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { ports, type ConversationSearchMatchReaders } from '../ports.ts'
+import type { ConversationSearchMatchReaders } from '../ports.ts'
 import { loadOlderRuntimeHistory } from './loadOlderRuntimeHistory.ts'
 
 /** Pages back until the item is there. False when it isn't in the history, or nobody waits for it any more. */
@@ -32,19 +32,18 @@ export async function readFocusedHistoryWindow(
   itemId: string,
   isCurrent: () => boolean,
   signal: AbortSignal,
-  givenReaders?: ConversationSearchMatchReaders,
+  readers: ConversationSearchMatchReaders,
 ): Promise<FocusedHistory> {
   const isWanted = () => isCurrent() && !signal.aborted
-  let readers = givenReaders
+
   let located: Awaited<ReturnType<ConversationSearchMatchReaders['readLocatedItem']>> | undefined
   try {
-    readers ??= await ports.createConversationSearchMatchReaders?.(threadId, itemId)
-    located = await readers?.readLocatedItem(signal)
+    located = await readers.readLocatedItem(signal)
   } catch {
     return isWanted() ? { kind: 'legacy' } : { kind: 'unavailable' }
   }
   if (!isWanted()) return { kind: 'unavailable' }
-  if (!readers || located?.position === undefined) return { kind: 'legacy' }
+  if (located.position === undefined) return { kind: 'legacy' }
 
   const { item, position } = located
   const window = await readers.readWindow(position + NEIGHBORS + 1, signal).catch(() => undefined)

@@ -1,0 +1,79 @@
+import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
+import type { KeyboardEvent, Ref } from 'react'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+
+type Props = {
+  /** Receives the input. */
+  ref?: Ref<HTMLInputElement>
+  query: string
+  onQueryChange: (query: string) => void
+  caseSensitive: boolean
+  onToggleCaseSensitive: () => void
+  matchCount: number
+  /** The surface stopped counting. */
+  matchCountCapped?: boolean
+  currentIndex: number
+  onNext: () => void
+  onPrev: () => void
+  onClose: () => void
+  placeholder?: string
+  className?: string
+}
+
+export function FindBar({ ref, placeholder = t('Find'), className = '', ...props }: Props) {
+  const { query, matchCount, onNext, onPrev, onClose } = props
+  function handleKeyDown(event: KeyboardEvent): void {
+    const isStep = event.key === 'Enter' && event.target instanceof HTMLInputElement
+    if (event.nativeEvent.isComposing || (!isStep && event.key !== 'Escape')) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!isStep) onClose()
+    else if (event.shiftKey) onPrev()
+    else onNext()
+  }
+  const count = `${matchCount}${props.matchCountCapped ? '+' : ''}`
+  return (
+    <div
+      role="search"
+      className={`flex max-w-full items-center gap-0.5 rounded-panel border border-border bg-overlay p-1 ps-3 text-sm shadow-overlay ${className}`}
+      onKeyDownCapture={handleKeyDown}
+    >
+      <input
+        ref={ref}
+        value={query}
+        aria-label={placeholder}
+        placeholder={placeholder}
+        spellCheck={false}
+        className="w-44 min-w-0 bg-transparent outline-none placeholder:text-muted"
+        onChange={({ target }) => props.onQueryChange(target.value)}
+      />
+      <span
+        role="status"
+        className="min-w-16 px-1 text-end text-xs whitespace-nowrap text-muted tabular-nums"
+      >
+        {query &&
+          (matchCount > 0
+            ? t('{current} of {count}', { current: props.currentIndex + 1, count })
+            : t('Nothing found'))}
+      </span>
+      <IconButton
+        size="sm"
+        label={t('Match case')}
+        isActive={props.caseSensitive}
+        onPress={props.onToggleCaseSensitive}
+      >
+        <CaseSensitive className="size-4" />
+      </IconButton>
+      <IconButton size="sm" label={t('Previous match')} isDisabled={matchCount === 0} onPress={onPrev}>
+        <ChevronUp className="size-4" />
+      </IconButton>
+      <IconButton size="sm" label={t('Next match')} isDisabled={matchCount === 0} onPress={onNext}>
+        <ChevronDown className="size-4" />
+      </IconButton>
+      <IconButton size="sm" label={t('Close find')} onPress={onClose}>
+        <X className="size-4" />
+      </IconButton>
+    </div>
+  )
+}

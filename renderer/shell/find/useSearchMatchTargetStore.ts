@@ -1,0 +1,34 @@
+import { create } from 'zustand'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
+
+/** The connection that a search was answered over. */
+export type ConversationSearchSource =
+  | { kind: 'managed'; activationSeq: number }
+  | { kind: 'remote'; connectionKey: string; generation: number }
+
+export type SearchMatchTarget = {
+  threadId: string
+  itemId: string
+  source: ConversationSearchSource
+  query?: string
+}
+
+/** The hit of a search that the user has opened, until its thread's pane has shown it. */
+export const useSearchMatchTargetStore = create<{ target: SearchMatchTarget | null }>()(() => ({
+  target: null,
+}))
+
+export function isSearchMatchTargetCurrent(target: SearchMatchTarget): boolean {
+  const { source } = target
+  if (useSearchMatchTargetStore.getState().target !== target) return false
+  return source.kind === 'managed'
+    ? getManagedLoopbackHost()?.seq === source.activationSeq
+    : connectionGeneration(source.connectionKey) === source.generation
+}
+
+/** Leaves a newer target alone. */
+export function clearSearchMatchTarget(target: SearchMatchTarget): void {
+  if (useSearchMatchTargetStore.getState().target === target)
+    useSearchMatchTargetStore.setState({ target: null })
+}

@@ -1,0 +1,100 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { createConversationSearchMatchReaders } from '../../../shell/find/createConversationSearchMatchReaders.ts'
+import {
+  clearSearchMatchTarget,
+  isSearchMatchTargetCurrent,
+  useSearchMatchTargetStore,
+  type SearchMatchTarget,
+} from '../../../shell/find/useSearchMatchTargetStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { ensureThreadHistoryHydrated } from '../../../threads/history/hydration.ts'
+import {
+  loadRuntimeItemThroughHistory,
+  readFocusedHistoryWindow,
+} from '../../../threads/history/reachItem.ts'
+import { selectTimelineEntries } from '../../../threads/projection/selectTimelineEntries.ts'
+import { entryItemIds } from '../../../threads/projection/timelineEntries.ts'
+import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
+import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'
+import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
+import { SearchMatchFocusDialog } from './SearchMatchFocusDialog.tsx'
+
+type Props = {
+  threadId: string
+  ready: boolean
+  hiddenRuntimeItemId: string | undefined
+  scrollToIndex: ScrollToIndex
+}
+
+/** Brings the hit of a search into view; one far back in the history is shown with its neighbours instead. */
+export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scrollToIndex }: Props) {
+  const target = useSearchMatchTargetStore((state) =>
+    state.target?.threadId === threadId ? state.target : null,
+  )
+  const [focus, setFocus] = useState<{ target: SearchMatchTarget; items: HostRuntimeItem[] }>()
+
+  const scrollToItem = useEffectEvent((itemId: string) => {
+    const entries = selectTimelineEntries(useAppStore.getState(), threadId, hiddenRuntimeItemId)
+    const index = entries.findIndex((entry) => entryItemIds(entry).includes(itemId))
+    scrollToIndex(index, { align: 'center' })
+    return index >= 0
+  })
+
+  useEffect(() => {
+    if (!target || !ready) return undefined
+    const abort = new AbortController()
+    const isCurrent = () => !abort.signal.aborted && isSearchMatchTargetCurrent(target)
+    void reachMatch(target, isCurrent, abort.signal, (itemId) => scrollToItem(itemId))
+      .catch(() => false)
+      .then((outcome) => {
+        if (abort.signal.aborted) return
+        if (Array.isArray(outcome)) return setFocus({ target, items: outcome })
+        if (!outcome && isCurrent()) toast.warning(t("The match couldn't be found in this conversation."))
+        clearSearchMatchTarget(target)
+      })
+    return () => abort.abort()
+  }, [target, ready])
+
+  if (!target) return null
+  const leave = () => clearSearchMatchTarget(target)
+  if (focus?.target === target)
+    return <SearchMatchFocusDialog {...target} items={focus.items} onReturn={leave} />
+  return (
+    <div
+      role="status"
+      className="absolute inset-x-0 top-0 z-20 flex h-toolbar items-center justify-center gap-2 bg-content text-xs text-muted"
+    >
+      {t('Looking for the match…')}
+      <Button size="sm" variant="ghost" onPress={leave}>
+        {t('Cancel')}
+      </Button>
+    </div>
+  )
+}
+
+/** Whether the list shows the item now, or the items to show in its place. */
+async function reachMatch(
+  { threadId, itemId }: SearchMatchTarget,
+  isCurrent: () => boolean,
+  signal: AbortSignal,
+  scrollToItem: (itemId: string) => boolean,
+): Promise<boolean | HostRuntimeItem[]> {
+  await ensureThreadHistoryHydrated(threadId)
+  if (!readRuntimeItem(threadId, itemId)) {
+    const readers = createConversationSearchMatchReaders(threadId, itemId)
+    const found = await readFocusedHistoryWindow(threadId, itemId, isCurrent, signal, readers)
+    if (found.kind === 'focused') return found.items
+    if (found.kind === 'unavailable' || !(await loadRuntimeItemThroughHistory(threadId, itemId, isCurrent)))
+      return false
+  }
+  // The second time the rows around it have been measured.
+  for (let pass = 0; pass < 2; pass++) {
+    await nextFrame()
+    if (!isCurrent() || !scrollToItem(itemId)) return false
+  }
+  return true
+}

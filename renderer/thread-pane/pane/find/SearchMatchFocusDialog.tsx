@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react'
+import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { textMatchOffsets } from '../../../shell/find/findInPage.ts'
+import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
+
+type Props = { itemId: string; items: HostRuntimeItem[]; query?: string; onReturn: () => void }
+
+const ROLES: Partial<Record<string, 'user' | 'assistant'>> = {
+  user_message: 'user',
+  assistant_message: 'assistant',
+}
+const bringIntoView = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'center' })
+
+/** A found message with those around it. */
+export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: Props) {
+  const rows = items
+    .map((item) => ({
+      id: item.id,
+      role: ROLES[item.type],
+      text: itemPlainText(item).trim(),
+      isHit: item.id === itemId,
+    }))
+    .filter(({ isHit, role, text }) => isHit || (role && text))
+  const footer = (
+    <Button variant="tertiary" data-return="true" onPress={onReturn}>
+      {t('Back to the conversation')}
+    </Button>
+  )
+  return (
+    <Modal isOpen size="lg" title={t('Match in earlier history')} footer={footer} onOpenChange={onReturn}>
+      <ol
+        data-conversation-search-focus="true"
+        tabIndex={0}
+        className="flex max-h-[60vh] flex-col gap-1 overflow-y-auto"
+      >
+        {rows.map(({ id, role, text, isHit }) => (
+          <li
+            key={id}
+            ref={isHit ? bringIntoView : undefined}
+            data-row-item-id={id}
+            data-exact-match={isHit || undefined}
+            className={`rounded-md px-3 py-2 ${isHit ? 'bg-default' : ''}`}
+          >
+            <div className="flex gap-2 text-xs text-muted">
+              {role && <span data-message-role={role}>{role === 'user' ? t('You') : t('Agent')}</span>}
+              {isHit && <span className="font-medium text-foreground">{t('Match')}</span>}
+            </div>
+            <p className="wrap-anywhere whitespace-pre-wrap text-foreground">
+              {text ? markMatches(text, query.trim().replace(/^"|"$/g, '')) : t('(No text)')}
+            </p>
+          </li>
+        ))}
+      </ol>
+    </Modal>
+  )
+}
+
+function markMatches(text: string, query: string): ReactNode[] {
+  const offsets = textMatchOffsets(text, query, false)
+  const marked = offsets.flatMap((offset, index) => [
+    <mark key={offset} className="bg-accent-soft font-semibold text-inherit">
+      {text.slice(offset, offset + query.length)}
+    </mark>,
+    text.slice(offset + query.length, offsets[index + 1]),
+  ])
+  return [text.slice(0, offsets[0]), ...marked]
+}

@@ -1,0 +1,43 @@
+import { countTextMatches } from '../../../shell/find/findInPage.ts'
+import { assistantItemText } from '../../../threads/projection/assistantText.ts'
+import { planDockStateOf } from '../../../threads/projection/planSteps.ts'
+import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import { contentSearchText } from '../../../timeline/rows/itemPlainText.ts'
+import { activityRowModel } from '../../../timeline/rows/tools/rowModels.ts'
+
+/** `occurrence`: which of its row's matches it is. */
+export type FindMatch = { itemId: string; itemIndex: number; occurrence: number }
+
+const shownTexts = new WeakMap<RuntimeItem, string>()
+
+/** The matches in what rows show while closed, whether or not they are drawn at the moment. */
+export function findConversationMatches(
+  entries: readonly TimelineEntry[],
+  items: Readonly<Record<string, RuntimeItem>>,
+  query: string,
+  caseSensitive: boolean,
+): FindMatch[] {
+  if (!query) return []
+  return entries.flatMap(({ id: itemId }, itemIndex) => {
+    const item = items[itemId]
+    if (!item) return []
+    if (!shownTexts.has(item)) shownTexts.set(item, shownText(item))
+    const length = countTextMatches(shownTexts.get(item)!, query, caseSensitive)
+    return Array.from({ length }, (_, occurrence) => ({ itemId, itemIndex, occurrence }))
+  })
+}
+
+function shownText(item: RuntimeItem): string {
+  if (item.type === 'user_message') return withoutMarkup(contentSearchText(item.payload))
+  if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
+  if (item.type === 'plan') return (planDockStateOf(item)?.steps ?? []).map(({ text }) => text).join('\n')
+  const model = activityRowModel(item)
+  // Rows leave out most of a file's folder.
+  return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
+}
+
+/** Near enough to what markdown shows: no addresses of links, no marks of emphasis and code. */
+export function withoutMarkup(markdown: string): string {
+  return markdown.replace(/^```.*$|\]\([^)\s]*\)|\*\*|`|^#+ /gm, '')
+}

@@ -1,0 +1,65 @@
+import { useLayoutEffect, useRef } from 'react'
+import { t } from '../../../frame/text/t.ts'
+import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
+import { InlineUserContent } from '../../../timeline/rows/userMessage/InlineUserContent.tsx'
+import {
+  buildPlainPromptSegments,
+  buildUserMessageSegments,
+  hasPromptChips,
+  userMessagePlainText,
+} from '../../../timeline/rows/userMessage/promptChips.ts'
+import { useRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
+import { forwardWheelToScroller } from './forwardWheelToScroller.ts'
+import { previewOf, type RailPrompt } from './railPrompts.ts'
+import { drawnRows, watchRows } from './useVisibleEntryRange.ts'
+
+/** The bar is gone by the time the next prompt stands where an anchored one does. */
+const HAND_OVER_SPACING = 36
+
+type Props = {
+  threadId: string
+  prompt: RailPrompt
+  scroller: HTMLElement
+  onPress: (promptId: string) => void
+}
+
+/** The prompt whose turn is at the top of the view, as one line. The next prompt pushes it out. */
+export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Props) {
+  const content = itemPayloadOfType(useRuntimeItem(threadId, prompt.id), 'user_message')?.content
+  const layer = useRef<HTMLDivElement>(null)
+  const after = prompt.loadedIndex ?? -1
+  useLayoutEffect(() => {
+    function giveWay(): void {
+      if (!layer.current) return
+      const rows = drawnRows(scroller).filter((row) => Number(row.dataset.index) > after)
+      const next = rows.map((row) => row.querySelector('[data-user-message]')).find(Boolean)
+      const room = (next?.getBoundingClientRect().top ?? Infinity) - scroller.getBoundingClientRect().top
+      layer.current.style.translate = `0 ${Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)}px`
+    }
+    giveWay()
+    return watchRows(scroller, giveWay)
+  }, [scroller, after])
+
+  const preview = previewOf(content ? userMessagePlainText(content) : prompt.text)
+  const segments = content ? buildUserMessageSegments(content) : buildPlainPromptSegments(preview)
+  if (!preview) return null
+  return (
+    <div className="pointer-events-none absolute inset-0 z-10 overflow-hidden">
+      <div
+        ref={layer}
+        className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3"
+        style={{ width: scroller.clientWidth }}
+      >
+        <button
+          type="button"
+          aria-label={t('Jump to prompt: {preview}', { preview })}
+          className="quorvane-sticky-prompt__button pointer-events-auto block h-7 w-full truncate rounded-md bg-content-fill px-3 text-start text-chat-meta text-muted transition-colors hover:text-foreground"
+          onClick={() => onPress(prompt.id)}
+          onWheel={({ nativeEvent }) => forwardWheelToScroller(nativeEvent, scroller)}
+        >
+          {hasPromptChips(segments) ? <InlineUserContent segments={segments} isStatic /> : preview}
+        </button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import type { ThreadPromptIndex } from '../../../contracts/records/threads/historyPages.ts'
+import { clamp } from '../../../frame/util/clamp.ts'
+
+export const WINDOW_TICKS = 24
+
+export type RailPrompt = {
+  id: string
+  /** Of its entry; null while its part of the history isn't loaded. */
+  loadedIndex: number | null
+  text: string
+}
+
+/** All prompts of a thread: those that only the index knows, then the loaded ones. */
+export function buildRailPrompts(
+  index: ThreadPromptIndex | null | undefined,
+  loaded: readonly { id: string; loadedIndex: number }[],
+): RailPrompt[] {
+  const known = new Map(index?.prompts.map((prompt) => [prompt.itemId, prompt]))
+  const loadedFrom = loaded.map(({ id }) => known.get(id)).find(Boolean)?.position ?? Infinity
+  const earlier = [...known.values()].filter(({ position }) => position < loadedFrom)
+  return [
+    ...earlier.map(({ itemId, text }) => ({ id: itemId, loadedIndex: null, text })),
+    ...loaded.map((prompt) => ({ ...prompt, text: known.get(prompt.id)?.text ?? '' })),
+  ]
+}
+
+/** The prompt to whose turn an entry belongs; -1 before the first. */
+export function promptPositionAt(prompts: readonly RailPrompt[], entryIndex: number): number {
+  return prompts.findLastIndex(({ loadedIndex }) => (loadedIndex ?? -1) <= entryIndex)
+}
+
+/** The positions that the rail shows around a centre; `end` is behind the last. */
+export function railWindow(count: number, centre: number): { start: number; end: number } {
+  const start = clamp(centre - WINDOW_TICKS / 2, { min: 0, max: Math.max(0, count - WINDOW_TICKS) })
+  return { start, end: Math.min(count, start + WINDOW_TICKS) }
+}
+
+export function previewOf(text: string): string {
+  return text.slice(0, 400).replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,60 @@
+import { useEffect, useRef, useState } from 'react'
+import { loadRuntimeItemThroughHistory } from '../../../threads/history/reachItem.ts'
+import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
+import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
+import { useStableCallback } from '../../../timeline/list/useStableCallback.ts'
+import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'
+
+type Inputs = {
+  threadId: string
+  entries: readonly TimelineEntry[]
+  scrollToIndex: ScrollToIndex
+  onUnavailable: () => void
+}
+
+/** While older pages come in, the list goes on showing `frozenEntries`; for the last step it is `hidden`. */
+type Jump = { pendingId?: string; frozenEntries?: readonly TimelineEntry[]; hidden?: boolean }
+
+/** Scrolls to a prompt, and pages back through the history first if it isn't loaded. */
+export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailable }: Inputs) {
+  const [jump, setJump] = useState<Jump>({})
+  const generation = useRef(0)
+  useEffect(() => () => void generation.current++, [threadId])
+
+  const scrollTo = useStableCallback((promptId: string, animated: boolean) => {
+    const index = entries.findIndex(({ id }) => id === promptId)
+    scrollToIndex(index, { align: 'start', animated })
+    return index >= 0
+  })
+
+  async function jumpToPrompt(pendingId: string): Promise<void> {
+    const own = ++generation.current
+    const isCurrent = () => generation.current === own
+    const afterFrames = async (count: number) => {
+      for (let frame = 0; frame < count; frame++) await nextFrame()
+      return isCurrent()
+    }
+    if (entries.some(({ id }) => id === pendingId)) {
+      setJump({})
+      if (!jump.frozenEntries || (await afterFrames(2))) scrollTo(pendingId, true)
+      return
+    }
+
+    setJump({ pendingId, frozenEntries: jump.frozenEntries ?? entries })
+    let isThere = await loadRuntimeItemThroughHistory(threadId, pendingId, isCurrent).catch(() => false)
+    if (isThere && isCurrent()) {
+      setJump({ pendingId, hidden: true })
+      // The second time the rows around it have been measured.
+      isThere =
+        (await afterFrames(2)) &&
+        scrollTo(pendingId, false) &&
+        (await afterFrames(2)) &&
+        scrollTo(pendingId, false)
+    }
+    if (!(await afterFrames(1))) return
+    setJump({})
+    if (!isThere) onUnavailable()
+  }
+
+  return { ...jump, jumpToPrompt: (promptId: string) => void jumpToPrompt(promptId) }
+}
