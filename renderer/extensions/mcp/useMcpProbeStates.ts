@@ -54,7 +54,7 @@ export function useMcpProbeStates(
   const listKey = servers.map(configKeyOf).join()
   useEffect(() => follow(), [listKey])
 
-  return { states, probe: (server: McpServerConfig) => void (server.enabled && start(server, true)) }
+  return { states, probe: (server: McpServerConfig) => start(server, true) }
 }
 
 export function mapMcpProbeResult(result: McpProbeResult): McpProbeState {
