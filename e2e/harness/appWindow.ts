@@ -27,6 +27,16 @@ export function appWindow(page: Page, setting: Setting) {
     await settle()
   }
 
+  /** Gives the prompt's editor the focus. On a phone a thread's composer is folded until it is tapped. */
+  async function enterComposer() {
+    const editor = page.getByRole('textbox', { name: 'Message' }).filter({ visible: true }).first()
+    await editor.waitFor()
+    const cover = page.getByRole('button', { name: 'Write a message' })
+    await press((await cover.isVisible()) ? cover : editor)
+    await editor.and(page.locator(':focus')).waitFor()
+    return editor
+  }
+
   return {
     page,
     setting,
@@ -63,9 +73,11 @@ export function appWindow(page: Page, setting: Setting) {
     openDraft: (projectName: string) =>
       press(page.getByRole('button', { name: `New thread in ${projectName}` }).first()),
 
+    enterComposer,
+
     /** Writes into the composer and sends. */
     async send(text: string) {
-      await page.getByLabel('Ask the agent to do something').fill(text)
+      await (await enterComposer()).fill(text)
       await press(page.getByRole('button', { name: 'Send', exact: true }))
     },
 

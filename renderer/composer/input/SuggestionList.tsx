@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react'
 
-export type Suggestion = { key: string; section: string; label?: string; content: ReactNode }
+export type Suggestion = { key: string; section: string; content: ReactNode }
 
 type Props = {
   className?: string
@@ -49,17 +49,20 @@ export function SuggestionList({
           aria-labelledby={`${id}-group-${group}`}
           className="quorvane-mention-popover__section"
         >
-          <div id={`${id}-group-${group}`} className="quorvane-mention-popover__section-label">
+          <div
+            id={`${id}-group-${group}`}
+            hidden={group === 0 && section === label}
+            className="quorvane-mention-popover__section-label"
+          >
             {section}
           </div>
-          {members.map(({ key, label: name, content, index }) => (
+          {members.map(({ key, content, index }) => (
             <button
               key={key}
               type="button"
               role="option"
               id={`${id}-option-${index}`}
               tabIndex={-1}
-              aria-label={name}
               aria-selected={index === activeIndex}
               data-index={index}
               className={`quorvane-mention-popover__item ${index === activeIndex ? 'quorvane-mention-popover__item--active' : ''}`}

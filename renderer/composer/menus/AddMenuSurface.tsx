@@ -105,8 +105,8 @@ function PageRowContent({ page: { icon, label, value } }: { page: AddMenuPage })
 function BackRow({ title, onBack }: { title: string; onBack: () => void }) {
   return (
     <div className="px-2">
-      <button type="button" aria-label={t('Back')} className="m-sheet-action font-medium" onClick={onBack}>
-        <RowContent icon={<ChevronLeft />} label={title} />
+      <button type="button" className="m-sheet-action font-medium" onClick={onBack}>
+        <RowContent icon={<ChevronLeft role="img" aria-label={t('Back')} />} label={title} />
       </button>
     </div>
   )

@@ -16,7 +16,9 @@ type PageProps = { label: string; emptyNote?: string | false; caption?: string; 
 
 export function MenuPage({ label, emptyNote, caption, children }: PageProps) {
   const { isSheet } = use(MenuSurfaceContext)
-  const note = (text: string) => <p className="max-w-72 px-3 py-2 text-xs text-muted">{text}</p>
+  const note = (text: string) => (
+    <p className={`py-2 text-xs text-muted ${isSheet ? 'px-4' : 'max-w-72 px-3'}`}>{text}</p>
+  )
   return (
     <>
       {emptyNote && note(emptyNote)}

@@ -73,7 +73,6 @@ function commandRow(command: SlashCommandEntry, query: string): Suggestion {
   return {
     key: isSkill ? `skill:${skillPath ?? id}` : id,
     section: isSkill ? t('Skills') : t('Commands'),
-    label: isSkill ? t('Skill: {name}', { name: commandLabel(command) }) : undefined,
     content: (
       <>
         {isDollarCommand(command) && <Sparkle aria-hidden className="size-3.5 shrink-0 text-muted" />}

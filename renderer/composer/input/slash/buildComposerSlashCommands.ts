@@ -39,7 +39,7 @@ export function buildComposerSlashCommands(
 
   const provider = agentKind ? getProviderSlashCommands(agentKind) : undefined
   const built = provider?.buildCommands({ hasEffort, supportsFast }) ?? []
-  const ofAgent = !provider ? reported : provider.includeSessionCommands ? (session ?? []) : []
+  const ofAgent = !provider || provider.includeSessionCommands ? reported : []
   const commands = [...built, ...without(plainOf(ofAgent), built), ...skills]
   if (presentationMode !== 'gui' || !options.supportsSideChat) return commands
   const sideChat = makeSlashCommand(
