@@ -26,7 +26,7 @@ export function ThreadContextDock({ thread }: { thread: Thread }) {
   const summary = (
     <span
       title={detail}
-      className={`flex min-w-0 items-center gap-1.5 tabular-nums ${TONE_CLASS[contextUsageTone(percent)] ?? 'text-muted'}`}
+      className={`flex min-w-0 items-center gap-1.5 self-center tabular-nums ${TONE_CLASS[contextUsageTone(percent)] ?? 'text-muted'}`}
     >
       <ContextPercentIndicator percent={percent} />
       <span aria-hidden className="truncate">

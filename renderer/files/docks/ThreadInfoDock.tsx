@@ -17,7 +17,7 @@ export function ThreadInfoDock({ thread }: { thread: Thread }) {
         (worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId])?.branch,
     ) || thread.worktreeBranch
   const summary = (
-    <span title={branch || project?.name} className="flex min-w-0 items-center gap-1 text-muted">
+    <span title={branch || project?.name} className="flex min-w-0 items-center gap-1 self-center text-muted">
       {branch && <GitBranch aria-hidden className="size-3 shrink-0" />}
       <span className={`truncate ${branch ? 'font-mono' : ''}`}>{branch || project?.name}</span>
     </span>

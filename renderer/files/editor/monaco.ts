@@ -30,6 +30,7 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   },
   contextmenu: true,
   tabSize: 2,
+  renderFinalNewline: 'on',
   // It would lie over the text with the editor's background, which is none.
   stickyScroll: { enabled: false },
 }
@@ -77,6 +78,7 @@ function defineEditorTheme(name: string, base: editor.BuiltinTheme, ink: string)
     'editor.inactiveSelectionBackground': `${ink}14`,
     'editorLineNumber.foreground': `${ink}90`,
     'editorLineNumber.activeForeground': ink,
+    'editorCodeLens.foreground': `${ink}b0`,
     'scrollbarSlider.background': `${ink}1a`,
     'scrollbarSlider.hoverBackground': `${ink}2a`,
     'scrollbarSlider.activeBackground': `${ink}3a`,

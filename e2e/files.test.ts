@@ -1,0 +1,146 @@
+import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { editorText, openFromTree, openThreadTool, treeRow } from './steps/files.ts'
+
+const WITH_A_REFUSAL = { on: ['desktop' as const, 'browser' as const], expectedErrors: [/409 \(Conflict\)/] }
+
+journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, async (app) => {
+  const { page, press, world, openContextMenu } = app
+  const exists = (file: string) => existsSync(join(world.projects.bakery.path, file))
+  async function choose(row: string, action: string) {
+    await openContextMenu(treeRow(app, row))
+    await press(page.getByRole('menuitem', { name: action }))
+  }
+  async function name(text: string) {
+    await page.getByRole('textbox', { name: 'Name', exact: true }).fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await app.openThread(world.threads.finished)
+  await openThreadTool(app, 'Files')
+
+  await choose('docs', 'New file')
+  await name('menu.md')
+  await page.getByRole('tab', { name: 'menu.md' }).waitFor()
+
+  await choose('menu.md', 'Rename')
+  await name('hours.md')
+  await page.getByText(/exists already/).waitFor()
+  await name('bread.md')
+  await page.getByRole('tab', { name: 'bread.md' }).waitFor()
+
+  await treeRow(app, 'bread.md').dragTo(treeRow(app, 'public'))
+  await expect.poll(() => exists('public/bread.md')).toBe(true)
+
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('bread')
+  await press(page.getByTitle('public/bread.md').and(page.getByRole('button')))
+  await choose('bread.md', 'Delete')
+  await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
+  await expect.poll(() => exists('public/bread.md')).toBe(false)
+
+  world.projects.bakery.write({ 'FROM-OUTSIDE.md': 'An agent wrote this.\n' })
+  await treeRow(app, 'FROM-OUTSIDE.md').waitFor()
+})
+
+journey(
+  'saves a file as it was written, and never over what changed meanwhile',
+  WITH_A_REFUSAL,
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    bakery.write({ 'bake.sh': 'one\r\n<<<<<<< ours\r\nrye\r\n=======\r\nspelt\r\n>>>>>>> theirs\r\n' })
+    chmodSync(join(bakery.path, 'bake.sh'), 0o755)
+    await app.openThread(world.threads.finished)
+    await openThreadTool(app, 'Files')
+    await openFromTree(app, 'bake.sh')
+
+    await press(page.getByText('Accept incoming'))
+    await press(page.getByRole('button', { name: 'Save' }))
+    await expect.poll(() => bakery.read('bake.sh')).toBe('one\r\nspelt\r\n')
+    expect(statSync(join(bakery.path, 'bake.sh')).mode & 0o777).toBe(0o755)
+
+    await press(editorText(app))
+    await page.keyboard.type('mine')
+    await page.getByRole('tab', { name: 'bake.sh *' }).waitFor()
+    bakery.write({ 'bake.sh': 'theirs\n' })
+    await page.keyboard.press('ControlOrMeta+s')
+    await page.getByText(/changed on disk/).waitFor()
+    expect(bakery.read('bake.sh')).toBe('theirs\n')
+
+    // Another project's thread takes the panel along, but not while that would lose the text.
+    await press(page.getByRole('button', { name: 'Close editor' }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close editor' }))
+    await app.openThread(world.threads.failed)
+    await openFromTree(app, 'bake.sh')
+    await editorText(app).getByText('mine').waitFor()
+
+    await press(page.getByTitle('Close bake.sh'))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }))
+  },
+)
+
+const COMPILER = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url))
+
+journey(
+  'gets problems, completion, hover and definitions from a language server',
+  {
+    on: ['desktop'],
+    settings: { editorLspEnabled: true },
+    prepare: ({ bin }) =>
+      writeFileSync(join(bin, 'tsc'), `#!/bin/sh\nexec '${process.execPath}' '${COMPILER}' "$@"`, {
+        mode: 0o755,
+      }),
+    seed: ({ projects }) =>
+      projects.bakery.write({
+        'oven.ts': 'export const oven = { degrees: 230 }\n',
+        'bake.ts': "import { oven } from './oven'\nconst heat: string = oven.degrees\n",
+      }),
+  },
+  async (app) => {
+    const { page, press, world } = app
+    await app.openThread(world.threads.finished)
+    await openThreadTool(app, 'Files')
+    await openFromTree(app, 'bake.ts')
+    await page.locator('.squiggly-error').first().waitFor()
+
+    await editorText(app).getByText('heat').hover()
+    await page
+      .locator('.monaco-hover')
+      .getByText(/not assignable/)
+      .waitFor()
+
+    await press(editorText(app))
+    await page.keyboard.press('ControlOrMeta+End')
+    await page.keyboard.type('oven.')
+    await page.locator('.suggest-widget').getByText('degrees').first().waitFor()
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('F12')
+    await page.getByRole('tab', { name: 'oven.ts', selected: true }).waitFor()
+    await editorText(app).getByText('230').waitFor()
+  },
+)
+
+journey('keeps the notes of two clients without loss', { on: ['browser'] }, async (app) => {
+  const other = await app.openAnother('browser')
+  const addTodo = async ({ page }: typeof other, text: string) => {
+    await page.getByLabel('New todo').fill(text)
+    await page.keyboard.press('Enter')
+  }
+  for (const window of [app, other]) {
+    await window.openThread(app.world.threads.finished)
+    await openThreadTool(window, 'Notes')
+    await window.page.getByLabel('New todo').waitFor()
+  }
+  const saved = app.page.waitForResponse(
+    (response) => response.url().endsWith('/notes') && response.request().method() === 'POST',
+  )
+  await app.page.getByRole('textbox', { name: 'Notes' }).fill('Rye needs a day.')
+  await addTodo(app, 'Order flour')
+  await saved
+
+  await addTodo(other, 'Clean the oven')
+  await other.press(other.page.getByRole('button', { name: 'Reload' }))
+  await other.page.getByText('Rye needs a day.').waitFor()
+})

@@ -1,0 +1,61 @@
+import type { Setting } from '../harness/appWindow.ts'
+import type { Stops } from '../harness/walkStop.ts'
+import { editorText, openFromTree, openThreadTool } from '../steps/files.ts'
+
+const WIDE: Setting[] = ['browser', 'desktop']
+
+export const stops: Stops = {
+  editor: {
+    on: WIDE,
+    async reach(app) {
+      await app.openThread(app.world.threads.finished)
+      await openThreadTool(app, 'Files')
+      await openFromTree(app, 'src/cart.ts')
+      await editorText(app).getByText('discountFor').first().waitFor()
+    },
+  },
+  'conflict-in-full-window': {
+    on: WIDE,
+    seed: ({ projects }) =>
+      projects.bakery.write({
+        'src/prices.ts':
+          'export const prices = {\n<<<<<<< main\n  rye: 420,\n=======\n  rye: 450,\n>>>>>>> spring\n}\n',
+      }),
+    async reach(app) {
+      await app.openThread(app.world.threads.finished)
+      await openThreadTool(app, 'Files')
+      await app.press(app.page.getByRole('button', { name: 'Open in full window' }))
+      await app.page.getByRole('button', { name: 'Close editor' }).waitFor()
+      await openFromTree(app, 'src/prices.ts')
+      await app.page.getByText('Accept both').waitFor()
+    },
+  },
+  notes: {
+    on: WIDE,
+    async reach(app) {
+      const { page } = app
+      await app.openThread(app.world.threads.finished)
+      await openThreadTool(app, 'Notes')
+      for (const todo of [
+        'Round prices to whole cents',
+        'Ask about gift cards that are older than three years',
+      ]) {
+        await page.getByLabel('New todo').fill(todo)
+        await page.keyboard.press('Enter')
+      }
+      await app.press(page.getByRole('button', { name: 'Mark as done' }).last())
+      await page.getByRole('textbox', { name: 'Notes' }).fill('Orders close at 18:00 on the day before.')
+      await page.keyboard.press('Shift+Home')
+      await page.getByRole('button', { name: 'Bold' }).waitFor()
+    },
+  },
+  'thread-info': {
+    on: WIDE,
+    async reach(app) {
+      await app.openThread(app.world.threads.inWorktree)
+      await openThreadTool(app, 'Thread info')
+      await app.press(app.page.getByRole('button', { name: 'Expand Thread info' }))
+      await app.page.getByText('Worktree', { exact: true }).waitFor()
+    },
+  },
+}
