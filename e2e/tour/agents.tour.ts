@@ -1,0 +1,33 @@
+import type { Stops } from '../harness/walkStop.ts'
+import type { App } from '../harness/withApp.ts'
+
+async function openControl(
+  { page, press, openThread, enterComposer, world }: App,
+  name: string,
+): Promise<void> {
+  await openThread(world.threads.starred)
+  await enterComposer()
+  await press(page.getByRole('button', { name, exact: true }))
+}
+
+export const stops: Stops = {
+  'model-menu': {
+    async reach(app) {
+      await openControl(app, 'Model')
+      await app.page.getByRole('option').first().waitFor()
+    },
+  },
+  'model-search': {
+    async reach(app) {
+      await openControl(app, 'Model')
+      await app.page.getByRole('combobox', { name: 'Search models' }).fill('q')
+      await app.page.getByRole('option', { name: /^Quick/ }).waitFor()
+    },
+  },
+  effort: {
+    async reach(app) {
+      await openControl(app, 'Effort')
+      await app.page.getByRole('dialog').getByText('High').waitFor()
+    },
+  },
+}
