@@ -34,6 +34,12 @@ export const nativeFunctions: Rows = {
   openThreadWindow: (info, { shell }) => shell.threadWindows.open(ThreadWindowInfoSchema.parse(info)),
   focusThreadWindow: (threadId, { shell }) => shell.threadWindows.focus(threadId),
   closeThreadWindow: (threadId, { shell }) => shell.threadWindows.close(threadId),
+  async returnThreadWindow(threadId, { shell }) {
+    await shell.threadWindows.close(threadId)
+    const { main } = shell.windows()
+    main.deliver('onThreadOpenRequested', { threadId })
+    await main.focus()
+  },
   getThreadWindowInfo: (_, { shell, window }) => shell.threadWindows.infoOf(window),
   getThreadWindowIds: (_, { shell }) => shell.threadWindows.ids(),
 

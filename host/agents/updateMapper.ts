@@ -33,6 +33,8 @@ export type UpdateMapper = {
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
   /** A question to the user often tells more about a call than the call did. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
+  /** The item that shows a call. */
+  itemOf(toolCallId: string): string | undefined
   /** The user said no. What the agent reports of the call afterwards is meant for its model. */
   refuse(toolCallId: string): void
   /** What a command prints that the host runs for the agent. */
@@ -303,6 +305,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, rawInput: input }, speakerOf(call, sessionId))
     },
+    itemOf: (toolCallId) => calls.get(toolCallId)?.itemId,
     refuse(toolCallId) {
       const call = calls.get(toolCallId)
       if (call) call.isRefused = true

@@ -14,7 +14,8 @@ import { answeredItem, answerQuestions, isChoice, userQuestions } from './userQu
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
-  permission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
+  /** The call's item has the command or the diff, which some agents leave out of their question. */
+  permission(request: RequestPermissionRequest, itemId?: string): Promise<RequestPermissionResponse>
   elicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
   /** False when nothing waits under that id. */
   answer(requestId: string, response: unknown): boolean
@@ -79,7 +80,7 @@ export function createOpenRequests(
     get status() {
       return waiting.values().next().value?.status
     },
-    permission(request) {
+    permission(request, itemId) {
       const { toolCall, options } = request
       const questions = userQuestions(request)
       if (questions) {
@@ -97,7 +98,11 @@ export function createOpenRequests(
         isChoice(request) ? 'needs_reply' : 'needs_approval',
         {
           summary: shortTitle(toolCall, cwd),
-          details: { toolName: toolName(mergeToolCall({}, toolCall)), input: toolCall.rawInput ?? {} },
+          details: {
+            toolName: toolName(mergeToolCall({}, toolCall)),
+            input: toolCall.rawInput ?? {},
+            itemId,
+          },
           options: options.map((option) => ({
             optionId: option.optionId,
             label: option.name,

@@ -262,7 +262,7 @@ export class ThreadSession {
 
   async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
     this.#report(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
-    const answer = await this.#requests.permission(request)
+    const answer = await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId))
     if (!isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }

@@ -3,7 +3,7 @@ import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
-import type { TerminalSize } from './consumePendingLaunch.ts'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import type { TerminalHandle } from './paneProps.ts'
 
 const TerminalSurface = lazy(async () => ({

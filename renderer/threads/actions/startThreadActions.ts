@@ -3,6 +3,7 @@ import { fillHydrationPorts } from '../../state/hydration/ports.ts'
 import { ensureThreadHistoryHydrated } from '../history/hydration.ts'
 import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
 import { markThreadDoneCommand } from './catalog/threadCommands.ts'
+import { watchQueuedMessages } from './input/watchQueuedMessages.ts'
 import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
 import { routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
@@ -15,6 +16,7 @@ export function startThreadActions(): void {
     setAutoResumeInactiveThreads,
     markThreadDoneCommand: async (threadId) => markThreadDoneCommand(threadId),
   })
+  watchQueuedMessages()
   appNotices.threadForgotten.listen(clearOutput)
   Object.assign(runtimeEventPipelineHooks, {
     routeShellEvent,

@@ -8,11 +8,12 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
 
 /**
  * Stops the agent's turn. The thread stays at work until its host reports the end of the turn: an agent may need a
- * moment, or finish first. Says itself when it fails, and never rejects.
+ * moment, or finish first. Answers whether the host took the request, and says itself why not.
  */
-export async function interruptThread(threadId: string): Promise<void> {
+export async function interruptThread(threadId: string): Promise<boolean> {
   try {
     await callHost('interruptThread', { threadId })
+    return true
   } catch (error) {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
     if (!isOutcomeUncertainError(error)) {
@@ -21,5 +22,6 @@ export async function interruptThread(threadId: string): Promise<void> {
       warnUncertainThreadCommand()
       await reconcileUncertainThreadCommand(thread)
     }
+    return false
   }
 }

@@ -1,0 +1,26 @@
+import { type KeybindingEntry, keybindingChordForPlatform } from '../contracts/settings/keybindings.ts'
+import { type ChordEvent, keybindingFromEvent, normalizeKeybinding } from '../shell/keys/keyChords.ts'
+import type { ComposerAction } from './controls/runComposerControlAction.ts'
+
+/** Each is the command `composer.<action>`. Where two share a chord, the earlier one has it. */
+export const COMPOSER_SHORTCUT_ACTIONS: readonly ComposerAction[] = [
+  'toggle-work-plan',
+  'cycle-effort',
+  'toggle-fast',
+  'cycle-permission',
+  'open-model-picker',
+  'start-dictation',
+]
+
+export function composerShortcutAction(
+  event: ChordEvent,
+  bindings: readonly KeybindingEntry[],
+  platform: string,
+): ComposerAction | null {
+  const chord = keybindingFromEvent(event, platform)
+  const isPressed = (binding: KeybindingEntry) =>
+    normalizeKeybinding(keybindingChordForPlatform(binding, platform) ?? '', platform) === chord
+  const isBound = (action: ComposerAction) =>
+    bindings.some((binding) => binding.command === `composer.${action}` && isPressed(binding))
+  return COMPOSER_SHORTCUT_ACTIONS.find(isBound) ?? null
+}

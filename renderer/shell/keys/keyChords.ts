@@ -1,0 +1,63 @@
+import { type KeybindingEntry, keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
+
+/* Written chords and pressed keys come to one form, "ctrl+shift+p", so that matching them is comparing texts. */
+
+const MODIFIERS = ['ctrl', 'meta', 'alt', 'shift']
+const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
+const UNSHIFTED = "`1234567890-=[]\\;',./"
+
+const NAMES = new Map([
+  ...Object.entries({
+    cmd: 'meta',
+    command: 'meta',
+    super: 'meta',
+    win: 'meta',
+    control: 'ctrl',
+    option: 'alt',
+  }),
+  ...Object.entries({ ' ': 'space', escape: 'esc' }),
+  ...['up', 'down', 'left', 'right'].map((name) => [`arrow${name}`, name] as const),
+  ...SHIFTED.split('').map((symbol, index) => [symbol, UNSHIFTED.charAt(index)] as const),
+])
+
+/** None when nothing usable is written. */
+export function normalizeKeybinding(chord: string, platform: string): string | undefined {
+  const parts = chord.split('+').map((part) => normalizePart(part.trim(), platform))
+  const keys = parts.filter((part) => part && !MODIFIERS.includes(part))
+  return [...MODIFIERS.filter((modifier) => parts.includes(modifier)), ...keys].join('+') || undefined
+}
+
+export type ChordEvent = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+
+/** Empty for a modifier alone, and for the events without a key that autofill sends. */
+export function keybindingFromEvent(event: ChordEvent, platform: string): string {
+  const key = normalizePart(event.key ?? '', platform)
+  if (!key || MODIFIERS.includes(key)) return ''
+  const held = [event.ctrlKey, event.metaKey, event.altKey, event.shiftKey]
+  return [...MODIFIERS.filter((_name, index) => held[index]), key].join('+')
+}
+
+function normalizePart(part: string, platform: string): string {
+  const name = part.toLowerCase()
+  if (name === 'mod') return platform === 'darwin' ? 'meta' : 'ctrl'
+  return NAMES.get(name) ?? name
+}
+
+const MAC_SIGNS = ['⌃', '⌘', '⌥', '⇧']
+
+export function formatKeybinding(chord: string, platform: string): string {
+  const parts = normalizeKeybinding(chord, platform)?.split('+')
+  const isMac = platform === 'darwin'
+  const shown = (part: string) =>
+    (isMac && MAC_SIGNS[MODIFIERS.indexOf(part)]) || part.charAt(0).toUpperCase() + part.slice(1)
+  return parts?.map(shown).join(isMac ? '' : '+') ?? chord
+}
+
+export function keybindingLabelForCommand(
+  command: string,
+  bindings: readonly KeybindingEntry[],
+  platform: string,
+): string {
+  const binding = bindings.find((each) => each.command === command)
+  return formatKeybinding((binding && keybindingChordForPlatform(binding, platform)) ?? '', platform)
+}

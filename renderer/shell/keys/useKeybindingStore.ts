@@ -1,0 +1,34 @@
+import { create } from 'zustand'
+import { DEFAULT_KEYBINDINGS, type KeybindingEntry } from '../../contracts/settings/keybindings.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+
+type KeybindingState = {
+  /** Null before the first load; empty where the host keeps no file. */
+  path: string | null
+  keybindings: KeybindingEntry[]
+  loaded: boolean
+  load: () => Promise<void>
+  /** Shows the new list at once, and the old one again when the host refuses. Await one save before the next. */
+  save: (keybindings: KeybindingEntry[]) => Promise<void>
+}
+
+export const useKeybindingStore = create<KeybindingState>()((set, get) => ({
+  path: null,
+  keybindings: DEFAULT_KEYBINDINGS.keybindings,
+  loaded: false,
+  async load() {
+    const { path, file } = (await readBridge()?.getKeybindings?.()) ?? { path: '', file: DEFAULT_KEYBINDINGS }
+    set({ path, keybindings: file.keybindings, loaded: true })
+  },
+  async save(keybindings) {
+    const before = get().keybindings
+    set({ keybindings })
+    try {
+      const stored = await readBridge()?.setKeybindings?.({ version: 1, keybindings })
+      if (stored) set({ path: stored.path, keybindings: stored.file.keybindings })
+    } catch (error) {
+      set({ keybindings: before })
+      throw error
+    }
+  },
+}))

@@ -1,0 +1,260 @@
+import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
+import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
+import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
+import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
+import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
+import { useCrewRoleMentions } from '../../composer/input/mentions/useCrewRoleMentions.ts'
+import { useThreadMentionCandidates } from '../../composer/input/mentions/useThreadMentionCandidates.ts'
+import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.tsx'
+import { useSlashList } from '../../composer/input/slash/useSlashList.ts'
+import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
+import { useComposerUiStore } from '../../composer/useComposerUiStore.ts'
+import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { ClientSubmissionRecoveryNotice } from './awaitedSubmissions.ts'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useProject, useThread } from '../../state/selectors/records.ts'
+import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
+import { ThreadContextIndicator } from '../docks/context/ThreadContextIndicator.tsx'
+import { ThreadDockStack } from '../docks/ThreadDockStack.tsx'
+import type { TerminalHandle, ThreadBodyProps } from '../pane/paneProps.ts'
+import type { ThreadDockState } from '../pane/useThreadDockState.ts'
+import { ThreadBubbles } from './bubbles/ThreadBubbles.tsx'
+import type { DockSurroundings } from './dockSurroundings.ts'
+import { interceptComposerKey } from './interceptComposerKey.ts'
+import { ThreadMobileComposeDock } from './phone/ThreadMobileComposeDock.tsx'
+import { ThreadAddMenu } from './ThreadAddMenu.tsx'
+import { threadAttachmentInput } from './threadAttachmentInput.ts'
+import { useCrewToolsRelaunch } from './useCrewToolsRelaunch.ts'
+import { usePromptHistoryNavigation } from './usePromptHistoryNavigation.ts'
+import { useThreadComposerControls, useThreadSlashCommands } from './useThreadComposerControls.ts'
+import { useThreadDraft } from './useThreadDraft.ts'
+import { useThreadSubmit } from './useThreadSubmit.ts'
+
+type Props = ThreadBodyProps & {
+  docks: ThreadDockState
+  terminalPaneRef?: RefObject<TerminalHandle | null>
+  /** Also on a phone, where Enter otherwise starts a new line. */
+  submitOnEnter?: boolean | undefined
+  /** How far a phone's dock lies over the conversation. */
+  onComposerInsetChange?: (pixels: number) => void
+}
+
+/** Where the user talks to a thread's agent: the composer, and all that travels with it. */
+export function ThreadComposeDock(props: Props) {
+  const isCompact = useCompactLayout()
+  // Another layout has another editor, which starts from the stored draft.
+  return <ComposeDock key={`${props.threadId} ${isCompact}`} isCompact={isCompact} {...props} />
+}
+
+function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
+  const { threadId, projectLocation, hidden, docks, onSubmitInput } = props
+  const thread = useThread(threadId) ?? props.fallbackThread
+  const { presentationMode, sessionRef, projectId } = thread
+  const project = useProject(projectId)
+  const agentStatus = useMemo(
+    () =>
+      props.agentStatus && resolveAgentStatusForPresentation(props.agentStatus, presentationMode, sessionRef),
+    [props.agentStatus, presentationMode, sessionRef],
+  )
+  const [isExpanded, setIsExpanded] = useState(false)
+  const [isContextOpen, setIsContextOpen] = useState(false)
+  const root = useRef<HTMLDivElement>(null)
+  const voiceInput = useRef<VoiceInputHandle>(null)
+
+  const commands = useThreadSlashCommands(thread, agentStatus, projectLocation)
+  const controls = useThreadComposerControls(thread, agentStatus, projectLocation)
+  const draft = useThreadDraft(thread, commands)
+  const { editor, attachments } = draft
+  const { onPickFiles, onPasteImage, ...fileDrops } = threadAttachmentInput(props, draft)
+  const slashList = useSlashList(commands, editor)
+  const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
+  const focusComposer = () => (isCompact ? undefined : editor.current?.focus())
+  const submit = useThreadSubmit({
+    ...props,
+    thread,
+    agentStatus,
+    commands,
+    draft,
+    onCleared: isCompact ? () => setIsExpanded(false) : focusComposer,
+  })
+  const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
+  const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
+  const hostImages = useHostImageUrlResolver(thread.remoteServerId)
+  const crewMentions = useCrewRoleMentions(thread.config.crew)
+  const threadMentions = useThreadMentionCandidates(
+    {
+      kind: isHomeProjectId(projectId) ? 'home' : 'project',
+      projectId,
+      currentWorktreePath: thread.worktreePath,
+    },
+    threadId,
+  )
+
+  const isFocusRequested = useAppStore((state) => state.pendingComposerFocusThreadId === threadId) && !hidden
+  useEffect(() => {
+    if (!isFocusRequested) return
+    // On a phone that would bring up the keyboard over what the user came to read.
+    if (!isCompact) editor.current?.placeCaret('end')
+    useAppStore.getState().clearComposerFocusRequest(threadId)
+  }, [isFocusRequested, isCompact, editor, threadId])
+
+  const collapsed = isCompact && !isExpanded
+  useEffect(() => {
+    const { setComposerUi, clearComposerUi } = useComposerUiStore.getState()
+    setComposerUi(threadId, { presentation: presentationMode, collapsed })
+    return () => clearComposerUi(threadId)
+  }, [threadId, presentationMode, collapsed])
+
+  const handleKey = (event: KeyboardEvent) =>
+    interceptComposerKey(event, {
+      thread,
+      controls,
+      handleHistoryKey,
+      handleSlashListKey: slashList.handleKey,
+      onSubmitOtherwise: submit.submitOtherwise,
+      onFocusRequest: () => !draft.hasContent && focusRequest(root.current),
+      onOpenModelPicker: () => requestComposerControl(threadId, 'model'),
+      onStartDictation: () => voiceInput.current?.toggle() ?? false,
+    })
+
+  const surroundings: DockSurroundings = {
+    thread,
+    project,
+    agentStatus,
+    projectLocation,
+    docks,
+    onSubmitInput,
+    onOpenProjectRelativePath: props.onOpenProjectRelativePath,
+    onRestoreComposerFocus: focusComposer,
+  }
+  const recoveryNotice = (
+    <ClientSubmissionRecoveryNotice
+      kind="thread"
+      ownerId={threadId}
+      pending={submit.isSubmitting}
+      onRestore={(content, isMerged) => (isMerged ? draft.replace(content) : draft.recover(content))}
+    />
+  )
+  const addMenu = (
+    <ThreadAddMenu
+      thread={thread}
+      projectLocation={projectLocation}
+      controls={controls}
+      isDisabled={submit.isBlocked}
+      onPickFiles={onPickFiles}
+    />
+  )
+  const composer = (
+    <ThreadComposer
+      {...submit.button}
+      {...fileDrops}
+      attachmentDropScope="panel"
+      preserveDisabledControlStyle
+      compact={isCompact}
+      controls={controls}
+      fixedContent={
+        <>
+          {!isCompact && (
+            <ThreadDockStack
+              {...surroundings}
+              isContextOpen={isContextOpen}
+              onCloseContextDock={() => setIsContextOpen(false)}
+            >
+              {recoveryNotice}
+            </ThreadDockStack>
+          )}
+          {slashList.isShown && <SlashCommandList {...slashList.listProps} />}
+        </>
+      }
+      attachmentBar={
+        <AttachmentBar
+          attachments={attachments.attachments}
+          imageUrlForPath={hostImages.imageUrlForPath}
+          remoteImageReadiness={hostImages.readiness}
+          onRemove={attachments.removeAttachment}
+        />
+      }
+      inputContent={
+        <ComposerInput
+          ref={editor}
+          {...slashList.inputProps}
+          ariaLabel={t('Message')}
+          placeholder={crewHint ?? submit.placeholder}
+          compact={isCompact}
+          submitOnEnter={props.submitOnEnter || !isCompact}
+          projectId={projectId}
+          projectLocation={projectLocation}
+          crewMentions={crewMentions}
+          threadMentions={threadMentions}
+          onTextChange={draft.save}
+          onSubmit={submit.button.onSubmit}
+          onPasteImage={onPasteImage}
+          onInterceptKey={handleKey}
+        />
+      }
+      leadingControls={addMenu}
+      afterControls={
+        <>
+          {!isCompact && (
+            <ThreadContextIndicator
+              thread={thread}
+              agentStatus={agentStatus}
+              isOpen={isContextOpen}
+              onToggle={() => setIsContextOpen(!isContextOpen)}
+            />
+          )}
+          <VoiceInputSlot
+            show={showsVoiceInput && !collapsed}
+            isDisabled={submit.isBlocked}
+            mentionRef={editor}
+            voiceInputRef={voiceInput}
+          />
+        </>
+      }
+    />
+  )
+
+  return (
+    <div ref={root} data-compose-dock={threadId} className="contents">
+      {isCompact ? (
+        <ThreadMobileComposeDock
+          surroundings={surroundings}
+          isExpanded={isExpanded}
+          hasContent={draft.hasContent}
+          controls={controls}
+          notice={recoveryNotice}
+          onExpandedChange={setIsExpanded}
+          onInsetChange={props.onComposerInsetChange}
+        >
+          {composer}
+        </ThreadMobileComposeDock>
+      ) : (
+        <div data-keep-clear-of-toasts className="relative mx-3 mb-3 shrink-0">
+          <ThreadBubbles {...surroundings} />
+          {composer}
+        </div>
+      )}
+    </div>
+  )
+}
+
+const REQUEST_CONTROLS = [
+  '[data-suggested]',
+  '[data-approval-option]',
+  '[data-question-option], textarea, input, a',
+]
+
+function focusRequest(dock: HTMLElement | null): boolean {
+  const request = dock?.querySelector('[data-runtime-request], [data-message-reply-form]')
+  // The suggested answer before the first, which may be a lasting grant: Enter follows from habit.
+  const control = REQUEST_CONTROLS.map((selector) => request?.querySelector<HTMLElement>(selector)).find(
+    Boolean,
+  )
+  control?.focus()
+  return Boolean(control)
+}

@@ -1,0 +1,65 @@
+import { FolderGit2, GitFork, GitPullRequest } from 'lucide-react'
+import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
+import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { pathBasename } from '../../../frame/util/paths.ts'
+import {
+  FLOATING_BUBBLE_ACTIVE_CLASS,
+  FLOATING_PILL_CLASS,
+  FLOATING_ROUND_BUTTON_CLASS,
+} from '../../../shell/chrome/floatingGlass.ts'
+import { targetPrKey } from '../../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { useProjectGitReviewShown, useWorktreeGitReviewShown } from '../../../state/selectors/panels.ts'
+import { openGitReview } from '../../../threads/actions/panels/openGitReview.ts'
+
+type Props = {
+  projectId: string
+  worktreePath?: string | undefined
+  worktreeName?: string | undefined
+  /** For a phone's row of chips. */
+  compact?: boolean
+}
+
+/** What has changed in the thread's folder, and its pull request. Opens the review. */
+export function PullRequestChip({ projectId, worktreePath, worktreeName, compact }: Props) {
+  const status = useGitStatusStore((git) =>
+    worktreePath ? git.worktreeStatuses[worktreePath] : git.statuses[projectId],
+  )
+  const known = useGitStatusStore((git) => git.prData[targetPrKey(projectId, worktreePath)])
+  const isProjectShown = useProjectGitReviewShown(projectId)
+  const isWorktreeShown = useWorktreeGitReviewShown(worktreePath)
+  const { totalInsertions: insertions = 0, totalDeletions: deletions = 0 } = status ?? {}
+  const hasChanges = insertions > 0 || deletions > 0
+  // A merged one still says something of a worktree: that it can go.
+  const pullRequest =
+    known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
+  if (!hasChanges && !worktreePath && !pullRequest) return null
+
+  const name = worktreeName ?? (worktreePath ? pathBasename(worktreePath) : status?.branch)
+  const isActive = !compact && (worktreePath ? isWorktreeShown : isProjectShown)
+  const label = isActive ? t('Hide changes') : t('Review changes')
+  const shape = hasChanges || pullRequest ? FLOATING_PILL_CLASS : FLOATING_ROUND_BUTTON_CLASS
+  return (
+    <Tooltip content={name || label} delay={0}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={compact ? undefined : isActive}
+        className={
+          compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`
+        }
+        onClick={() => openGitReview(projectId, worktreePath)}
+      >
+        {worktreePath ? (compact || !pullRequest) && <GitFork /> : compact && <FolderGit2 />}
+        {pullRequest && (
+          <span className="flex items-center gap-1 tabular-nums">
+            <GitPullRequest />
+            {`#${pullRequest.number}`}
+          </span>
+        )}
+        <DiffStatChip animated={!compact} insertions={insertions} deletions={deletions} />
+      </button>
+    </Tooltip>
+  )
+}

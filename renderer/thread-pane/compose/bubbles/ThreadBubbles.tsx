@@ -1,0 +1,187 @@
+import { Activity, Bot, Files, Images, ListChecks, MessageCircleQuestion } from 'lucide-react'
+import { Fragment, type ReactNode } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
+import { t } from '../../../frame/text/t.ts'
+import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
+import { isSideChatThread } from '../../../state/app/sideChats.ts'
+import { useThreadDockSummary } from '../../../state/docks/threadDocks.ts'
+import { useThreadFileOutputGroups } from '../../../state/docks/threadFileOutputs.ts'
+import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
+import {
+  useBackgroundTasksDockStore,
+  useThreadBackgroundTasks,
+  useVisibleBackgroundTasks,
+} from '../../../state/docks/useBackgroundTasksDockStore.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { ports } from '../../../state/ports.ts'
+import { useFocusedPaneId } from '../../../state/selectors/panes.ts'
+import { closeRightPanel } from '../../../threads/actions/panels/rightPanel.ts'
+import { GoalStatusIcon } from '../../docks/goal/GoalStatusIcon.tsx'
+import { useGoalElapsedSeconds } from '../../docks/goal/useGoalElapsedSeconds.ts'
+import type { ThreadDockPlacement } from '../../docks/kit/dockContexts.tsx'
+import {
+  ThreadDockBubbleButton,
+  type ThreadDockBubbleButtonProps,
+} from '../../docks/kit/ThreadDockBubbleButton.tsx'
+import { countDoneSteps } from '../../docks/TodoDock.tsx'
+import { revealSideChat } from '../../side-chat/openSideChat.ts'
+import { useSideChatPanelStore } from '../../side-chat/useSideChatPanelStore.ts'
+import type { DockSurroundings } from '../dockSurroundings.ts'
+import { ComposerBubbleRow } from './ComposerBubbleRow.tsx'
+import { PullRequestChip } from './PullRequestChip.tsx'
+
+/** One bubble for each thing that the thread has and that is shown elsewhere. */
+export function ThreadBubbles({ thread, docks }: DockSurroundings) {
+  const { id, projectId, worktreePath, worktreeBranch } = thread
+  const hasSidePanel = !isSideChatOrThreadWindow() && !isSideChatThread(id)
+  return (
+    <ComposerBubbleRow threadId={id}>
+      {hasSidePanel ? (
+        <DockSummaryBubbles threadId={id} docks={docks} />
+      ) : (
+        <BackgroundTasksBubble threadId={id} placement="composer" active={false} />
+      )}
+      <SideChatBubble threadId={id} />
+      {hasSidePanel && (
+        <PullRequestChip projectId={projectId} worktreePath={worktreePath} worktreeName={worktreeBranch} />
+      )}
+    </ComposerBubbleRow>
+  )
+}
+
+function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<DockSurroundings, 'docks'>) {
+  const order = useSharedSettingsStore((settings) => settings.threadDocksOrder)
+  const { goal, plan, agentCount } = useThreadDockSummary(threadId, docks.goalDockState, docks.todoDockState)
+  const isFocused = useFocusedPaneId() === threadId
+  const active =
+    usePanelStore((panels) => panels.threadDocksPanelOpen && panels.rightPanelTab === 'docks') && isFocused
+  const isRight = docks.docksPlacement === 'right'
+  const bubbles: Partial<Record<string, ReactNode>> = {
+    goal: isRight && goal && <GoalBubble goal={goal} active={active} />,
+    plan: isRight && plan && (
+      <DockKindBubble kind="plan" label={t('Plan')} icon={<ListChecks />} active={active}>
+        {`${countDoneSteps(plan)}/${plan.steps.length}`}
+      </DockKindBubble>
+    ),
+    agents: isRight && agentCount > 0 && (
+      <DockKindBubble kind="agents" label={t('Agents')} icon={<Bot />} active={active}>
+        {agentCount}
+      </DockKindBubble>
+    ),
+    backgroundTasks: (
+      <BackgroundTasksBubble threadId={threadId} placement={docks.docksPlacement} active={active} />
+    ),
+    images: <ImagesBubble threadId={threadId} active={active} />,
+    artifacts: <ArtifactsBubble threadId={threadId} active={active} />,
+  }
+  return order.map((kind) => <Fragment key={kind}>{bubbles[kind]}</Fragment>)
+}
+
+/** Opens the docks panel at its kind, or closes it. */
+function DockKindBubble({ kind, ...button }: ThreadDockBubbleButtonProps & { kind: string }) {
+  const toggle = () =>
+    button.active ? closeRightPanel() : usePanelStore.getState().openThreadDocksPanel(kind)
+  return <ThreadDockBubbleButton dataValue={kind} onPress={toggle} {...button} />
+}
+
+function GoalBubble({ goal, active }: { goal: ThreadGoalSummary; active: boolean }) {
+  const seconds = useGoalElapsedSeconds(goal)
+  return (
+    <DockKindBubble
+      kind="goal"
+      label={t('Goal')}
+      tooltip={goal.objective}
+      icon={<GoalStatusIcon status={goal.status} />}
+      active={active}
+    >
+      {seconds > 0 && formatDurationSeconds(seconds)}
+    </DockKindBubble>
+  )
+}
+
+type BubbleProps = { threadId: string; active: boolean }
+
+/** Also the way back for a dock that was put away. */
+function BackgroundTasksBubble({
+  threadId,
+  placement,
+  active,
+}: BubbleProps & { placement: ThreadDockPlacement }) {
+  const count = useThreadBackgroundTasks(threadId).length
+  const isDockShown = useVisibleBackgroundTasks(threadId).length > 0
+  if (count === 0 || (placement === 'composer' && isDockShown)) return null
+  const isActive = active && isDockShown
+  function handlePress() {
+    useBackgroundTasksDockStore.getState().show(threadId)
+    if (isActive) closeRightPanel()
+    else if (placement === 'right') usePanelStore.getState().openThreadDocksPanel('backgroundTasks')
+  }
+  return (
+    <DockKindBubble
+      kind="backgroundTasks"
+      label={t('Background tasks')}
+      icon={<Activity />}
+      active={isActive}
+      onPress={handlePress}
+    >
+      {count}
+    </DockKindBubble>
+  )
+}
+
+function ImagesBubble({ threadId, active }: BubbleProps) {
+  const count = ports.useThreadMediaCount(threadId)
+  if (count === 0) return null
+  return (
+    <DockKindBubble
+      kind="images"
+      dataAttr="data-images-bubble"
+      dataValue="true"
+      label={t('Images')}
+      showLabel={t('Show images')}
+      icon={<Images />}
+      active={active}
+    >
+      {count}
+    </DockKindBubble>
+  )
+}
+
+function ArtifactsBubble({ threadId, active }: BubbleProps) {
+  const { files, artifacts } = useThreadFileOutputGroups(threadId)
+  if (files.length + artifacts.length === 0) return null
+  const hasBoth = files.length > 0 && artifacts.length > 0
+  const label = hasBoth ? t('Files and artifacts') : files.length > 0 ? t('Files') : t('Artifacts')
+  return (
+    <DockKindBubble
+      kind={files.length > 0 ? 'files' : 'artifacts'}
+      dataValue="artifacts"
+      label={label}
+      showLabel={hasBoth ? t('Show files and artifacts') : undefined}
+      icon={<Files />}
+      active={active}
+    >
+      {files.length + artifacts.length}
+    </DockKindBubble>
+  )
+}
+
+function SideChatBubble({ threadId }: { threadId: string }) {
+  const exists = useSideChatPanelStore(({ entries }) => threadId in entries)
+  const isInPanel = useSideChatPanelStore(({ entry }) => entry?.source.id === threadId)
+  const active = usePanelStore((panels) => panels.sideChatPanelOpen) && isInPanel
+  if (!exists) return null
+  const toggle = () =>
+    active ? usePanelStore.setState({ sideChatPanelOpen: false }) : ignoreFailure(revealSideChat(threadId))
+  return (
+    <ThreadDockBubbleButton
+      dataValue="sideChat"
+      label={t('Side chat')}
+      icon={<MessageCircleQuestion />}
+      active={active}
+      onPress={toggle}
+    />
+  )
+}

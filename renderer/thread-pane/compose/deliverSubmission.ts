@@ -1,0 +1,202 @@
+import { create } from 'zustand'
+import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ClientContext } from '../../contracts/records/threads/threadInput.ts'
+import {
+  createClientSubmission,
+  dispatchClientSubmission,
+  discardClientSubmission,
+  type PreparedSubmission,
+  retireClientSubmission,
+  settleClientSubmission,
+  waitForClientSubmission,
+} from './awaitedSubmissions.ts'
+import { stageSubmissionAttachments } from './awaitedSubmissions.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { type DraftContent, emptyDraft, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
+import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
+import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import {
+  queueThreadFollowUp,
+  setThreadPendingSteer,
+} from '../../threads/actions/input/stageForRunningAgent.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import type { SubmitInput } from '../pane/paneProps.ts'
+import { answerRequest } from '../requests/requestOutcome.ts'
+import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
+import { openSideChat } from '../side-chat/openSideChat.ts'
+import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
+import { showSendFailure } from './showSendFailure.ts'
+
+/*
+ * From the press of Enter on, what the user wrote is in exactly one place: with the host, in the thread's draft, which
+ * its composer follows, or in the submission's record, which the recovery notice offers.
+ */
+
+export type SubmitIntent = 'send' | 'steer' | 'queue' | 'side-chat'
+
+export type DeliveryContext = {
+  thread: Thread
+  /** Empties what the composer shows, at once. The stored draft goes only when the record holds the text. */
+  clearComposer: () => void
+  /** Runs before anything is sent. */
+  prepareInput?: (() => Promise<void>) | undefined
+  onSubmitInput?: SubmitInput | undefined
+  captureClientContext?: ClientContextCapture | undefined
+}
+
+type Message = { content: DraftContent; intent: SubmitIntent; prompt: string; segments: PromptSegment[] }
+
+/** How far a delivery got. */
+type Progress = {
+  submission?: PreparedSubmission
+  shown?: OptimisticInput | undefined
+  isDispatched?: boolean
+}
+
+const useUnderWay = create<Readonly<Record<string, number>>>()(() => ({}))
+
+/** Also for a composer that was mounted after the send began. */
+export const useIsSubmitting = (threadId: string): boolean =>
+  useUnderWay((counts) => Boolean(counts[threadId]))
+
+/** Says itself what failed, and never rejects. */
+export async function deliverSubmission(message: Message, context: DeliveryContext): Promise<void> {
+  const { thread } = context
+  const { content, intent, segments } = message
+  const count = (step: number) =>
+    useUnderWay.setState((counts) => ({ [thread.id]: (counts[thread.id] ?? 0) + step }))
+  const progress: Progress = {}
+  count(1)
+  const recorded = createClientSubmission({
+    kind: 'thread',
+    ownerId: thread.id,
+    target: thread,
+    content,
+    segments,
+    intent,
+    configuration: { config: thread.config },
+  })
+  const clientContext = context.captureClientContext?.()
+  ignoreFailure(Promise.all([recorded, clientContext])) // Raised where they are awaited.
+  if (clearsAtOnce(thread)) context.clearComposer()
+  if (clearsAtOnce(thread) && intent !== 'side-chat')
+    useAppStore.getState().requestChatScrollToPrompt(thread.id, intent === 'queue')
+
+  try {
+    const submission = (progress.submission = await recorded)
+    if (clearsAtOnce(thread)) dropDraft(thread.id, content)
+    // A message without files must not overtake one whose files are still on their way.
+    await inSendOrder(`composer ${thread.id}`, () =>
+      dispatch(message, context, submission, progress, clientContext),
+    )
+    // The side chat sends the message from its own window or panel, and settles the record.
+    if (intent === 'side-chat') await waitForClientSubmission(submission.id)
+    await retire(thread.id, submission)
+  } catch (error) {
+    await recover(error, content, thread, progress).catch(showSendFailure)
+  } finally {
+    count(-1)
+  }
+}
+
+/** A terminal shows nothing of a message until it has arrived, so its composer keeps it so long. */
+const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui'
+
+async function dispatch(
+  { intent, prompt, segments: asTyped }: Message,
+  { thread, prepareInput, onSubmitInput }: DeliveryContext,
+  submission: PreparedSubmission,
+  progress: Progress,
+  captured: Promise<ClientContext | undefined> | undefined,
+): Promise<void> {
+  await prepareInput?.()
+  if (intent === 'send' && !onSubmitInput) progress.shown = insertSendUserMessage(thread, prompt, asTyped)
+  const clientContext = await captured
+  const segments = await stageSubmissionAttachments(
+    thread,
+    submission.segments,
+    `draft-${submission.id}`,
+    submission.isTargetCurrent,
+  )
+  if (intent === 'send' || intent === 'steer') await declineOpenApproval(thread.id)
+
+  await dispatchClientSubmission(submission, async () => {
+    progress.isDispatched = true
+    switch (intent) {
+      case 'send':
+        await (onSubmitInput?.(prompt, segments) ??
+          sendPromptToThread(thread.id, prompt, segments, { clientContext }))
+        return progress.shown?.releaseUnconsumed()
+      case 'steer':
+        await setThreadPendingSteer(thread, prompt, segments, clientContext)
+        return trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
+      case 'queue':
+        await queueThreadFollowUp(thread, prompt, segments, clientContext)
+        return trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
+      case 'side-chat':
+        if (!(await openSideChat(thread.id, prompt, segments, { clientSubmissionId: submission.id }))) {
+          throw new Error(t("The side chat couldn't be opened."))
+        }
+    }
+  })
+}
+
+/** To write to an agent that asks for permission is to say no first. */
+async function declineOpenApproval(threadId: string): Promise<void> {
+  const request = useAppStore.getState().runtimeRequestsByThread[threadId]?.[0]
+  const deny = request && denyOptionOf(readRequest(request))
+  if (deny) await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
+}
+
+/** The message has arrived: a failure here must not bring it back. */
+async function retire(threadId: string, submission: PreparedSubmission): Promise<void> {
+  await retireClientSubmission(submission, () =>
+    useAppStore.getState().clearThreadDraftContent(threadId),
+  ).catch(showFailure)
+}
+
+async function recover(
+  error: unknown,
+  content: DraftContent,
+  thread: Thread,
+  progress: Progress,
+): Promise<void> {
+  const { submission, shown, isDispatched } = progress
+  const threadId = thread.id
+  showSendFailure(error)
+  if (!isDispatched) shown?.abortBeforeDispatch()
+  // The host has the message, and failed afterwards.
+  if (submission && shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
+
+  if (submission && isDispatched && isOutcomeUncertainError(error)) {
+    // Back in the composer, one more Enter could send it twice.
+    dropDraft(threadId, content)
+    if (shown)
+      learnMessageFate(shown, (fate) =>
+        fate === 'arrived' ? void retire(threadId, submission) : removeOwnMessage(shown),
+      )
+    return
+  }
+
+  if (shown) removeOwnMessage(shown)
+  const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
+  const draft = threadDraftContents[threadId]
+  if (submission && draft && !isSameData(draft, content))
+    return settleClientSubmission(submission.id, 'failed')
+  // Without a record, the text has no other place than beside what was typed since. A copy, for the composer to notice.
+  saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
+  await discardClientSubmission(submission?.id)
+}
+
+function dropDraft(threadId: string, content: DraftContent): void {
+  const { threadDraftContents, clearThreadDraftContent } = useAppStore.getState()
+  if (isSameData(threadDraftContents[threadId], content)) clearThreadDraftContent(threadId)
+}

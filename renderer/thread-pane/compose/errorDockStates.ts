@@ -1,0 +1,97 @@
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { t } from '../../frame/text/t.ts'
+import type { RuntimeItem, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+
+export type ErrorDockState = {
+  sourceItemId: string
+  /** Never empty. */
+  message: string
+  /** Absent for errors. */
+  severity?: 'warning'
+  reason?: string
+}
+
+const noErrors: ErrorDockState[] = []
+const errorsByIds = new WeakMap<readonly string[], ErrorDockState[]>()
+
+/** What went wrong since the user's last message, oldest first. Asked at every change of the store. */
+export function selectErrorDockStates(
+  state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
+  threadId: string,
+): ErrorDockState[] {
+  const ids = state.runtimeItemIdsByThread[threadId]
+  if (!ids) return noErrors
+  let errors = errorsByIds.get(ids)
+  if (!errors) {
+    const items = state.runtimeItemsByIdByThread[threadId] ?? {}
+    const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')
+    const all = ids.slice(lastPrompt + 1).flatMap((id) => errorDockState(items[id]) ?? [])
+    errors = all.length > 0 ? all.filter((entry, index) => !saysTheSame(entry, all[index + 1])) : noErrors
+    errorsByIds.set(ids, errors)
+  }
+  return errors
+}
+
+const saysTheSame = (a: ErrorDockState, b: ErrorDockState | undefined) =>
+  a.message === b?.message && a.severity === b.severity && a.reason === b.reason
+
+const entries = new WeakMap<RuntimeItem, ErrorDockState>()
+
+export function errorDockState(item: RuntimeItem | undefined): ErrorDockState | undefined {
+  if (item?.type !== 'error') return undefined
+  const { message, severity, reason } = item.payload
+  const text = typeof message === 'string' ? message.trim() : ''
+  if (!text || STOPPED_BY_USER.test(text)) return undefined
+  const entry = entries.get(item) ?? {
+    sourceItemId: item.id,
+    message: text,
+    ...(severity === 'warning' && { severity }),
+    ...(typeof reason === 'string' && { reason }),
+  }
+  entries.set(item, entry)
+  return entry
+}
+
+/** Some agents report the user's own Stop as an error. */
+const STOPPED_BY_USER = /^\[?request (?:was )?(?:interrupted|aborted|cancell?ed)(?: by user)?\.?\]?$/i
+
+/** The time in its id makes a later failure a new entry, which an earlier dismissal doesn't hide. */
+export function statusErrorDockState(
+  thread: Pick<Thread, 'status' | 'errorMessage' | 'lastTurnEndedAt'> | undefined,
+): ErrorDockState | undefined {
+  if (thread?.status !== 'error') return undefined
+  return {
+    sourceItemId: `thread-status-error:${thread.lastTurnEndedAt ?? ''}`,
+    message: thread.errorMessage?.trim() || unexplainedFailure(),
+  }
+}
+
+const unexplainedFailure = () => t('The agent stopped with an error.')
+
+/** The thread's own error, unless an item says the same or more. */
+export function withStatusError(
+  errors: readonly ErrorDockState[],
+  statusError: ErrorDockState | undefined,
+): readonly ErrorDockState[] {
+  if (!statusError) return errors
+  const isUnexplained = statusError.message === unexplainedFailure()
+  const isTold = errors.some(
+    ({ message, severity }) => message === statusError.message || (isUnexplained && !severity),
+  )
+  return isTold ? errors : [...errors, statusError]
+}
+
+const AUTHENTICATION_FAILURE =
+  /failed to authenticate|invalid authentication credentials|api error: 401|please run \/login|session expired|authentication_failed|oauth_org_not_allowed|\bnot logged in\b/i
+
+export function isAuthenticationFailure(text: string): boolean {
+  return AUTHENTICATION_FAILURE.test(text)
+}
+
+/** Once the user has signed in, these are no news any more. */
+export function dismissAuthenticationFailures(
+  errors: readonly ErrorDockState[],
+  dismiss: (sourceItemId: string) => void,
+): void {
+  for (const { message, sourceItemId } of errors) if (isAuthenticationFailure(message)) dismiss(sourceItemId)
+}

@@ -1,0 +1,59 @@
+import type { KeyboardEvent } from 'react'
+import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
+import {
+  type ComposerActionContext,
+  runComposerControlAction,
+} from '../../composer/controls/runComposerControlAction.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { hasModifier, isComposing, stopKey } from '../requests/formKit/handleOptionKeys.ts'
+
+export type ComposerKeyContext = ComposerActionContext & {
+  thread: Thread
+  /** Queues where Enter steers, and steers where it queues. */
+  onSubmitOtherwise: () => void
+  /** False when the composer holds something, or the agent asks nothing. */
+  onFocusRequest: () => boolean
+  handleSlashListKey: (event: KeyboardEvent) => boolean
+  handleHistoryKey: (event: KeyboardEvent) => boolean
+}
+
+/** The keys that a thread takes before its editor gets them. True when one was taken. */
+export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyContext): boolean {
+  if (context.thread.presentationMode === 'terminal') {
+    return context.handleSlashListKey(event) || forwardToTerminal(event, context.thread)
+  }
+  if (event.key === 'Enter' && isComposing(event)) return true
+  if (event.key === 'Enter' && isCommandChord(event)) {
+    event.preventDefault()
+    context.onSubmitOtherwise()
+    return true
+  }
+  const action = composerShortcutAction(
+    event,
+    useKeybindingStore.getState().keybindings,
+    readBridge()?.platform ?? 'linux',
+  )
+  // Shift+Tab is taken, so the way up to a request is the arrow.
+  const isUp = event.key === 'ArrowUp' && !hasModifier(event)
+  if ((action && runComposerControlAction(action, context)) || (isUp && context.onFocusRequest())) {
+    stopKey(event)
+    return true
+  }
+  return context.handleSlashListKey(event) || context.handleHistoryKey(event)
+}
+
+const isCommandChord = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && !shiftKey && !altKey
+
+/** The keys with which agents change their mode in their own interface. */
+function forwardToTerminal(event: KeyboardEvent, { id, status }: Thread): boolean {
+  const isBackTab = event.key === 'Tab' && event.shiftKey && !event.ctrlKey && !event.metaKey
+  const isControlT = event.key.toLowerCase() === 't' && isCommandChord(event)
+  if (status === 'inactive' || status === 'launching' || (!isBackTab && !isControlT)) return false
+  stopKey(event)
+  callHost('writeTerminal', { threadId: id, data: isBackTab ? '\x1b[Z' : '\x14' }).catch(reportCommandFailure)
+  return true
+}

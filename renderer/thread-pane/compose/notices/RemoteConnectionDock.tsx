@@ -1,0 +1,65 @@
+import { RefreshCw, Settings } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { reconnectServer } from '../../../remote/connect/connections.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
+import { restartManagedLoopbackDiscovery } from '../../../runtime/managed/discovery.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { ComposerNotice } from './ComposerNotice.tsx'
+
+/** The window's own host tells of no attempt, only of success. */
+const MANAGED_RECONNECT_MS = 10_000
+
+/** Without a key, it is the window's own host that is out of reach. */
+export function RemoteConnectionDock({ connectionKey }: { connectionKey: string | undefined }) {
+  const host = useRemoteServersStore(({ runtime }) => runtime[connectionKey ?? ''])
+  const [isRestarting, setIsRestarting] = useState(false)
+  useEffect(() => {
+    if (!isRestarting) return
+    const timer = setTimeout(() => setIsRestarting(false), MANAGED_RECONNECT_MS)
+    return () => clearTimeout(timer)
+  }, [isRestarting])
+
+  if (host?.status === 'error' && host.message === t('remote.session.expired')) {
+    const openSettings = (
+      <Button
+        size="sm"
+        variant="ghost"
+        preventFocusOnPress
+        onPress={() => usePanelStore.getState().openSettingsSection('remoteServers')}
+      >
+        <Settings />
+        {t('Open settings')}
+      </Button>
+    )
+    return (
+      <ComposerNotice
+        message={t('The host no longer knows this device. Pair it again.')}
+        action={openSettings}
+        isExpandable={false}
+      />
+    )
+  }
+
+  function reconnect() {
+    setIsRestarting(!connectionKey)
+    // The notice follows the host's state, whatever comes of it.
+    ignoreFailure(connectionKey ? reconnectServer(connectionKey) : restartManagedLoopbackDiscovery())
+  }
+  const isConnecting = isRestarting || host?.status === 'connecting'
+  const lost = (host?.status === 'error' && host.message) || t('The host is out of reach.')
+  return (
+    <ComposerNotice
+      message={isConnecting ? t('Connecting to the host…') : lost}
+      isExpandable={false}
+      action={
+        <Button size="sm" variant="ghost" preventFocusOnPress isDisabled={isConnecting} onPress={reconnect}>
+          <RefreshCw className={isConnecting ? 'animate-spin' : ''} />
+          {isConnecting ? t('Connecting') : t('Reconnect')}
+        </Button>
+      }
+    />
+  )
+}

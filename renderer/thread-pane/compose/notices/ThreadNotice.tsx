@@ -1,0 +1,48 @@
+import { useSyncExternalStore } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
+import {
+  isManagedLoopbackUnavailable,
+  subscribeManagedLoopbackUnavailable,
+} from '../../../runtime/managed/loopbackHost.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
+import { ComposerNotice } from './ComposerNotice.tsx'
+import { RemoteConnectionDock } from './RemoteConnectionDock.tsx'
+import { RuntimeHistoryGapNotice, useRuntimeHistoryGapEntry } from './RuntimeHistoryGapNotice.tsx'
+
+/** One notice at a time, the cause before its effects: without a host, no history can be read. */
+export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
+  const isOwnHostLost = useSyncExternalStore(
+    subscribeManagedLoopbackUnavailable,
+    isManagedLoopbackUnavailable,
+  )
+  const status = useRemoteServersStore(({ runtime }) => runtime[remoteServerId ?? '']?.status)
+  const hasHistoryFailed = useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed')
+  const gapEntry = useRuntimeHistoryGapEntry(id)
+  if (remoteServerId ? status && status !== 'online' : isOwnHostLost) {
+    return <RemoteConnectionDock connectionKey={remoteServerId} />
+  }
+  if (gapEntry && (gapEntry.gap || gapEntry.needsReview || !hasHistoryFailed)) {
+    return <RuntimeHistoryGapNotice threadId={id} entry={gapEntry} />
+  }
+  return hasHistoryFailed && <HistoryHydrationFailedNotice threadId={id} />
+}
+
+function HistoryHydrationFailedNotice({ threadId }: { threadId: string }) {
+  return (
+    <ComposerNotice
+      message={t("The history couldn't be read.")}
+      isExpandable={false}
+      action={
+        // Another failure brings this notice back.
+        <Button size="sm" variant="ghost" onPress={() => ignoreFailure(reloadThreadHistory(threadId))}>
+          {t('Try again')}
+        </Button>
+      }
+    />
+  )
+}

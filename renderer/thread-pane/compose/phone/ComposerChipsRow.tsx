@@ -1,0 +1,174 @@
+import { useEffect, useRef, useState } from 'react'
+import { crewBindingFromConfig } from '../../../contracts/records/agents/crewBinding.ts'
+import { useLinger } from '../../../frame/util/useLinger.ts'
+import { useBackgroundTasksDockStore } from '../../../state/docks/useBackgroundTasksDockStore.ts'
+import { BackgroundTasksDock } from '../../docks/backgroundTasks/BackgroundTasksDock.tsx'
+import { ContextDock } from '../../docks/context/ContextDock.tsx'
+import { useContextUsageSummary } from '../../docks/context/useContextUsageSummary.ts'
+import { ErrorDocks } from '../../docks/ErrorDock.tsx'
+import { GoalDock } from '../../docks/goal/GoalDock.tsx'
+import { TodoDock } from '../../docks/TodoDock.tsx'
+import { SubAgentDock } from '../../sub-agents/SubAgentDock.tsx'
+import { useBubbleSlotRef } from '../bubbles/ComposerBubbleRow.tsx'
+import { PullRequestChip } from '../bubbles/PullRequestChip.tsx'
+import type { DockSurroundings } from '../dockSurroundings.ts'
+import { ThreadSignInNotice } from '../notices/ThreadSignInNotice.tsx'
+import { type Chip, CHIP_KEYS, type ChipKey, useThreadChips } from './useThreadChips.ts'
+
+/** As long as the animations in `composeDock.css`. */
+const EXIT_MS = 150
+const TRAILING: readonly ChipKey[] = ['context', 'auth']
+
+/** A phone has no room for a stack of docks: each is a chip, and one at a time opens above the row. */
+export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings & { hidden: boolean }) {
+  const { thread, projectLocation } = surroundings
+  const root = useRef<HTMLDivElement>(null)
+  const chips = useThreadChips(surroundings)
+  const [panel, setPanel] = useState<{ key: ChipKey; isOpen: boolean }>()
+  const close = () => setPanel((shown) => shown && { ...shown, isOpen: false })
+  if (panel?.isOpen && (hidden || !chips[panel.key])) close()
+  const openKey = panel?.isOpen ? panel.key : undefined
+  const isPanelShown = useLinger(openKey !== undefined, EXIT_MS)
+
+  useEffect(() => {
+    if (!openKey) return
+    function handlePress({ target }: PointerEvent) {
+      // A dock's own dialog lies elsewhere in the page, and would go with the panel.
+      if (target instanceof Element && !root.current?.contains(target) && !target.closest('[role=dialog]'))
+        close()
+    }
+    document.addEventListener('pointerdown', handlePress)
+    return () => document.removeEventListener('pointerdown', handlePress)
+  }, [openKey])
+
+  function toggle(key: ChipKey) {
+    if (key === 'backgroundTasks') useBackgroundTasksDockStore.getState().show(thread.id)
+    setPanel({ key, isOpen: key !== openKey })
+  }
+
+  const renderChip = (key: ChipKey) => (
+    <ChipButton key={key} chip={chips[key]} isOpen={key === openKey} onPress={() => toggle(key)} />
+  )
+  return (
+    <div ref={root} className="m-thread-chips" data-hidden={hidden || undefined}>
+      <SubAgentDock registrationOnly threadId={thread.id} projectLocation={projectLocation} />
+      {panel && isPanelShown && (
+        <div className="m-chip-panel" data-open={panel.isOpen || undefined}>
+          <ChipPanelContent chipKey={panel.key} onClose={close} {...surroundings} />
+        </div>
+      )}
+      <div className="m-chip-row">
+        <div className="m-chip-row__main">
+          <PullRequestChip
+            compact
+            projectId={thread.projectId}
+            worktreePath={thread.worktreePath}
+            worktreeName={thread.worktreeBranch}
+          />
+          {CHIP_KEYS.filter((key) => !TRAILING.includes(key)).map(renderChip)}
+        </div>
+        <div className="m-chip-row__trailing">
+          <div
+            ref={useBubbleSlotRef('control', thread.id)}
+            data-composer-bubble-slot="control"
+            className="m-chip-row__scroll-slot"
+          />
+          {TRAILING.map(renderChip)}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** One that has nothing to show any more stays for its exit, as it was last. */
+function ChipButton({
+  chip,
+  isOpen,
+  onPress,
+}: {
+  chip: Chip | undefined
+  isOpen: boolean
+  onPress: () => void
+}) {
+  const [last, setLast] = useState(chip)
+  if (chip && chip !== last) setLast(chip)
+  if (!useLinger(chip !== undefined, EXIT_MS) || !last) return null
+  const { icon: Icon, label, count, tone, active } = last
+  return (
+    <button
+      type="button"
+      className="m-chip"
+      aria-label={label}
+      aria-expanded={isOpen}
+      data-open={isOpen || undefined}
+      data-tone={tone}
+      data-active={active || undefined}
+      data-exiting={!chip || undefined}
+      disabled={!chip}
+      onClick={onPress}
+    >
+      {Icon && <Icon />}
+      {count && <span className="m-chip__count">{count}</span>}
+    </button>
+  )
+}
+
+function ChipPanelContent({
+  chipKey,
+  onClose,
+  ...surroundings
+}: DockSurroundings & { chipKey: ChipKey; onClose: () => void }) {
+  const { thread, agentStatus, projectLocation, docks } = surroundings
+  const threadId = thread.id
+  const context = useContextUsageSummary(thread, agentStatus)
+  const crewBinding = crewBindingFromConfig(thread.config)
+  const { goalDockState: goal, todoDockState: plan } = docks
+  switch (chipKey) {
+    case 'errors':
+      return <ErrorDocks errors={docks.errorDockStates} onDismiss={docks.onDismissError} />
+    case 'plan':
+      return (
+        plan && (
+          <TodoDock
+            state={plan}
+            placement="composer"
+            collapsed={false}
+            onCollapsedChange={onClose}
+            onRetire={docks.onTodoDockRetire}
+          />
+        )
+      )
+    case 'goal':
+      return (
+        goal && (
+          <GoalDock
+            threadId={threadId}
+            state={goal}
+            placement="composer"
+            onDismiss={docks.onGoalDockDismiss}
+          />
+        )
+      )
+    case 'backgroundTasks':
+      return <BackgroundTasksDock threadId={threadId} placement="composer" onDismiss={onClose} />
+    case 'context':
+      return (
+        context && (
+          <ContextDock summary={context} threadId={threadId} crewBinding={crewBinding} onClose={onClose} />
+        )
+      )
+    case 'auth':
+      return <ThreadSignInNotice {...surroundings} multilineDescription />
+    case 'subagent':
+    case 'crossagent':
+    case 'workflow':
+      return (
+        <SubAgentDock
+          threadId={threadId}
+          projectLocation={projectLocation}
+          crewBinding={crewBinding}
+          kinds={[chipKey]}
+        />
+      )
+  }
+}

@@ -1,0 +1,199 @@
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react'
+import { detectClientPlatform } from '../../../runtime/values/platform.ts'
+import { nextFrame } from '../../../shell/phone/keyboardFocusShared.ts'
+import { armGhostTapGuard } from './armGhostTapGuard.ts'
+import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
+import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
+
+/** After a collapse, a focus that was already on its way doesn't expand the dock again. */
+const COOLDOWN_MS = 400
+const OPEN_OVERLAY = '.m-sheet, [role=menu], [role=dialog]'
+const CONTROL = 'button:not(.m-compose-tap), a, input, select, [role=button]'
+
+export type MobileComposeDockProps = {
+  /** Without it the dock keeps its own state. */
+  expanded?: boolean
+  /** It never expands, and only lifts above the keyboard. */
+  expansionLocked?: boolean
+  /** What the composer edits. */
+  keyboardKey: string
+  focusOnExpand?: boolean
+  collapseOnFocusLoss?: boolean
+  /** No scrim: a press outside collapses the dock, and still does what it would. */
+  nonBlockingOutsidePress?: boolean
+  dockClassName?: string
+  bubbleClassName?: string
+  scrimLabel: string
+  /** Without it, the collapsed dock is no target of its own. */
+  collapsedTapLabel?: string
+  inputHasContent?: boolean
+  working?: boolean
+  aboveBubble?: ReactNode
+  onExpandedChange?: (isExpanded: boolean) => void
+  onComposerFocusChange?: (isFocused: boolean) => void
+  onDockHeightChange?: (height: number, dock: HTMLElement) => void
+  children: ReactNode
+}
+
+/** A phone's composer: a small bubble at the bottom that a tap expands above the keyboard. Styled in `composeDock.css`. */
+export function MobileComposeDock(props: MobileComposeDockProps) {
+  const { expansionLocked = false, keyboardKey, collapsedTapLabel, nonBlockingOutsidePress } = props
+  const dock = useRef<HTMLDivElement>(null)
+  const bubble = useRef<HTMLDivElement>(null)
+  const [expandedFor, setExpandedFor] = useState<string>()
+  const isExpanded = !expansionLocked && (props.expanded ?? expandedFor === keyboardKey)
+  const isInstant = useRef(false)
+  const collapsedAt = useRef(-Infinity)
+  const isAnimating = useDockHeightAnimation(bubble, isExpanded, isInstant)
+
+  function setExpanded(next: boolean) {
+    if (next && expansionLocked) return
+    setExpandedFor(next ? keyboardKey : undefined)
+    props.onExpandedChange?.(next)
+  }
+
+  const keyboard = useSoftKeyboardFocus(bubble, keyboardKey, {
+    onExpand(how) {
+      isInstant.current = how === 'instant'
+      setExpanded(true)
+    },
+    onProbeStart: () => props.onComposerFocusChange?.(true),
+    onGuardedFocusEnd: () => nextFrame(() => (isInstant.current = false)),
+    // A menu of the composer makes the keyboard go, too.
+    onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
+  })
+  const { inputFocused, liftOffset, measuringKeyboard } = keyboard
+  const isOpen = isExpanded || measuringKeyboard
+
+  function collapse() {
+    setExpanded(false)
+    keyboard.dismissKeyboard()
+  }
+
+  const followExpansion = useEffectEvent(() => {
+    if (props.focusOnExpand && !inputFocused) queueMicrotask(() => keyboard.focusComposer())
+  })
+  const followCollapse = useEffectEvent(() => {
+    collapsedAt.current = performance.now()
+    keyboard.dismissKeyboard()
+  })
+  useEffect(() => {
+    if (!isExpanded) return
+    followExpansion()
+    return () => followCollapse()
+  }, [isExpanded])
+
+  const reportFocus = useEffectEvent((isFocused: boolean) => {
+    props.onComposerFocusChange?.(isFocused)
+  })
+  const followFocusLoss = useEffectEvent(() => props.collapseOnFocusLoss && isExpanded && setExpanded(false))
+  useEffect(() => {
+    if (!inputFocused) return
+    reportFocus(true)
+    return () => {
+      reportFocus(false)
+      followFocusLoss()
+    }
+  }, [inputFocused])
+
+  const handleOutsidePress = useEffectEvent(({ button, target }: globalThis.PointerEvent) => {
+    if (
+      button === 0 &&
+      target instanceof Element &&
+      !dock.current?.contains(target) &&
+      !target.closest(OPEN_OVERLAY)
+    )
+      collapse()
+  })
+  useEffect(() => {
+    if (!isOpen || !nonBlockingOutsidePress) return
+    const listening = new AbortController()
+    document.addEventListener('pointerdown', (event) => handleOutsidePress(event), {
+      capture: true,
+      signal: listening.signal,
+    })
+    return () => listening.abort()
+  }, [isOpen, nonBlockingOutsidePress])
+
+  const reportHeight = useEffectEvent(
+    () => dock.current && props.onDockHeightChange?.(dock.current.offsetHeight, dock.current),
+  )
+  useEffect(() => {
+    if (!dock.current) return
+    // Observing reports at once, so also for each new lift.
+    const sizes = new ResizeObserver(() => reportHeight())
+    sizes.observe(dock.current, { box: 'border-box' })
+    sizes.observe(document.documentElement)
+    return () => sizes.disconnect()
+  }, [liftOffset])
+
+  const takesTaps = collapsedTapLabel !== undefined && !isExpanded && !isAnimating && !expansionLocked
+  function handlePointerDown(event: PointerEvent) {
+    if (!takesTaps || !isOwn(event) || (event.target as Element).closest(CONTROL)) return
+    event.preventDefault()
+    event.stopPropagation()
+    keyboard.focusComposer(event.pointerType)
+    if (event.pointerType !== 'mouse') armGhostTapGuard()
+  }
+
+  function handleFocus(event: FocusEvent) {
+    const isCoolingDown = performance.now() - collapsedAt.current < COOLDOWN_MS
+    if (!isExpanded && !isCoolingDown && isOwn(event) && !event.target.closest('button, a, input, select'))
+      setExpanded(true)
+  }
+
+  return (
+    <>
+      {isOpen && !nonBlockingOutsidePress && (
+        <button type="button" className="m-compose-scrim" aria-label={props.scrimLabel} onClick={collapse} />
+      )}
+      <div
+        ref={dock}
+        className={`m-compose-dock ${props.dockClassName ?? ''}`}
+        data-keep-clear-of-toasts
+        data-expanded={isExpanded || isAnimating || undefined}
+        data-collapsing={(!isExpanded && isAnimating) || undefined}
+        data-compact-content={(!isExpanded && !expansionLocked) || undefined}
+        data-locked={expansionLocked || undefined}
+        data-lifted={(expansionLocked && liftOffset > 0) || undefined}
+        data-input-has-content={props.inputHasContent || undefined}
+        data-thread-working={props.working || undefined}
+        data-android-runtime={detectClientPlatform() === 'android' || undefined}
+        data-measuring-keyboard={(measuringKeyboard && liftOffset === 0) || undefined}
+        style={{ '--m-keyboard-offset': `${liftOffset}px` } as CSSProperties}
+      >
+        {props.aboveBubble}
+        <div
+          ref={bubble}
+          role="presentation"
+          className={`m-compose-bubble ${props.bubbleClassName ?? ''}`}
+          data-height-animating={isAnimating || undefined}
+          onPointerDownCapture={handlePointerDown}
+          onFocus={handleFocus}
+        >
+          {props.children}
+          {takesTaps && (
+            <button
+              type="button"
+              className="m-compose-tap"
+              aria-label={collapsedTapLabel}
+              onClick={() => keyboard.focusComposer()}
+            />
+          )}
+        </div>
+      </div>
+    </>
+  )
+}
+
+/** React hands up the events of the composer's sheets too, which lie elsewhere in the page. */
+const isOwn = ({ currentTarget, target }: PointerEvent | FocusEvent) => currentTarget.contains(target as Node)

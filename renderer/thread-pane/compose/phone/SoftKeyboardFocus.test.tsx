@@ -1,0 +1,72 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { isKeyboardPrimer } from '../../../shell/phone/keyboardFocusShared.ts'
+import { SoftKeyboardFocus, type SoftKeyboardState } from './SoftKeyboardFocus.ts'
+
+let close: () => void
+afterEach(() => close())
+
+function openComposer({ isAndroid = false } = {}) {
+  vi.useFakeTimers()
+  const root = document.body.appendChild(document.createElement('div'))
+  root.innerHTML = '<div data-composer-input-anchor><div contenteditable="true">Text</div></div>'
+  const seen: Partial<SoftKeyboardState> & { dismissals: number } = { dismissals: 0 }
+  const focus = new SoftKeyboardFocus(root, {
+    isAndroid,
+    isCoarse: () => true,
+    flush: (change) => change(),
+    onChange: (state) => Object.assign(seen, state),
+    onExpand: () => undefined,
+    onProbeStart: () => undefined,
+    onGuardedFocusEnd: () => undefined,
+    onKeyboardDismiss: () => (seen.dismissals += 1),
+  })
+  close = () => {
+    focus.dispose()
+    root.remove()
+    vi.runOnlyPendingTimers()
+    vi.useRealTimers()
+  }
+  return {
+    focus,
+    seen,
+    keyboardAt: (height: number) => focus.setGeometry({ liftOffset: height, visibilityOffset: height }),
+    focused: () =>
+      isKeyboardPrimer(document.activeElement) ? 'primer' : root.contains(document.activeElement) && 'editor',
+  }
+}
+
+it('enters the editor once a rising keyboard stands still, and lifts at once the next time', () => {
+  const { focus, seen, keyboardAt, focused } = openComposer()
+  focus.focusComposer('touch')
+  for (const height of [60, 200, 300]) {
+    keyboardAt(height)
+    vi.advanceTimersByTime(60)
+    expect([focused(), seen.measuringKeyboard]).toEqual(['primer', true])
+  }
+  vi.advanceTimersByTime(80)
+  expect([focused(), seen.liftOffset]).toEqual(['editor', 300])
+
+  keyboardAt(0)
+  expect(seen).toMatchObject({ dismissals: 1, inputFocused: false, liftOffset: 0 })
+  focus.focusComposer('touch')
+  expect([focused(), seen.liftOffset]).toEqual(['primer', 300])
+})
+
+it('gives up waiting for a keyboard that never comes, and then neither waits nor lifts again', () => {
+  const { focus, seen, focused } = openComposer()
+  focus.focusComposer('touch')
+  vi.advanceTimersByTime(760)
+  expect([focused(), seen.liftOffset]).toEqual(['editor', 0])
+  focus.dismissKeyboard()
+  focus.focusComposer('touch')
+  expect([focused(), seen.liftOffset]).toEqual(['editor', 0])
+})
+
+it('enters the editor at once on Android, and takes back a focus that the browser drops right after', () => {
+  const { focus, focused } = openComposer({ isAndroid: true })
+  focus.focusComposer('touch')
+  expect(focused()).toBe('editor')
+  ;(document.activeElement as HTMLElement).blur()
+  vi.advanceTimersByTime(40)
+  expect(focused()).toBe('editor')
+})

@@ -1,0 +1,268 @@
+import {
+  afterTwoFrames,
+  composerKeyboardOffset,
+  focusWithoutScroll,
+  isKeyboardPrimer,
+  isPrimerBlurLeavingComposer,
+  nextFrame,
+  primeKeyboard,
+  recallKeyboardHeight,
+  rememberKeyboardHeight,
+} from '../../../shell/phone/keyboardFocusShared.ts'
+import { lockScrollForKeyboard, unlockScrollForKeyboard } from '../../../shell/phone/keyboardScrollLock.ts'
+import { armGhostTapGuard } from './armGhostTapGuard.ts'
+
+/** Less than this is a bar of the browser, not a keyboard. */
+const MIN_KEYBOARD_HEIGHT = 120
+const RISING_KEYBOARD_HEIGHT = 24
+const STABLE_MS = 80
+const PROBE_LIMIT_MS = 700
+const SETTLE_MS = 500
+/** A touch comes as a touch start and as a pointer down. */
+const SAME_TOUCH_MS = 700
+
+const INPUT_ANCHOR = '[data-composer-input-anchor]'
+
+export type KeyboardGeometry = { liftOffset: number; visibilityOffset: number }
+
+export type SoftKeyboardState = { inputFocused: boolean; measuringKeyboard: boolean; liftOffset: number }
+
+export type SoftKeyboardHost = {
+  isAndroid: boolean
+  isCoarse: () => boolean
+  /** Draws what `change` did before it returns: the dock must stand when the keyboard starts to move. */
+  flush: (change: () => void) => void
+  onChange: (state: SoftKeyboardState) => void
+  /** `instant` where the keyboard is about to move, and an animation would fight it. */
+  onExpand: (how: 'animated' | 'instant') => void
+  onProbeStart: () => void
+  /** The focus that an instant expansion was for has happened, or won't. */
+  onGuardedFocusEnd: () => void
+  onKeyboardDismiss: () => void
+}
+
+/**
+ * Brings up a phone's keyboard for the composer without the page jumping. A warm focus goes straight into the editor. A
+ * cold one, where the keyboard's place is not known, lets a hidden input raise it, and follows once it stands still.
+ */
+export class SoftKeyboardFocus {
+  readonly #root: HTMLElement
+  readonly #host: SoftKeyboardHost
+  readonly #listening = new AbortController()
+  #geometry: KeyboardGeometry = { liftOffset: 0, visibilityOffset: 0 }
+  #isFocused = false
+  /** Set while the primer has the focus. */
+  #probe: { lift: number; limit: number; stable?: number } | undefined
+  /** The last probe saw no keyboard, as with one of real keys: neither probe nor lift until one is seen. */
+  #isProbeFutile = false
+  #expectsFocusOut = false
+  #expectsKeyboardGone = false
+  /** Set for a moment after a guarded focus, in which browsers like to take it away again. */
+  #settling: number | undefined
+  #focusedByTouchAt = -Infinity
+
+  constructor(root: HTMLElement, host: SoftKeyboardHost) {
+    this.#root = root
+    this.#host = host
+    const options = { capture: true, passive: false, signal: this.#listening.signal }
+    root.addEventListener('touchstart', (event) => this.#handlePress(event, 'touch'), options)
+    root.addEventListener('pointerdown', (event) => this.#handlePress(event, event.pointerType), options)
+    root.addEventListener('focusin', (event) => this.#handleFocusIn(event), options)
+    document.addEventListener('focusout', (event) => this.#handleFocusOut(event), options)
+  }
+
+  focusComposer(pointerType?: string): void {
+    const isFinger = pointerType ? pointerType !== 'mouse' : this.#host.isCoarse()
+    if (isFinger) this.#focusGuarded()
+    else this.#focusDirectly()
+  }
+
+  dismissKeyboard(): void {
+    this.#expectsFocusOut = false
+    this.#letGo()
+    const focused = document.activeElement
+    if (focused instanceof HTMLElement && (this.#root.contains(focused) || isKeyboardPrimer(focused)))
+      focused.blur()
+  }
+
+  setGeometry(geometry: KeyboardGeometry): void {
+    const wasShown = this.#keyboardOffset > 0
+    this.#geometry = geometry
+    if (this.#keyboardOffset > 0) {
+      this.#isProbeFutile = this.#expectsKeyboardGone = false
+      if (!this.#probe) rememberKeyboardHeight(this.#host.isAndroid ? this.#keyboardOffset : this.#liftOffset)
+    } else if (wasShown && this.#expectsKeyboardGone) {
+      this.#expectsKeyboardGone = false
+    } else if (wasShown) {
+      this.#letGo()
+      this.#host.onKeyboardDismiss()
+    }
+    if (this.#probe && geometry.visibilityOffset > RISING_KEYBOARD_HEIGHT) {
+      clearTimeout(this.#probe.stable)
+      this.#probe.stable = window.setTimeout(() => this.#finishProbe(), STABLE_MS)
+    }
+    this.#publish()
+  }
+
+  dispose(): void {
+    this.#listening.abort()
+    this.#letGo()
+  }
+
+  get #keyboardOffset(): number {
+    return asKeyboard(this.#geometry.visibilityOffset)
+  }
+
+  get #liftOffset(): number {
+    return asKeyboard(this.#geometry.liftOffset)
+  }
+
+  get #input(): HTMLElement | null {
+    return this.#root.querySelector(`${INPUT_ANCHOR} :is([contenteditable=true], textarea)`)
+  }
+
+  #isInComposer(target: unknown): boolean {
+    return target instanceof Element && this.#root.contains(target) && target.closest(INPUT_ANCHOR) !== null
+  }
+
+  #handlePress(event: Event, pointerType: string): void {
+    if (!this.#isInComposer(event.target)) return
+    if (pointerType === 'mouse') {
+      if (this.#host.isCoarse() && this.#focusDirectly()) event.preventDefault()
+    } else if (performance.now() - this.#focusedByTouchAt < SAME_TOUCH_MS || this.#focusGuarded()) {
+      this.#focusedByTouchAt = performance.now()
+      event.preventDefault()
+      event.stopPropagation()
+      armGhostTapGuard()
+    }
+  }
+
+  #focusDirectly(): boolean {
+    if (!this.#input || this.#isInComposer(document.activeElement)) return false
+    this.#showFocused(() => this.#host.onExpand('animated'))
+    focusAtEnd(this.#input)
+    return true
+  }
+
+  /** False leaves the touch to the browser, which places the caret. */
+  #focusGuarded(): boolean {
+    const input = this.#input
+    const hadFocus = this.#isInComposer(document.activeElement)
+    if (!input || (hadFocus && (this.#keyboardOffset > 0 || this.#isProbeFutile))) return false
+    lockScrollForKeyboard(input)
+    if (this.#probe) {
+      primeKeyboard(this.#root)
+      return true
+    }
+    const isCold =
+      Boolean(window.visualViewport) &&
+      this.#keyboardOffset === 0 &&
+      !this.#host.isAndroid &&
+      !this.#isProbeFutile
+    this.#expectsFocusOut = hadFocus && isCold
+    this.#expectsKeyboardGone = true
+    if (isCold) {
+      const lift = recallKeyboardHeight()
+      this.#probe = { lift, limit: window.setTimeout(() => this.#finishProbe(), PROBE_LIMIT_MS) }
+      this.#showFocused(() => (lift > 0 ? this.#host.onExpand('instant') : this.#host.onProbeStart()))
+      primeKeyboard(this.#root)
+    } else {
+      this.#settle()
+      this.#showFocused(() => this.#host.onExpand('instant'))
+      focusAtEnd(input)
+      this.#host.onGuardedFocusEnd()
+    }
+    return true
+  }
+
+  #finishProbe(): void {
+    this.#endProbe()
+    rememberKeyboardHeight(this.#liftOffset)
+    this.#isProbeFutile = this.#keyboardOffset === 0
+    this.#settle()
+    armGhostTapGuard()
+    this.#showFocused(() => this.#host.onExpand('instant'))
+    afterTwoFrames(() => {
+      if (this.#isFocused) focusAtEnd(this.#input)
+      this.#host.onGuardedFocusEnd()
+    })
+  }
+
+  #handleFocusIn({ target }: FocusEvent): void {
+    if (!this.#isInComposer(target)) return
+    if (this.#host.isCoarse()) lockScrollForKeyboard(this.#input)
+    this.#isFocused = true
+    this.#publish()
+  }
+
+  #handleFocusOut(event: FocusEvent): void {
+    if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element)))
+      return this.#letGo()
+    if (!this.#isInComposer(event.target) || this.#isInComposer(event.relatedTarget)) return
+    if (this.#expectsFocusOut) {
+      this.#expectsFocusOut = false
+    } else if (this.#settling === undefined || event.relatedTarget) {
+      // Also while settling: a control that takes the focus was pressed by the user.
+      this.#letGo()
+    } else {
+      nextFrame(
+        () => this.#isFocused && !this.#isInComposer(document.activeElement) && focusAtEnd(this.#input),
+      )
+    }
+  }
+
+  #settle(): void {
+    clearTimeout(this.#settling)
+    this.#settling = window.setTimeout(() => (this.#settling = undefined), SETTLE_MS)
+  }
+
+  #endProbe(): void {
+    clearTimeout(this.#probe?.limit)
+    clearTimeout(this.#probe?.stable)
+    this.#probe = undefined
+  }
+
+  #letGo(): void {
+    clearTimeout(this.#settling)
+    this.#settling = undefined
+    unlockScrollForKeyboard()
+    if (this.#probe) this.#host.onGuardedFocusEnd()
+    this.#endProbe()
+    this.#isFocused = false
+    this.#publish()
+  }
+
+  #showFocused(tellHost: () => void): void {
+    this.#host.flush(() => {
+      tellHost()
+      this.#isFocused = true
+      this.#publish()
+    })
+  }
+
+  #publish(): void {
+    const liftOffset = composerKeyboardOffset({
+      focused: this.#isFocused,
+      probing: this.#probe !== undefined,
+      coldProbeLift: this.#probe?.lift ?? 0,
+      keyboardOffset: this.#liftOffset,
+      recalledHeight: this.#host.isAndroid || this.#isProbeFutile ? 0 : recallKeyboardHeight(),
+    })
+    this.#host.onChange({
+      inputFocused: this.#isFocused,
+      measuringKeyboard: this.#probe !== undefined,
+      liftOffset,
+    })
+  }
+}
+
+const asKeyboard = (offset: number) => (offset > MIN_KEYBOARD_HEIGHT ? offset : 0)
+
+function focusAtEnd(input: HTMLElement | null): void {
+  if (!input) return
+  focusWithoutScroll(input)
+  if (input.isContentEditable) getSelection()?.collapse(input, input.childNodes.length)
+  const scrollToEnd = () => document.activeElement === input && input.scrollTo({ top: input.scrollHeight })
+  scrollToEnd()
+  nextFrame(scrollToEnd)
+}

@@ -1,0 +1,107 @@
+import { getModelControlOptions } from '../../agents/modelOptions.ts'
+import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
+import {
+  prepareSlashSegments,
+  resolveLocalSlashAction,
+  resolveSideChatCommand,
+} from '../../composer/input/slash/prepareSlashSegments.ts'
+import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { selectedElementBlock, selectedElementCaption } from '../../frame/util/selectorBlocks.ts'
+import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { normalizeThreadConfig } from '../../state/config/normalizeThreadConfig.ts'
+import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
+import type { DraftAttachment, DraftContent } from '../../state/drafts/draftContent.ts'
+import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
+import { type DeliveryContext, deliverSubmission, type SubmitIntent } from './deliverSubmission.ts'
+import { showSendFailure } from './showSendFailure.ts'
+
+export type FollowUpBehavior = 'steer' | 'queue'
+
+export type SubmitContext = DeliveryContext & {
+  agentStatus: AgentStatus | undefined
+  availableCommands: readonly SlashCommandEntry[]
+  canSubmit: boolean
+  /** The agent is at work: the message steers it or waits for it. */
+  usesPendingSteerPath: boolean
+  followUpBehavior: FollowUpBehavior
+}
+
+/** What Enter means: a command of the composer's own, a side chat, or a message for the agent. Never rejects. */
+export async function submitComposerInput(content: DraftContent, context: SubmitContext): Promise<void> {
+  const { thread, availableCommands, usesPendingSteerPath, followUpBehavior } = context
+  const { id: threadId, agentKind, presentationMode } = thread
+  const slash = { agentKind, presentationMode, supportsSideChat: canOpenSideChat(threadId, presentationMode) }
+  const attached = [
+    ...attachmentSegments(content.attachments),
+    ...pickedElementSegments(content.attachments, thread),
+  ]
+  const typed = prepareSlashSegments(content.segments, availableCommands, slash)
+  const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
+    deliverSubmission({ content, intent, segments, prompt: segmentsToPromptText(segments) }, context)
+
+  const sideChat = resolveSideChatCommand(typed, slash)
+  if (sideChat?.prompt) return deliver('side-chat', [...attached, ...sideChat.segments])
+  if (sideChat) {
+    const isShown = await revealSideChat(threadId).catch(showSendFailure)
+    if (isShown) dropCommand(threadId, content)
+    return
+  }
+
+  const segments = [...attached, ...typed]
+  const prompt = segmentsToPromptText(segments)
+  if (!hasPromptContent(prompt, segments) || !context.canSubmit) return
+  const action = resolveLocalSlashAction(prompt, slash)
+  if (!action) return deliver(usesPendingSteerPath ? followUpBehavior : 'send', segments)
+  dropCommand(threadId, content)
+  runLocalAction(action, context)
+}
+
+function pickedElementSegments(
+  attachments: readonly DraftAttachment[],
+  { presentationMode }: Thread,
+): PromptSegment[] {
+  return attachments.flatMap(({ selector, sourceUrl, name }) => {
+    if (!selector || !sourceUrl) return []
+    const isTerminal = presentationMode === 'terminal'
+    const content = isTerminal
+      ? `\n\n${selectedElementCaption(selector, sourceUrl)}\n`
+      : selectedElementBlock(selector, sourceUrl, name)
+    return { kind: 'text', content }
+  })
+}
+
+/** The files wait for the next message. */
+function dropCommand(threadId: string, { segments, attachments }: DraftContent): void {
+  const { threadDraftContents, saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
+  if (JSON.stringify(threadDraftContents[threadId]?.segments) !== JSON.stringify(segments)) return
+  if (attachments.length > 0) saveThreadDraftContent(threadId, { segments: [], attachments })
+  else clearThreadDraftContent(threadId)
+}
+
+function runLocalAction(
+  action: SlashCommandAction,
+  { thread: { id, config }, agentStatus }: SubmitContext,
+): void {
+  switch (action.kind) {
+    case 'set-mode':
+      return applyThreadConfigChange(id, { ...config, mode: action.mode })
+    case 'open-control':
+      return requestComposerControl(
+        id,
+        action.target === 'crew' && !crewBindingFromConfig(config) ? 'model' : action.target,
+      )
+    case 'toggle-fast': {
+      const current = agentStatus && { ...config, ...normalizeThreadConfig(agentStatus, config) }
+      if (current && getModelControlOptions(agentStatus.capabilities, current.model).fast.available) {
+        applyThreadConfigChange(id, { ...current, fast: !current.fast })
+      }
+    }
+  }
+}

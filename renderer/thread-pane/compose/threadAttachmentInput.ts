@@ -1,0 +1,27 @@
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { draftAttachmentsFromPaths } from '../../state/drafts/draftAttachments.ts'
+import type { ThreadBodyProps } from '../pane/paneProps.ts'
+import type { ThreadDraft } from './useThreadDraft.ts'
+
+/** The ways in which files come into a thread's composer. */
+export function threadAttachmentInput(
+  { threadId, pickFiles, importFiles }: Pick<ThreadBodyProps, 'threadId' | 'pickFiles' | 'importFiles'>,
+  { editor, attachments }: ThreadDraft,
+) {
+  /** The user may have gone to another thread while the picker was open. */
+  function attach(paths: readonly string[] | null | undefined) {
+    if (!paths?.length) return
+    if (editor.current) attachments.addFiles(paths)
+    else useAppStore.getState().appendThreadDraftAttachments(threadId, draftAttachmentsFromPaths(paths))
+  }
+  const pick =
+    pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', { attachmentThreadId: threadId })))
+  return {
+    onAttachFiles: attach,
+    onPickFiles: pick && (() => void pick().then(attach, showFailure)),
+    onImportFiles: importFiles && ((files: File[]) => void importFiles(files).then(attach, showFailure)),
+    onPasteImage: (image: File) => void attachments.addClipboardImage(image).catch(showFailure),
+  }
+}

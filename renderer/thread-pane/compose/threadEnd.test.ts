@@ -1,0 +1,92 @@
+import { describe, expect, it } from 'vitest'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import {
+  isAuthenticationFailure,
+  selectErrorDockStates,
+  statusErrorDockState,
+  withStatusError,
+} from './errorDockStates.ts'
+import { findResendCandidate } from './findResendCandidate.ts'
+
+/* What the end of a thread's timeline means for its compose dock. */
+
+type Entry = [type: string, payload?: RuntimeItem['payload'], streams?: RuntimeItem['streams']]
+
+function timeline(...entries: Entry[]) {
+  const items = entries.map(([type, payload = {}, streams = {}], index): RuntimeItem => ({
+    id: `i${index}`,
+    type,
+    state: 'completed',
+    payload,
+    streams,
+  }))
+  return { ids: items.map(({ id }) => id), items: Object.fromEntries(items.map((item) => [item.id, item])) }
+}
+
+const user = (text: string, more = {}): Entry => [
+  'user_message',
+  { content: [{ kind: 'text', text }], ...more },
+]
+const error = (message: string, more = {}): Entry => ['error', { message, ...more }]
+
+function errorsOf(...entries: Entry[]) {
+  const { ids, items } = timeline(...entries)
+  return selectErrorDockStates(
+    { runtimeItemIdsByThread: { t: ids }, runtimeItemsByIdByThread: { t: items } },
+    't',
+  )
+}
+
+describe('the error docks', () => {
+  it('show what went wrong since the last message, a repeated error once and under its newest id', () => {
+    expect(
+      errorsOf(
+        error('Old'),
+        user('Go'),
+        error('Slow', { severity: 'warning' }),
+        error(' Down '),
+        error('Down'),
+        error(' '),
+      ),
+    ).toEqual([
+      { sourceItemId: 'i2', message: 'Slow', severity: 'warning' },
+      { sourceItemId: 'i4', message: 'Down' },
+    ])
+  })
+
+  it.each([
+    ['Down', [error('Down')], ['Down']],
+    ['Gone', [error('Down')], ['Down', 'Gone']],
+    ['', [error('Down')], ['Down']],
+    ['', [error('Slow', { severity: 'warning' })], ['Slow', 'The agent stopped with an error.']],
+  ])("add the thread's own error %j only where it is news", (errorMessage, entries, shown) => {
+    const all = withStatusError(errorsOf(...entries), statusErrorDockState({ status: 'error', errorMessage }))
+    expect(all.map(({ message }) => message)).toEqual(shown)
+  })
+
+  it.each([
+    ['Error: Not Logged In.', true],
+    ['API Error: 401 {}', true],
+    ['The knot logged in the file', false],
+  ])('ask for a sign-in after %j: %s', (message, asks) => {
+    expect(isAuthenticationFailure(message)).toBe(asks)
+  })
+})
+
+it.each<[string, Entry[], string | undefined]>([
+  ['an error', [user('Go'), error('Down')], 'Go'],
+  ['an empty answer', [user('Go'), ['assistant_message', {}, { assistant_text: ' ' }]], 'Go'],
+  ['a cleared goal', [user('Go'), ['goal', { action: 'cleared' }]], 'Go'],
+  ['a message beside the turn', [user('Go'), user('By the way', { turnIndependent: true })], 'Go'],
+  [
+    'a begun answer',
+    [user('Go'), ['assistant_message', {}, { assistant_text: 'I' }], error('Down')],
+    undefined,
+  ],
+  ['a command', [user('Go'), ['command_execution']], undefined],
+])('sends a message again only if nothing came of it: %s', (_name, entries, prompt) => {
+  const { ids, items } = timeline(...entries)
+  expect(findResendCandidate(ids, items)).toMatchObject(
+    prompt ? { kind: 'resend', prompt } : { kind: 'unavailable' },
+  )
+})

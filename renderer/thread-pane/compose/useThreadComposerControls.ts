@@ -1,0 +1,79 @@
+import { useMemo } from 'react'
+import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
+import { getModelControlOptions, hasEffortChoice } from '../../agents/modelOptions.ts'
+import {
+  buildThreadModelControls,
+  type ModelPreference,
+} from '../../composer/controls/model/buildThreadModelControls.ts'
+import { buildComposerSlashCommands } from '../../composer/input/slash/buildComposerSlashCommands.ts'
+import { useEnsureRemoteAgentSlashCommands } from '../../composer/input/slash/useEnsureRemoteAgentSlashCommands.ts'
+import type { ComposerControl } from '../../composer/types.ts'
+import { useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
+import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
+import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { canOpenSideChat } from '../side-chat/openSideChat.ts'
+
+/** Model, effort, mode and the agent's own controls, each with the signal that opens it. */
+export function useThreadComposerControls(
+  thread: Thread,
+  agentStatus: AgentStatus | undefined,
+  location: ProjectLocation,
+): ComposerControl[] {
+  const { id, agentKind, presentationMode } = thread
+  const hiddenKey = hiddenModelsKeyFor(agentKind, presentationMode)
+  const hiddenModelIds = useSharedSettingsStore((settings) => settings.hiddenModels[hiddenKey])
+  const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
+  const signals = useComposerControlRequests(id)
+  return useMemo(() => {
+    const controls = buildThreadModelControls({
+      thread,
+      agentStatus,
+      hiddenModelIds,
+      modelPreferences,
+      machineKey: machineKeyOf(location),
+      onConfigChange: (config) => applyThreadConfigChange(thread.id, config),
+      onRecordModelPreference: (model, preference) =>
+        recordModelPreference(thread.agentKind, model, preference),
+    })
+    return controls.map((control) => {
+      if (control.kind === 'provider-model') return { ...control, openSignal: signals.model }
+      return control.kind === 'effort-context' ? { ...control, openSignal: signals.effort } : control
+    })
+  }, [thread, agentStatus, hiddenModelIds, modelPreferences, location, signals])
+}
+
+function recordModelPreference(agentKind: string, model: string, preference: ModelPreference): void {
+  const { providerModelPreferences: all, setProviderModelPreferences } = useSharedSettingsStore.getState()
+  setProviderModelPreferences({ ...all, [agentKind]: { ...all[agentKind], [model]: preference } })
+}
+
+export function useThreadSlashCommands(
+  thread: Thread,
+  agentStatus: AgentStatus | undefined,
+  projectLocation: ProjectLocation,
+): SlashCommandEntry[] {
+  const { id, agentKind, presentationMode, slashCommands, remoteServerId } = thread
+  const { model } = thread.config
+  const capabilities = agentStatus?.capabilities
+  const skillCommands = useSkillCommands({ projectLocation, agentKind, presentationMode }).commands
+  useEnsureRemoteAgentSlashCommands(remoteServerId, agentKind, !slashCommands?.length)
+  return useMemo(
+    () =>
+      buildComposerSlashCommands(slashCommands, capabilities?.slashCommands, {
+        agentKind,
+        presentationMode,
+        skillCommands,
+        disabledSkillNames: capabilities?.disabledSkillNames,
+        supportsSideChat: canOpenSideChat(id, presentationMode),
+        hasEffort: hasEffortChoice(capabilities, model),
+        supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
+      }),
+    [id, agentKind, presentationMode, slashCommands, skillCommands, capabilities, model],
+  )
+}

@@ -1,0 +1,132 @@
+import type { RefObject } from 'react'
+import { useClientContextCapture } from '../../composer/clientContextCapture.ts'
+import type { ComposerButtonProps } from '../../composer/controls/ComposerButton.tsx'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { isMacPlatform } from '../../runtime/bridge.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
+import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
+import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
+import { useIsCreatingWorktree } from '../pane/useIsCreatingWorktree.ts'
+import { useIsSubmitting } from './deliverSubmission.ts'
+import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
+import { type FollowUpBehavior, submitComposerInput } from './submitComposerInput.ts'
+import type { ThreadDraft } from './useThreadDraft.ts'
+import { useThreadInterrupt } from './useThreadInterrupt.ts'
+
+/** How long a terminal's program gets to learn that it has the focus. */
+const TERMINAL_FOCUS_MS = 80
+
+type Options = {
+  thread: Thread
+  agentStatus: AgentStatus | undefined
+  commands: readonly SlashCommandEntry[]
+  draft: ThreadDraft
+  terminalPaneRef?: RefObject<TerminalHandle | null>
+  onSubmitInput?: SubmitInput | undefined
+  onCleared: () => void
+}
+
+/** What Enter and the composer's button do in the thread's present state, and what the empty composer says of that. */
+export function useThreadSubmit({
+  thread,
+  agentStatus,
+  commands,
+  draft,
+  terminalPaneRef,
+  onSubmitInput,
+  onCleared,
+}: Options) {
+  const { id, status } = thread
+  const isChat = thread.presentationMode === 'gui'
+  const behavior = useSharedSettingsStore((settings) => settings.followUpBehavior)
+  const captureClientContext = useClientContextCapture()
+  const isSubmitting = useIsSubmitting(id)
+  const hasRequest = useAppStore((state) => Boolean(state.runtimeRequestsByThread[id]?.length))
+  const isWaitingForBackground = useThreadWorkingInBackground(id)
+  const { isInterrupting, handleInterrupt } = useThreadInterrupt(thread)
+  const isCompact = useCompactLayout()
+  const blockedReason = useBlockedReason(id)
+  const isUnderWay = isChat && isTurnActiveStatus(status)
+  const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
+  // A terminal's composer still holds what is being sent.
+  const canSubmit = !blockedReason && (isChat || !isSubmitting)
+
+  function submit(followUpBehavior: FollowUpBehavior) {
+    if (draft.attachments.hasPendingUploads()) return
+    const asksInTerminal = !isChat && (status === 'needs_reply' || status === 'needs_approval')
+    void submitComposerInput(draft.read(), {
+      thread,
+      agentStatus,
+      availableCommands: commands,
+      canSubmit,
+      usesPendingSteerPath: isBusy || (isChat && hasRequest && followUpBehavior === 'queue'),
+      followUpBehavior,
+      onSubmitInput,
+      captureClientContext,
+      prepareInput: asksInTerminal ? () => focusTerminal(terminalPaneRef?.current) : undefined,
+      clearComposer() {
+        draft.clearView()
+        onCleared()
+      },
+    })
+  }
+
+  function placeholder(): string {
+    if (!isBusy) return t('Ask the agent to do something')
+    if (hasRequest)
+      return isCompact
+        ? t('Answer above, or write instead')
+        : t('Press ↑ to answer, or write what to do instead')
+    if (isCompact) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
+    const chord = isMacPlatform() ? '⌘↵' : 'Ctrl+Enter'
+    return behavior === 'steer'
+      ? t('Steer the agent, or queue a message with {chord}', { chord })
+      : t('Queue a message, or steer the agent with {chord}', { chord })
+  }
+
+  const wasCutOff = isChat && !isUnderWay && (thread.interruptedTurn !== undefined || status === 'error')
+  const resume = () =>
+    resumeInterruptedTurn(
+      id,
+      onSubmitInput ?? ((prompt, segments) => sendPromptToThread(id, prompt, segments)),
+    )
+  const button: ComposerButtonProps = {
+    submitLabel: t('Send'),
+    submitDisabled: !canSubmit || !draft.hasContent || draft.attachments.isUploading,
+    submitDisabledReason: blockedReason,
+    submitPending: isSubmitting && !isChat,
+    stopPending: isInterrupting,
+    onSubmit: () => submit(behavior),
+    onStop: isUnderWay && !blockedReason ? handleInterrupt : undefined,
+    resume:
+      wasCutOff && canSubmit && !draft.hasContent && !isSubmitting
+        ? { label: t('Resume'), onPress: resume }
+        : undefined,
+  }
+  return {
+    button,
+    isSubmitting,
+    isBlocked: blockedReason !== undefined,
+    placeholder: placeholder(),
+    submitOtherwise: () => submit(behavior === 'steer' ? 'queue' : 'steer'),
+  }
+}
+
+function useBlockedReason(threadId: string): string | undefined {
+  const isLocked = useIsThreadLocked(threadId)
+  const isCreatingWorktree = useIsCreatingWorktree(threadId)
+  if (isLocked) return t('The thread is being moved or copied.')
+  return isCreatingWorktree ? t('Creating the worktree') : undefined
+}
+
+function focusTerminal(terminal: TerminalHandle | null | undefined): Promise<void> {
+  terminal?.focus()
+  return new Promise((resolve) => setTimeout(resolve, TERMINAL_FOCUS_MS))
+}

@@ -1,0 +1,81 @@
+import { CircleAlert, TriangleAlert, X } from 'lucide-react'
+import { useId, useState } from 'react'
+import { describeError } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import type { ErrorDockState } from '../compose/errorDockStates.ts'
+import { ThreadDock, ThreadDockBody } from './kit/ThreadDock.tsx'
+import { ThreadDockHeader } from './kit/ThreadDockHeader.tsx'
+import { ThreadDockCollapseButton, ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
+import { DOCK_SCROLL_CLASS } from './kit/ThreadDockList.tsx'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+
+const LONGEST_LINE = 120
+
+export function ErrorDocks({
+  errors,
+  onDismiss,
+}: {
+  errors: readonly ErrorDockState[]
+  onDismiss: (sourceItemId: string) => void
+}) {
+  return errors.map((state) => (
+    <ErrorDock key={state.sourceItemId} state={state} onDismiss={() => onDismiss(state.sourceItemId)} />
+  ))
+}
+
+function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: () => void }) {
+  const textId = useId()
+  // A finger has no tooltip for a line that is cut.
+  const isCompact = useCompactLayout()
+  const [collapsed, setCollapsed] = useState(!isCompact)
+  const { summary, details } = describeError(state.message)
+  const fullText = details ? `${summary}\n${details}` : summary
+  const isExpandable = isCompact || fullText.includes('\n') || fullText.length > LONGEST_LINE
+  const isWarning = state.severity === 'warning'
+  const title = isWarning ? t('Warning') : t('Error')
+  const showLabel = isWarning ? t('Show the whole warning') : t('Show the whole error')
+  const hideLabel = isWarning ? t('Collapse the warning') : t('Collapse the error')
+  return (
+    <ThreadDock collapsed={collapsed} ariaLabel={title}>
+      <ThreadDockHeader
+        icon={isWarning ? TriangleAlert : CircleAlert}
+        iconClassName={isWarning ? 'text-warning' : 'text-danger'}
+        title={title}
+        actions={
+          <>
+            {isExpandable && (
+              <ThreadDockCollapseButton
+                collapsed={collapsed}
+                label={collapsed ? showLabel : hideLabel}
+                controlsId={textId}
+                onPress={() => setCollapsed(!collapsed)}
+              />
+            )}
+            {onDismiss && (
+              <ThreadDockIconButton
+                label={isWarning ? t('Dismiss the warning') : t('Dismiss the error')}
+                tooltip={t('Dismiss')}
+                onPress={onDismiss}
+              >
+                <X />
+              </ThreadDockIconButton>
+            )}
+          </>
+        }
+      >
+        {collapsed && (
+          <span role="alert" title={summary} className="truncate text-muted">
+            {summary}
+          </span>
+        )}
+      </ThreadDockHeader>
+      {!collapsed && (
+        <ThreadDockBody>
+          <p id={textId} className={`wrap-anywhere whitespace-pre-wrap ${DOCK_SCROLL_CLASS}`}>
+            {fullText}
+          </p>
+        </ThreadDockBody>
+      )}
+    </ThreadDock>
+  )
+}

@@ -1,0 +1,49 @@
+import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadFollowUpQueue } from '../../state/threads/followUpQueue.ts'
+import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { clearThreadPendingSteer } from '../../threads/actions/input/stageForRunningAgent.ts'
+import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import type { DockSurroundings } from '../compose/dockSurroundings.ts'
+import { MessageReplies } from '../requests/MessageReplyForm.tsx'
+import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
+import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
+import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
+
+/** The docks that stay with the composer in every layout: what waits for the agent, and what the agent waits for. */
+export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: FollowUp | undefined }) {
+  const { thread, project, pendingSteer, onSubmitInput, onOpenProjectRelativePath, onRestoreComposerFocus } =
+    props
+  const { id: threadId, config, worktreePath, worktreeBranch } = thread
+  const isChat = thread.presentationMode === 'gui'
+  const queue = useThreadFollowUpQueue(threadId, isChat)
+  const request = useAppStore((state) => state.runtimeRequestsByThread[threadId]?.[0])
+  const openInEditor =
+    project &&
+    ((path: string) =>
+      void openProjectFileInEditor(project, worktreePath, worktreeBranch, path, { markdownPreview: true }))
+  return (
+    <>
+      {pendingSteer && (
+        <PendingSteerDock pending={pendingSteer} onCancel={() => clearThreadPendingSteer(threadId)} />
+      )}
+      <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />
+      {isChat && !request && <MessageReplies threadId={threadId} />}
+      {request && (
+        <RuntimeRequestDock
+          key={request.requestId}
+          threadId={threadId}
+          request={request}
+          agentLabel={props.agentStatus?.label}
+          onLeave={onRestoreComposerFocus}
+          onPlanApproved={(approvalPolicy) =>
+            applyThreadConfigChange(threadId, { ...config, mode: 'agent', approvalPolicy })
+          }
+          onOpenPlanFile={onOpenProjectRelativePath ?? openInEditor}
+          onSubmitPlanFeedback={onSubmitInput ?? ((prompt) => sendPromptToThread(threadId, prompt))}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+import { use, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import type { BackgroundTask } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { PanelVisibleContext } from '../../../shell/chrome/panelContexts.ts'
+import { BackgroundTaskOutputFollower } from './BackgroundTaskOutputFollower.ts'
+
+export type TaskAction = NonNullable<BackgroundTask['outputAction']>
+
+export function invokeTaskAction(threadId: string, { id, payload = {} }: TaskAction): Promise<unknown> {
+  return callHost('invokeThreadSessionAction', { threadId, actionId: id, payload })
+}
+
+/** Follows only while the output can be seen. For one task: key its row by the task and its actions. */
+export function useBackgroundTaskOutput(
+  threadId: string,
+  { outputAction }: BackgroundTask,
+  isExpanded: boolean,
+) {
+  const [follower] = useState(() => new BackgroundTaskOutputFollower())
+  const isPageShown = useSyncExternalStore(subscribeToVisibility, () => !document.hidden)
+  const isWanted = use(PanelVisibleContext) && isPageShown && isExpanded && outputAction !== undefined
+  const read = useEffectEvent(async () => outputAction && invokeTaskAction(threadId, outputAction))
+  useEffect(() => (isWanted ? follower.start(() => read()) : undefined), [follower, isWanted])
+  return { state: useSyncExternalStore(follower.subscribe, follower.getState), retry: follower.retry }
+}
+
+function subscribeToVisibility(listener: () => void): () => void {
+  document.addEventListener('visibilitychange', listener)
+  return () => document.removeEventListener('visibilitychange', listener)
+}

@@ -1,0 +1,89 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { pathBasename } from '../../../frame/util/paths.ts'
+import { segmentPromptText, segmentsToPromptText } from '../../../runtime/values/segments.ts'
+import { followUpSegments } from './followUpContent.ts'
+
+type Props = {
+  item: FollowUp
+  isPending: boolean
+  /** Why it can't be saved. */
+  notice: string | undefined
+  onSave: (prompt: string, segments: PromptSegment[]) => void
+  onCancel: () => void
+}
+
+export function FollowUpEditForm({ item, isPending, notice, onSave, onCancel }: Props) {
+  const [segments, setSegments] = useState(() => withTextSegment(followUpSegments(item)))
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    const field = isPending ? undefined : form.current?.querySelector('textarea')
+    field?.focus()
+    field?.setSelectionRange(field.value.length, field.value.length)
+  }, [isPending])
+  const prompt = segmentsToPromptText(segments)
+
+  function handleKeyDown(event: KeyboardEvent) {
+    event.stopPropagation()
+    if (event.key === 'Escape' && !isPending && !event.nativeEvent.isComposing) onCancel()
+  }
+
+  return (
+    <form
+      ref={form}
+      className="flex flex-col gap-1.5 p-2"
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSave(prompt, segments)
+      }}
+    >
+      {notice && (
+        <p role="status" className="text-warning">
+          {notice}
+        </p>
+      )}
+      {segments.map((segment, index) =>
+        segment.kind === 'text' ? (
+          <TextArea
+            key={index}
+            fullWidth
+            rows={2}
+            aria-label={t('Edit the queued message')}
+            disabled={isPending}
+            value={segment.content}
+            onChange={(event) =>
+              setSegments(segments.with(index, { ...segment, content: event.target.value }))
+            }
+            onKeyDown={handleKeyDown}
+          />
+        ) : (
+          <span
+            key={index}
+            title={segment.kind === 'attachment' ? segment.path : undefined}
+            className="truncate text-muted"
+          >
+            {segment.kind === 'attachment' ? pathBasename(segment.path) : segmentPromptText(segment)}
+          </span>
+        ),
+      )}
+      <div className="flex justify-end gap-1.5">
+        <Button size="sm" variant="ghost" isDisabled={isPending} onPress={onCancel}>
+          {t('Cancel')}
+        </Button>
+        <Button size="sm" type="submit" isDisabled={!prompt || isPending || notice !== undefined}>
+          {t('Save')}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+function withTextSegment(segments: PromptSegment[]): PromptSegment[] {
+  return segments.some(({ kind }) => kind === 'text')
+    ? segments
+    : [...segments, { kind: 'text', content: '' }]
+}

@@ -1,0 +1,123 @@
+import { DragDropProvider } from '@dnd-kit/react'
+import { isSortable } from '@dnd-kit/react/sortable'
+import { ListOrdered, Play } from 'lucide-react'
+import { useState } from 'react'
+import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { t } from '../../../frame/text/t.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
+import { ThreadDock } from '../kit/ThreadDock.tsx'
+import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
+import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
+import { ThreadDockList } from '../kit/ThreadDockList.tsx'
+import { queuePlaceAt } from './followUpContent.ts'
+import { FollowUpEditForm } from './FollowUpEditForm.tsx'
+import { FollowUpQueueRow } from './FollowUpQueueRow.tsx'
+
+type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRestoreFocus: () => void }
+
+/** The messages that wait for the end of the turn. The host owns them: every change shows when the host reports it. */
+export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
+  const [editedCopy, setEditedCopy] = useState<FollowUp>()
+  const [isBusy, setIsBusy] = useState(false)
+  const [refusedMoves, setRefusedMoves] = useState(0)
+  const items = queue?.items ?? []
+  const editedItem = items.find(({ id }) => id === editedCopy?.id)
+  // What the user is typing stays, even when its message has left the queue.
+  const rows = editedCopy && !editedItem ? [...items, editedCopy] : items
+  if (rows.length === 0) return null
+
+  function run(operation: () => Promise<unknown>) {
+    if (isBusy) return
+    setIsBusy(true)
+    operation()
+      .catch(reportCommandFailure)
+      .finally(() => setIsBusy(false))
+  }
+
+  async function move(id: string, index: number) {
+    const beforeId = queuePlaceAt(
+      items.map((item) => item.id),
+      id,
+      index,
+    )
+    try {
+      if (beforeId !== undefined) await callHost('reorderQueuedThreadFollowUp', { threadId, id, beforeId })
+    } catch (error) {
+      // The toolkit has moved the row already: the list is drawn anew, in the host's order.
+      setRefusedMoves((count) => count + 1)
+      throw error
+    }
+  }
+
+  function editNotice(): string | undefined {
+    if (!editedItem) return t('This message is no longer queued.')
+    const hasChanged = editedItem.stagedAt !== editedCopy?.stagedAt || !queue?.paused
+    return hasChanged ? t('This queued follow-up changed. Reopen it before saving.') : undefined
+  }
+
+  const editForm = editedCopy && (
+    <FollowUpEditForm
+      item={editedCopy}
+      isPending={isBusy}
+      notice={isBusy ? undefined : editNotice()}
+      onCancel={() => setEditedCopy(undefined)}
+      onSave={(prompt, segments) =>
+        run(async () => {
+          const { id, stagedAt: expectedStagedAt } = editedCopy
+          await callHost('editQueuedThreadFollowUp', { threadId, id, expectedStagedAt, prompt, segments })
+          setEditedCopy(undefined)
+        })
+      }
+    />
+  )
+  const isLocked = isBusy || editedCopy !== undefined
+  return (
+    <ThreadDock ariaLabel={t('Queue')}>
+      <ThreadDockHeader
+        icon={ListOrdered}
+        title={t('Queue')}
+        countLabel={queue?.paused ? t('Paused') : items.length}
+        actions={
+          queue?.paused && (
+            <ThreadDockIconButton
+              label={t('Resume the queue')}
+              isDisabled={isBusy || editedItem !== undefined}
+              onPress={() => run(() => callHost('resumeThreadFollowUps', { threadId }))}
+            >
+              <Play />
+            </ThreadDockIconButton>
+          )
+        }
+      />
+      <DragDropProvider
+        key={refusedMoves}
+        onDragEnd={({ operation: { source }, canceled }) => {
+          if (!canceled && isSortable(source)) run(() => move(String(source.id), source.index))
+        }}
+      >
+        <ThreadDockList>
+          {rows.map((item, index) => (
+            <FollowUpQueueRow
+              key={item.id}
+              threadId={threadId}
+              item={item}
+              index={index}
+              editForm={item.id === editedCopy?.id && editForm}
+              isDisabled={isLocked}
+              isReorderDisabled={isLocked || items.length < 2}
+              onSteer={() => run(() => callHost('steerQueuedThreadFollowUp', { threadId, id: item.id }))}
+              onEdit={() =>
+                run(() =>
+                  callHost('pauseThreadFollowUps', { threadId, id: item.id }).then(() => setEditedCopy(item)),
+                )
+              }
+              onRemove={() => run(() => callHost('removeQueuedThreadFollowUp', { threadId, id: item.id }))}
+              onRestoreFocus={onRestoreFocus}
+            />
+          ))}
+        </ThreadDockList>
+      </DragDropProvider>
+    </ThreadDock>
+  )
+}

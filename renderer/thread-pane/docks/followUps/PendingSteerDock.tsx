@@ -1,0 +1,38 @@
+import { CornerDownRight, X } from 'lucide-react'
+import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { ThreadDock } from '../kit/ThreadDock.tsx'
+import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
+import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
+import { ThreadDockList, ThreadDockListItem } from '../kit/ThreadDockList.tsx'
+import { followUpText } from './followUpContent.ts'
+
+/** A message that the working agent takes at its next opportunity. */
+export function PendingSteerDock({ pending, onCancel }: { pending: FollowUp; onCancel: () => void }) {
+  const text = followUpText(pending)
+  return (
+    <ThreadDock ariaLabel={t('Steering')}>
+      <ThreadDockHeader
+        icon={CornerDownRight}
+        title={t('Steering')}
+        countLabel={
+          <>
+            <PixelLoader size="xxs" className="mr-1.5 inline-block align-[-0.15em]" />
+            {t('Sends as soon as the agent can take it')}
+          </>
+        }
+        actions={
+          <ThreadDockIconButton label={t('Cancel steering')} onPress={onCancel}>
+            <X />
+          </ThreadDockIconButton>
+        }
+      />
+      <ThreadDockList>
+        <ThreadDockListItem title={text}>
+          <span className="truncate pl-6 text-sm">{text}</span>
+        </ThreadDockListItem>
+      </ThreadDockList>
+    </ThreadDock>
+  )
+}

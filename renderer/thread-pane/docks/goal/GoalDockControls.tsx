@@ -1,0 +1,97 @@
+import { Pause, Pencil, Play, X } from 'lucide-react'
+import { useState } from 'react'
+import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
+import { GOAL_OBJECTIVE_MAX_CHARS } from '../../../contracts/procedures/groups/threads.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { msg, t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import type { GoalAction, ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
+import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
+
+const BUTTONS = [
+  { action: 'edit', Icon: Pencil, label: msg('Edit the goal') },
+  { action: 'pause', Icon: Pause, label: msg('Pause the goal') },
+  { action: 'resume', Icon: Play, label: msg('Resume the goal') },
+  { action: 'clear', Icon: X, label: msg('Clear the goal') },
+] as const
+
+type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => void) | undefined }
+
+/** Only asks the host. The goal changes when the host's next item says so. */
+export function GoalDockControls({
+  threadId,
+  state: { objective, availableActions = [] },
+  onDismiss,
+}: Props) {
+  const [pendingAction, setPendingAction] = useState<GoalAction>()
+  const [edited, setEdited] = useState<string>()
+  const newObjective = edited?.trim() ?? ''
+
+  async function run(payload: ProcedurePayload<'controlThreadGoal'>) {
+    setPendingAction(payload.action)
+    try {
+      await callHost('controlThreadGoal', payload)
+      setEdited(undefined)
+    } catch (error) {
+      showFailure(error)
+    } finally {
+      setPendingAction(undefined)
+    }
+  }
+
+  return (
+    <>
+      {BUTTONS.filter(({ action }) => availableActions.includes(action)).map(({ action, Icon, label }) => (
+        <ThreadDockIconButton
+          key={action}
+          label={t(label)}
+          danger={action === 'clear'}
+          isDisabled={pendingAction !== undefined}
+          isPending={pendingAction === action}
+          onPress={() => (action === 'edit' ? setEdited(objective) : void run({ threadId, action }))}
+        >
+          <Icon />
+        </ThreadDockIconButton>
+      ))}
+      {onDismiss && !availableActions.includes('clear') && (
+        <ThreadDockIconButton label={t('Dismiss the goal')} onPress={onDismiss}>
+          <X />
+        </ThreadDockIconButton>
+      )}
+      <Modal
+        isOpen={edited !== undefined}
+        onOpenChange={() => setEdited(undefined)}
+        title={t('Edit the goal')}
+        footer={
+          <>
+            <Button variant="ghost" onPress={() => setEdited(undefined)}>
+              {t('Cancel')}
+            </Button>
+            <Button
+              isDisabled={!newObjective || newObjective === objective}
+              isPending={pendingAction === 'edit'}
+              onPress={() => void run({ threadId, action: 'edit', objective: newObjective })}
+            >
+              {t('Save')}
+            </Button>
+          </>
+        }
+      >
+        <label className="flex flex-col gap-1 p-0.5">
+          {t('Objective')}
+          <TextArea
+            autoFocus
+            fullWidth
+            rows={5}
+            maxLength={GOAL_OBJECTIVE_MAX_CHARS}
+            value={edited ?? ''}
+            onChange={(event) => setEdited(event.target.value)}
+          />
+        </label>
+      </Modal>
+    </>
+  )
+}

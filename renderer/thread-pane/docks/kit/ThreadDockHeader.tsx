@@ -1,0 +1,89 @@
+import { type ComponentType, isValidElement, type ReactElement, type ReactNode, useId } from 'react'
+import { useThreadDockPlacement, useThreadDockSortable } from './dockContexts.tsx'
+
+export type ThreadDockHeaderProps = {
+  /** An element keeps its own size and colour. */
+  icon: ComponentType<{ className?: string }> | ReactElement
+  iconClassName?: string
+  title: string
+  countLabel?: ReactNode
+  actions?: ReactNode
+  /** Makes a button of the icon and the texts. */
+  collapse?: { collapsed: boolean; onToggle: () => void } | undefined
+  stackedContent?: boolean
+  children?: ReactNode
+}
+
+export function ThreadDockHeader({
+  icon: Icon,
+  iconClassName = 'text-muted',
+  title,
+  countLabel,
+  actions,
+  collapse,
+  stackedContent = false,
+  children,
+}: ThreadDockHeaderProps) {
+  const detailsId = useId()
+  const isCard = useThreadDockPlacement() === 'right'
+  const hasHandle = useThreadDockSortable() && isCard
+  const hasCount = countLabel !== undefined && countLabel !== null && countLabel !== false
+  const hasDetails = hasCount || Boolean(children)
+  const content = (
+    <>
+      <span aria-hidden className="grid size-4 shrink-0 place-items-center">
+        {isValidElement(Icon) ? Icon : <Icon className={`size-3.5 ${iconClassName}`} />}
+      </span>
+      <span
+        data-stacked={stackedContent || undefined}
+        className={`flex min-w-0 flex-1 ${stackedContent ? 'flex-col' : 'items-baseline gap-2'}`}
+      >
+        <span className="max-w-full shrink-0 truncate font-semibold">{title}</span>
+        {hasDetails && (
+          <span id={detailsId} className="contents">
+            {hasCount && <span className="shrink-0 text-2xs text-muted tabular-nums">{countLabel}</span>}
+            {children}
+          </span>
+        )}
+      </span>
+    </>
+  )
+  const contentClass = 'flex min-w-0 flex-1 items-center gap-2 self-stretch text-left'
+  return (
+    <div
+      className={`flex shrink-0 items-center gap-2 pr-1.5 ${isCard ? 'min-h-9' : 'min-h-8'} ${hasHandle ? 'pl-7' : 'pl-3'}`}
+    >
+      {collapse ? (
+        <button
+          type="button"
+          aria-label={title}
+          aria-expanded={!collapse.collapsed}
+          aria-describedby={hasDetails ? detailsId : undefined}
+          className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}
+          onClick={collapse.onToggle}
+        >
+          {content}
+        </button>
+      ) : (
+        <div className={contentClass}>{content}</div>
+      )}
+      {actions && <div className="flex shrink-0 items-center gap-0.5">{actions}</div>}
+    </div>
+  )
+}
+
+export function ThreadDockCountBadge({
+  className = '',
+  children,
+}: {
+  className?: string
+  children?: ReactNode
+}) {
+  return (
+    <span
+      className={`ml-auto shrink-0 rounded-full bg-default-soft px-1.5 text-2xs text-muted tabular-nums ${className}`}
+    >
+      {children}
+    </span>
+  )
+}

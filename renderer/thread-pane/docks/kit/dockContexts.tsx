@@ -1,0 +1,21 @@
+import { createContext, type ReactNode, use } from 'react'
+
+/** Above the composer, or as a card of the right panel. */
+export type ThreadDockPlacement = 'composer' | 'right'
+
+export const ThreadDockPlacementContext = createContext<ThreadDockPlacement>('composer')
+export const useThreadDockPlacement = (): ThreadDockPlacement => use(ThreadDockPlacementContext)
+
+const SortableContext = createContext(false)
+export const useThreadDockSortable = (): boolean => use(SortableContext)
+
+/** Around a card that has a drag handle, for which its header leaves room. */
+export function ThreadDockSortableProvider({
+  sortable = true,
+  children,
+}: {
+  sortable?: boolean
+  children: ReactNode
+}) {
+  return <SortableContext value={sortable}>{children}</SortableContext>
+}

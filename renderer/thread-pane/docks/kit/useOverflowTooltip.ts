@@ -1,0 +1,18 @@
+import { useRef, useState } from 'react'
+
+/** A tooltip that opens only when it has something to add: a description, or the rest of a label that is cut. */
+export function useOverflowTooltip<Label extends HTMLElement = HTMLSpanElement>(hasDescription = false) {
+  const labelRef = useRef<Label>(null)
+  const [state, setState] = useState({ isOpen: false, labelOverflows: false })
+  function onOpenChange(isAsked: boolean) {
+    const label = labelRef.current
+    const labelOverflows =
+      label !== null && (label.scrollWidth > label.clientWidth || label.scrollHeight > label.clientHeight + 1)
+    setState({ labelOverflows, isOpen: isAsked && (hasDescription || labelOverflows) })
+  }
+  return {
+    labelRef,
+    labelOverflows: state.labelOverflows,
+    tooltipProps: { isOpen: state.isOpen, onOpenChange },
+  }
+}

@@ -1,0 +1,134 @@
+import { lazy, memo, Suspense, use, useEffect, useState } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
+import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
+import { PaneDropIndicators } from '../../shell/drag/PaneDropIndicators.tsx'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useProject, useThread } from '../../state/selectors/records.ts'
+import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
+import { SubAgentOpenRequestWatcher } from '../sub-agents/SubAgentOpenRequestWatcher.tsx'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { consumePendingLaunch } from './consumePendingLaunch.ts'
+import { type ThreadPaneProps, threadPanePropsEqual } from './paneProps.ts'
+import { ThreadGuiBody } from './ThreadGuiBody.tsx'
+import { ThreadPaneHeader } from './ThreadPaneHeader.tsx'
+import { ThreadTerminalBody } from './ThreadTerminalBody.tsx'
+
+const ProviderSwitchDialog = lazy(async () => ({
+  default: (await import('./providerSwitch/ProviderSwitchDialog.tsx')).ProviderSwitchDialog,
+}))
+
+const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
+
+/** One thread: its header, its conversation or terminal, and its composer. Key it by the thread's id. */
+export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
+  const { thread, agentStatus, projectLocation, hidden, chatOnly, paneAlign = 'center', droppableRef } = props
+  const threadId = thread.id
+  const isTerminal = thread.presentationMode === 'terminal'
+  // A phone shows the title and the thread's actions in its own bar.
+  const hasHeader = (!useCompactLayout() || props.surface === 'window') && !chatOnly
+  const isVisible = use(PanelVisibleContext) && !hidden
+
+  const [terminalSize, setTerminalSize] = useState<TerminalSize>()
+  const launchSize = isTerminal ? terminalSize : DEFAULT_TERMINAL_SIZE
+  const { pendingLaunch } = props
+  useEffect(() => {
+    // A launch that only wakes the agent has an empty prompt.
+    if (pendingLaunch.prompt !== undefined && launchSize) void consumePendingLaunch(threadId, launchSize)
+  }, [threadId, pendingLaunch, launchSize])
+
+  const canSwitch =
+    props.onContinueInProvider !== undefined &&
+    props.installedAgents.some(({ kind }) => kind !== thread.agentKind)
+  const [isSwitching, setIsSwitching] = useState(false)
+  const isSwitchRequested = useProviderSwitchRequestStore((state) => state.threadId === threadId) && canSwitch
+  if (isSwitchRequested && !isSwitching) setIsSwitching(true)
+  useEffect(() => {
+    if (isSwitchRequested) useProviderSwitchRequestStore.getState().clear(threadId)
+  }, [threadId, isSwitchRequested])
+
+  const { pickFiles, importFiles, onSubmitInput, onOpenProjectRelativePath } = props
+  const body = {
+    threadId,
+    fallbackThread: thread,
+    agentStatus,
+    projectLocation,
+    hidden,
+    pickFiles,
+    importFiles,
+    onSubmitInput,
+    onOpenProjectRelativePath,
+  }
+  return (
+    <PanelVisibleContext value={isVisible}>
+      <div
+        ref={droppableRef}
+        data-quorvane-thread-pane
+        data-quorvane-attachment-drop-target
+        data-quorvane-pane-hidden={hidden || undefined}
+        data-thread-id={threadId}
+        className={`m-thread @container/pane relative flex size-full min-h-0 min-w-0 flex-col ${isTerminal ? 'm-thread--terminal' : ''} ${props.isDragging ? 'opacity-50' : ''}`}
+      >
+        <PaneDropIndicators dropIndicator={props.dropIndicator} />
+        {hasHeader && (
+          <ThreadPaneHeader
+            {...props}
+            alignClass={ALIGNMENTS[paneAlign]}
+            onOpenProviderSwitch={canSwitch ? () => setIsSwitching(true) : undefined}
+          />
+        )}
+        <div className={`flex min-h-0 w-full max-w-260 flex-1 flex-col ${ALIGNMENTS[paneAlign]}`}>
+          <div
+            className={`relative flex min-h-0 w-full max-w-conversation flex-1 flex-col ${ALIGNMENTS[paneAlign]}`}
+          >
+            {isTerminal ? (
+              <ThreadTerminalBody {...body} onTerminalResize={setTerminalSize} />
+            ) : (
+              <ThreadGuiBody {...body} submitOnEnter={chatOnly} />
+            )}
+          </div>
+        </div>
+        <SubAgentOpenRequestWatcher
+          threadId={threadId}
+          projectLocation={projectLocation}
+          onOpen={(parentItemId, location) => openSubAgentPanel(threadId, parentItemId, location)}
+        />
+        {isSwitching && <ProviderSwitch {...props} onClose={() => setIsSwitching(false)} />}
+      </div>
+    </PanelVisibleContext>
+  )
+}, threadPanePropsEqual)
+
+function ProviderSwitch(props: ThreadPaneProps & { onClose: () => void }) {
+  const thread = useThread(props.thread.id) ?? props.thread
+  const project = useProject(thread.projectId)
+  return (
+    <Suspense>
+      <ProviderSwitchDialog
+        thread={thread}
+        projectLocation={props.projectLocation}
+        installedAgents={props.installedAgents}
+        pickFiles={props.pickFiles}
+        lastDraftConfig={project?.lastDraftConfig}
+        onClose={props.onClose}
+        onContinue={(...choice) => {
+          props.onClose()
+          props.onContinueInProvider?.(...choice)
+        }}
+      />
+    </Suspense>
+  )
+}
+
+function openSubAgentPanel(
+  threadId: string,
+  parentItemId: string,
+  projectLocation: ProjectLocation | null,
+): void {
+  const panels = usePanelStore.getState()
+  const returnToThreadInfo = panels.threadDocksPanelOpen && panels.rightPanelTab === 'docks'
+  panels.setSubAgentPanelContext({ threadId, parentItemId, projectLocation, returnToThreadInfo })
+  if (isCompactLayout()) panels.openMobileUtilityPage('subagent')
+  else panels.setRightPanelTab('subagent')
+}

@@ -1,0 +1,43 @@
+import { useRef } from 'react'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { ThreadComposeDock } from '../compose/ThreadComposeDock.tsx'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import type { TerminalHandle, ThreadBodyProps } from './paneProps.ts'
+import { ThreadStatusLabel } from './status/ThreadStatusLabel.ts'
+import { ThreadTerminalHost } from './ThreadTerminalHost.tsx'
+import { useIsCreatingWorktree } from './useIsCreatingWorktree.ts'
+import { useThreadDockState } from './useThreadDockState.ts'
+
+export function ThreadTerminalBody({
+  onTerminalResize,
+  ...body
+}: ThreadBodyProps & { onTerminalResize: (size: TerminalSize) => void }) {
+  const { threadId, hidden } = body
+  const thread = useThread(threadId) ?? body.fallbackThread
+  const terminal = useRef<TerminalHandle>(null)
+  const isCreatingWorktree = useIsCreatingWorktree(threadId)
+  // A terminal that could not start has nowhere else to say why.
+  const docks = useThreadDockState(threadId)
+  return (
+    <>
+      <div className="m-thread-terminal relative min-h-0 flex-1 px-3">
+        <ThreadTerminalHost
+          ref={terminal}
+          threadId={threadId}
+          status={thread.status}
+          hidden={hidden}
+          onTerminalResize={onTerminalResize}
+        />
+        {thread.status === 'launching' && (
+          <div role="status" className="absolute inset-0 flex items-center justify-center gap-2 text-muted">
+            <PixelLoader />
+            {isCreatingWorktree ? t('Creating the worktree') : ThreadStatusLabel(thread, t)}
+          </div>
+        )}
+      </div>
+      <ThreadComposeDock {...body} docks={docks} terminalPaneRef={terminal} />
+    </>
+  )
+}

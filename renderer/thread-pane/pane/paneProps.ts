@@ -1,0 +1,77 @@
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { HostFileAccess } from '../../runtime/values/hostFileAccess.ts'
+import type { PaneDropMark } from '../../shell/drag/dragData.ts'
+import type { ElementRef } from '../../shell/drag/usePaneDragTarget.ts'
+import type { PendingThreadLaunch } from '../../state/app/launchSlice.ts'
+import type { ProviderSwitchChoice } from './providerSwitch/ProviderSwitchDialog.tsx'
+
+export type TerminalHandle = { focus: () => void }
+export type SubmitInput = (prompt: string, segments?: PromptSegment[]) => Promise<void>
+
+/** What both bodies of a pane get, and hand on to the compose dock. */
+export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> & {
+  threadId: string
+  /** Shown until the store has the thread. */
+  fallbackThread: Thread
+  agentStatus: AgentStatus | undefined
+  /** The thread's worktree, if it has one. */
+  projectLocation: ProjectLocation
+  hidden?: boolean | undefined
+  /** Takes the place of the send. */
+  onSubmitInput?: SubmitInput | undefined
+  onOpenProjectRelativePath?: ((path: string, lineNumber?: number) => void) | undefined
+}
+
+/** What the surface around a pane decides. */
+export type ThreadSurfaceProps = Pick<ThreadBodyProps, 'hidden' | 'onSubmitInput'> & {
+  paneCount?: number
+  paneAlign?: 'left' | 'center' | 'right'
+  surface?: 'window'
+  /** No header: a side chat, or the sidebar of a browser. */
+  chatOnly?: boolean
+  headerNeedsTrafficLightPad?: boolean
+  /** Must read what it needs when it is called: a pane doesn't redraw for a new one. */
+  onClose?: () => void
+}
+
+export type ThreadPaneProps = ThreadSurfaceProps &
+  Omit<ThreadBodyProps, 'threadId' | 'fallbackThread'> & {
+    thread: Thread
+    projectName?: string
+    isWsl?: boolean
+    pendingLaunch: Partial<PendingThreadLaunch>
+    installedAgents: readonly AgentStatus[]
+    showCloseButton?: boolean
+    isDragging?: boolean
+    dropIndicator?: PaneDropMark
+    dragHandleRef?: ElementRef | undefined
+    droppableRef?: ElementRef
+    onMarkDone?: (() => void) | undefined
+    onContinueInProvider?: ((...choice: ProviderSwitchChoice) => void) | undefined
+  }
+
+const SHOWN_FIELDS = [
+  'id',
+  'projectId',
+  'title',
+  'agentKind',
+  'agentInstanceId',
+  'worktreePath',
+  'presentationMode',
+  'done',
+] as const satisfies (keyof Thread)[]
+
+const COMPARED_OTHERWISE: ReadonlySet<string> = new Set(['thread', 'onClose', 'onMarkDone'])
+
+/** Status, attention and configuration are not among what a pane shows: its parts read them from the store. */
+export function threadPanePropsEqual(before: ThreadPaneProps, after: ThreadPaneProps): boolean {
+  const names = Object.keys({ ...before, ...after }) as (keyof ThreadPaneProps)[]
+  return (
+    SHOWN_FIELDS.every((field) => before.thread[field] === after.thread[field]) &&
+    Boolean(before.onMarkDone) === Boolean(after.onMarkDone) &&
+    names.every((name) => COMPARED_OTHERWISE.has(name) || before[name] === after[name])
+  )
+}

@@ -1,0 +1,59 @@
+import { PanelRight } from 'lucide-react'
+import { useState } from 'react'
+import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { Menu, MenuItem } from 'react-aria-components/Menu'
+import { HeaderIconButton } from '../status/HeaderIconButton.tsx'
+import type { ThreadTool } from './useThreadTools.ts'
+
+type Props = {
+  threadId: string
+  tools: readonly ThreadTool[]
+  /** The side panel shows one of the tools: the button then closes it, and opens no menu. */
+  hidesPanel: boolean
+  onHidePanel: () => void
+}
+
+export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Props) {
+  const [isOpen, setIsOpen] = useState(false)
+  if (hidesPanel && isOpen) setIsOpen(false)
+  const label = t('Thread tools')
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={(open) => setIsOpen(open && !hidesPanel)}
+      label={label}
+      placement="bottom end"
+      dialogClassName="p-1"
+      trigger={
+        <HeaderIconButton
+          id={`thread-tools-${threadId}`}
+          label={label}
+          aria-expanded={hidesPanel || isOpen}
+          onPress={hidesPanel ? onHidePanel : () => setIsOpen(true)}
+        >
+          <PanelRight className={hidesPanel ? 'text-foreground' : ''} />
+        </HeaderIconButton>
+      }
+    >
+      <Menu aria-label={label} autoFocus className="min-w-44 outline-none" onClose={() => setIsOpen(false)}>
+        {tools.map(({ id, label: name, icon: Icon, active, activate }) => (
+          <MenuItem
+            key={id}
+            textValue={name}
+            className="flex h-row items-center gap-2 rounded-md px-2 text-sm outline-none data-focused:bg-default-soft"
+            onAction={activate}
+          >
+            <Icon aria-hidden className="size-4 text-muted" />
+            <span className="flex-1">{name}</span>
+            {active && (
+              <span data-tool-active className="size-1.5 rounded-full bg-accent">
+                <span className="sr-only">{t('Open now')}</span>
+              </span>
+            )}
+          </MenuItem>
+        ))}
+      </Menu>
+    </ResponsiveMenuSurface>
+  )
+}

@@ -1,0 +1,111 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGoalDockDismissStore } from '../../state/docks/dismissedDocks.ts'
+import { useVisibleThreadGoal, useVisibleThreadPlan } from '../../state/docks/threadDocks.ts'
+import { selectThreadGoalItem, type ThreadGoalSummary } from '../../state/docks/threadGoal.ts'
+import { useTodoDockStore } from '../../state/docks/useTodoDockStore.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import type { PlanDockState } from '../../threads/projection/planSteps.ts'
+import {
+  type ErrorDockState,
+  selectErrorDockStates,
+  statusErrorDockState,
+  withStatusError,
+} from '../compose/errorDockStates.ts'
+import type { ThreadDockPlacement } from '../docks/kit/dockContexts.tsx'
+
+export type ThreadDockState = {
+  docksPlacement: ThreadDockPlacement
+  todoDockCollapsed: boolean
+  todoDockState: PlanDockState | null
+  goalDockState: ThreadGoalSummary | null
+  errorDockStates: readonly ErrorDockState[]
+  /** The plan that the dock shows is not repeated in the timeline. */
+  hiddenRuntimeItemId: string | undefined
+  /** Changes when the docks take another amount of room. */
+  dockLayoutToken: string | undefined
+  onGoalDockDismiss: () => void
+  onDismissError: (sourceItemId: string) => void
+  onTodoDockCollapsedChange: (collapsed: boolean) => void
+  onTodoDockRetire: () => void
+}
+
+/** Keeps its identity while an answer streams. Dismissed errors last as long as the pane. */
+export function useThreadDockState(threadId: string): ThreadDockState {
+  const hasSidePanel = !isSideChatOrThreadWindow() && !isSideChatThread(threadId)
+  const docksPlacement = useSharedSettingsStore((settings) =>
+    hasSidePanel ? settings.threadDocksPlacement : 'composer',
+  )
+  const todoDockCollapsed = useTodoDockStore(
+    (state) => state.byThreadId[threadId]?.collapsed ?? state.defaultCollapsed,
+  )
+  const todoDockState = useVisibleThreadPlan(threadId)
+  const goalDockState = useVisibleThreadGoal(threadId)
+  const itemErrors = useAppStore(useShallow((state) => selectErrorDockStates(state, threadId)))
+  const statusError = useAppStore(
+    useShallow(({ threads }) => statusErrorDockState(threadsById(threads).get(threadId))),
+  )
+  const [dismissedIds, setDismissedIds] = useState<readonly string[]>([])
+  useRevivedPlan(threadId)
+
+  return useMemo(() => {
+    const planId = todoDockState?.sourceItemId
+    const tokens = [
+      goalDockState && `goal:${goalDockState.sourceItemId}`,
+      planId && `todo:${planId}:${docksPlacement}:${todoDockCollapsed ? 'collapsed' : 'expanded'}`,
+    ]
+    return {
+      docksPlacement,
+      todoDockCollapsed,
+      todoDockState,
+      goalDockState,
+      errorDockStates: withStatusError(itemErrors, statusError).filter(
+        ({ sourceItemId }) => !dismissedIds.includes(sourceItemId),
+      ),
+      hiddenRuntimeItemId: planId,
+      dockLayoutToken: tokens.filter(Boolean).join('|') || undefined,
+      onGoalDockDismiss: () => dismissThreadGoal(threadId),
+      onDismissError: (sourceItemId) => setDismissedIds((ids) => [...ids, sourceItemId]),
+      onTodoDockCollapsedChange: (collapsed) => useTodoDockStore.getState().setCollapsed(threadId, collapsed),
+      onTodoDockRetire: () => useTodoDockStore.getState().retire(threadId, planId),
+    }
+  }, [
+    threadId,
+    docksPlacement,
+    todoDockCollapsed,
+    todoDockState,
+    goalDockState,
+    itemErrors,
+    statusError,
+    dismissedIds,
+  ])
+}
+
+export function dismissThreadGoal(threadId: string): void {
+  const item = selectThreadGoalItem(useAppStore.getState(), threadId)
+  if (item) useGoalDockDismissStore.getState().dismiss(threadId, item)
+}
+
+/** A plan that the user took off the dock comes back when the agent changes it. */
+function useRevivedPlan(threadId: string): void {
+  const retiredId = useTodoDockStore((state) => state.byThreadId[threadId]?.retiredSourceItemId)
+  useEffect(() => {
+    if (!retiredId) return
+    // By content: reading the history again makes new objects of the same plan.
+    const read = () => useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[retiredId]
+    let seen = read()
+    return useAppStore.subscribe(() => {
+      const item = read()
+      if (!item || item === seen) return
+      const hasChanged =
+        seen !== undefined && !isSameData([seen.payload, seen.streams], [item.payload, item.streams])
+      seen = item
+      if (hasChanged) useTodoDockStore.getState().retire(threadId)
+    })
+  }, [threadId, retiredId])
+}

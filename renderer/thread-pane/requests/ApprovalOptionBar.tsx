@@ -1,0 +1,102 @@
+import { type ReactNode, useId } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useOverflowTooltip } from '../docks/kit/useOverflowTooltip.ts'
+import { handleOptionKeys, optionShortcut } from './formKit/handleOptionKeys.ts'
+import { OptionTooltipText } from './formKit/QuestionOptionList.tsx'
+import { isDecliningOption, suggestedOption } from './requestReaders.ts'
+import type { RequestOption } from './types.ts'
+
+type Props = {
+  options: readonly RequestOption[]
+  isDisabled: boolean
+  leadingActions?: ReactNode
+  /** For long labels: a column where the dock is narrow. */
+  stacksWhenNarrow?: boolean
+  onChoose: (optionId: string) => void
+}
+
+export function ApprovalOptionBar({
+  options,
+  isDisabled,
+  leadingActions,
+  stacksWhenNarrow,
+  onChoose,
+}: Props) {
+  if (options.length === 0) return null
+  const suggested = suggestedOption(options)
+  const stacked = stacksWhenNarrow
+    ? '@max-[44rem]/request:flex-col @max-[44rem]/request:flex-nowrap @max-[44rem]/request:*:w-full @max-[44rem]/request:*:max-w-none @max-[44rem]/request:*:justify-start'
+    : ''
+  return (
+    <div
+      role="group"
+      aria-label={t('Answers')}
+      className={`-m-1 flex max-h-[35vh] flex-wrap items-center justify-end gap-1.5 overflow-y-auto p-1 ${stacked}`}
+      onKeyDownCapture={(event) =>
+        !isDisabled && handleOptionKeys(event, event.currentTarget, '[data-approval-option]')
+      }
+    >
+      {leadingActions}
+      {options.map((option, index) => (
+        <ApprovalOptionButton
+          key={option.optionId}
+          option={option}
+          index={index}
+          isSuggested={option === suggested}
+          isDisabled={isDisabled}
+          onChoose={onChoose}
+        />
+      ))}
+    </div>
+  )
+}
+
+function ApprovalOptionButton(
+  props: Pick<Props, 'isDisabled' | 'onChoose'> & {
+    option: RequestOption
+    index: number
+    isSuggested: boolean
+  },
+) {
+  const { option, index, isSuggested, isDisabled, onChoose } = props
+  const { optionId, label, description } = option
+  const descriptionId = useId()
+  const { labelRef, labelOverflows, tooltipProps } = useOverflowTooltip(Boolean(description))
+  const declines = isDecliningOption(option)
+  return (
+    <Tooltip
+      content={<OptionTooltipText label={labelOverflows && label} description={description} />}
+      delay={400}
+      className="max-w-md"
+      {...tooltipProps}
+    >
+      <Button
+        data-approval-option
+        data-suggested={isSuggested || undefined}
+        variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
+        className={`max-w-[min(28rem,100%)] shrink-0 gap-1.5 pl-1.5 ${declines ? 'text-muted' : ''}`}
+        isDisabled={isDisabled}
+        aria-describedby={description ? descriptionId : undefined}
+        render={(button) => <button {...button} aria-keyshortcuts={optionShortcut(index)} />}
+        onPress={() => onChoose(optionId)}
+      >
+        <span
+          aria-hidden
+          className="grid size-4 shrink-0 place-items-center rounded-sm border border-current/30 text-2xs tabular-nums"
+        >
+          {index + 1}
+        </span>
+        <span ref={labelRef} className="truncate">
+          {label}
+        </span>
+        {description && (
+          <span id={descriptionId} hidden>
+            {description}
+          </span>
+        )}
+      </Button>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,92 @@
+import { useMemo, useRef, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { projectThreadReplyForms } from '../../threads/projection/projectThreadReplyForms.ts'
+import { buildQuestionAnswerRecord, type ReplyForm } from '../../threads/projection/replyForms.ts'
+import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
+import { showSendFailure } from '../compose/showSendFailure.ts'
+import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
+import { QuestionForm } from './questions/QuestionForm.tsx'
+import { useQuestionFormController } from './questions/useQuestionFormController.ts'
+import { parseUserInputQuestions } from './questions/userInputForm.ts'
+
+/** The newest of the agent's open questions. An older form follows when that is answered. */
+export function MessageReplies({ threadId }: { threadId: string }) {
+  const [itemId = '', replyState] = useAppStore(
+    useShallow((state) => {
+      const { pendingIds, replyStates } = projectThreadReplyForms(state, threadId)
+      const newest = pendingIds.at(-1)
+      return [newest, newest && replyStates.get(newest)]
+    }),
+  )
+  const form = useRuntimeItem(threadId, itemId)?.payload.replyForm as ReplyForm | undefined
+  return (
+    form && (
+      <MessageReplyForm
+        key={itemId}
+        threadId={threadId}
+        itemId={itemId}
+        form={form}
+        isReplied={Boolean(replyState)}
+      />
+    )
+  )
+}
+
+/** Stays mounted while its reply is on the way: one that fails finds the answers as they were. */
+function MessageReplyForm(props: { threadId: string; itemId: string; form: ReplyForm; isReplied: boolean }) {
+  const { threadId, itemId, form } = props
+  const thread = useThread(threadId)
+  const questions = useMemo(
+    () =>
+      parseUserInputQuestions(
+        form.questions.map((question) => ({ ...question, header: question.question })),
+        'question',
+      ),
+    [form],
+  )
+  const controller = useQuestionFormController({ questions })
+  const [phase, setPhase] = useState<'open' | 'sending' | 'sent'>('open')
+  const isSending = useRef(false)
+  if (questions.length === 0 || phase === 'sent' || props.isReplied) return null
+
+  async function send(response: unknown) {
+    const given = questions.map(({ id }) => valueAtPath(response, ['answers', id]))
+    const answers = given.map((answer) => (typeof answer === 'string' ? answer.trim() : ''))
+    if (isSending.current || answers.includes('')) return
+    isSending.current = true
+    setPhase('sending')
+    const prompt = questions.map(({ question }, index) => `${question}\n${answers[index]}`).join('\n\n')
+    const questionAnswer = { ...buildQuestionAnswerRecord(form, answers), sourceItemId: itemId }
+    try {
+      await sendPromptToThread(threadId, prompt, undefined, { questionAnswer })
+      setPhase('sent')
+    } catch (error) {
+      setPhase(isOutcomeUncertainError(error) ? 'sent' : 'open')
+      showSendFailure(error)
+    } finally {
+      isSending.current = false
+    }
+  }
+
+  const isAvailable =
+    thread && !thread.archived && (thread.status !== 'inactive' || thread.canResumeWithConfig)
+  return (
+    <ThreadDock ariaLabel={t('Questions of the agent')}>
+      <div data-message-reply-form className="p-3">
+        <QuestionForm
+          wrapsLabels
+          controller={controller}
+          isDisabled={!isAvailable || phase === 'sending'}
+          isPending={phase === 'sending'}
+          onSubmit={(response) => void send(response)}
+        />
+      </div>
+    </ThreadDock>
+  )
+}

@@ -1,0 +1,115 @@
+import { ClipboardList, FileText, MessageSquareText } from 'lucide-react'
+import { lazy, Suspense, useState } from 'react'
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { MarkdownOrPlainText } from '../../timeline/markdown/MarkdownOrPlainText.tsx'
+import { ThreadDockCountBadge } from '../docks/kit/ThreadDockHeader.tsx'
+import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
+import { usePlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
+import { RequestBlock } from './RequestBlock.tsx'
+import { isModeChangingPlanAnswer, planFeedbackOption, type ReadRequest } from './requestReaders.ts'
+
+const PlanReview = lazy(async () => ({ default: (await import('./planReview/PlanReview.tsx')).PlanReview }))
+
+export type PlanApprovalActions = {
+  /** Before the answer is sent, and not undone when that fails. */
+  onPlanApproved?: (optionId: string) => void
+  onOpenPlanFile?: ((path: string) => void) | undefined
+  onSubmitPlanFeedback?: (prompt: string) => Promise<void>
+}
+
+type Props = PlanApprovalActions & {
+  threadId: string
+  requestId: string
+  request: ReadRequest & { kind: 'plan' }
+  isDisabled: boolean
+  /** Answers whether the host took the answer. */
+  onChoose: (optionId: string) => Promise<boolean>
+}
+
+export function PlanApproval(props: Props) {
+  const { threadId, request, isDisabled, onChoose, onOpenPlanFile, onSubmitPlanFeedback } = props
+  const { plan, planFilePath } = request
+  const review = usePlanReviewNotes(threadId, props.requestId)
+  const [isReviewing, setIsReviewing] = useState(false)
+  const feedbackOption = planFeedbackOption(request)
+
+  function handleChoose(optionId: string) {
+    if (isModeChangingPlanAnswer(optionId)) props.onPlanApproved?.(optionId)
+    void onChoose(optionId)
+  }
+
+  async function sendFeedback(prompt: string) {
+    setIsReviewing(false)
+    if (!feedbackOption || !(await onChoose(feedbackOption.optionId))) return
+    try {
+      await onSubmitPlanFeedback?.(prompt)
+    } catch (error) {
+      if (isOutcomeUncertainError(error)) return
+      useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content: prompt }])
+      showFailure(error)
+    }
+  }
+
+  const details = (plan || planFilePath) && (
+    <>
+      {plan && <MarkdownOrPlainText text={plan} />}
+      {planFilePath && <p className="font-mono wrap-anywhere text-muted">{planFilePath}</p>}
+    </>
+  )
+  const leadingActions = (
+    <>
+      {onSubmitPlanFeedback && feedbackOption && plan && (
+        <Button
+          variant="ghost"
+          className="mr-auto shrink-0"
+          isDisabled={isDisabled}
+          onPress={() => setIsReviewing(true)}
+        >
+          <MessageSquareText />
+          {t('Review the plan')}
+          {review.notes.length > 0 && <ThreadDockCountBadge>{review.notes.length}</ThreadDockCountBadge>}
+        </Button>
+      )}
+      {planFilePath && onOpenPlanFile && (
+        <Button
+          variant="ghost"
+          className="shrink-0"
+          isDisabled={isDisabled}
+          onPress={() => onOpenPlanFile(planFilePath)}
+        >
+          <FileText />
+          {t('Open the plan file')}
+        </Button>
+      )}
+    </>
+  )
+  return (
+    <RequestBlock icon={ClipboardList} summary={request.summary} details={details}>
+      <ApprovalOptionBar
+        options={request.options}
+        isDisabled={isDisabled}
+        leadingActions={leadingActions}
+        stacksWhenNarrow
+        onChoose={handleChoose}
+      />
+      {isReviewing && (
+        <Suspense>
+          <PlanReview
+            plan={plan}
+            isDisabled={isDisabled}
+            notes={review.notes}
+            overall={review.overall}
+            onNotesChange={review.setNotes}
+            onOverallChange={review.setOverall}
+            onClose={() => setIsReviewing(false)}
+            onSubmit={(prompt) => void sendFeedback(prompt)}
+          />
+        </Suspense>
+      )}
+    </RequestBlock>
+  )
+}

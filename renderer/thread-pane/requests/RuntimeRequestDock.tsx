@@ -1,0 +1,199 @@
+import { CircleHelp, ShieldAlert } from 'lucide-react'
+import { type ReactNode, useId, useMemo, useState } from 'react'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
+import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
+import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
+import { QuestionFormFooter, QuestionFormShell } from './formKit/QuestionFormShell.tsx'
+import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
+import { toggled } from './formKit/toggled.ts'
+import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
+import { clearPlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
+import { QuestionForm } from './questions/QuestionForm.tsx'
+import { useQuestionFormController } from './questions/useQuestionFormController.ts'
+import type { UserInputForm } from './questions/userInputForm.ts'
+import { RequestBlock } from './RequestBlock.tsx'
+import { PermissionDetailsView, RawDetails, ToolRequestDetails } from './requestDetails.tsx'
+import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
+import { outcomeOfOption, type ReadRequest, readRequest, type RequestWithOptions } from './requestReaders.ts'
+import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
+
+export type RuntimeRequestDockProps = PlanApprovalActions & {
+  threadId: string
+  request: RuntimeRequest
+  agentLabel?: string | undefined
+  /** Gives the focus back to the composer: on Escape, and with the answer. */
+  onLeave?: () => void
+}
+
+/** What the agent waits for, and the means to answer. Key it by the request's id. */
+export function RuntimeRequestDock({
+  threadId,
+  request,
+  agentLabel,
+  onLeave,
+  ...planActions
+}: RuntimeRequestDockProps) {
+  const read = useMemo(() => readRequest(request), [request])
+  const pendingOutcome = usePendingRequestOutcome(threadId, request)
+  const isDisabled = pendingOutcome !== undefined
+
+  /** Whether the host took the answer. */
+  async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {
+    // The control that has the focus is about to be disabled, and then to go.
+    if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
+    try {
+      const isSent = await answerRequest(threadId, request, response, outcome)
+      if (isSent) clearPlanReviewNotes(threadId, request.requestId)
+      return isSent
+    } catch (error) {
+      showFailure(error)
+      return false
+    }
+  }
+
+  const form: RequestFormProps = {
+    isDisabled,
+    isPending: pendingOutcome === 'answered',
+    onSubmit: (response, outcome) => void resolve(response, outcome),
+  }
+
+  function choose(asked: RequestWithOptions, ...optionIds: string[]) {
+    const [optionId] = optionIds
+    if (optionId === undefined) return Promise.resolve(false)
+    return resolve({ optionId, ...(optionIds.length > 1 && { optionIds }) }, outcomeOfOption(asked, optionId))
+  }
+
+  function renderRequest(): ReactNode {
+    switch (read.kind) {
+      case 'elicitation':
+        return <ElicitationForm params={read.params} {...form} />
+      case 'questions':
+        return <AgentQuestions form={read.form} {...form} />
+      case 'choice':
+        return (
+          <>
+            <RequestBlock
+              icon={CircleHelp}
+              summary={read.summary}
+              lead={t('{agentLead} needs your answer to go on.', { agentLead: agentLabel ?? t('The agent') })}
+            />
+            <RequestOptionsForm
+              {...read}
+              isDisabled={isDisabled}
+              onSubmit={(ids) => void choose(read, ...ids)}
+            />
+          </>
+        )
+      case 'plan':
+        return (
+          <PlanApproval
+            threadId={threadId}
+            requestId={request.requestId}
+            request={read}
+            isDisabled={isDisabled}
+            onChoose={(optionId) => choose(read, optionId)}
+            {...planActions}
+          />
+        )
+      case 'permission':
+        return (
+          <RequestBlock
+            icon={ShieldAlert}
+            iconClassName="text-warning"
+            summary={read.summary}
+            details={permissionDetails(threadId, read)}
+          >
+            <ApprovalOptionBar
+              options={read.options}
+              isDisabled={isDisabled}
+              onChoose={(id) => void choose(read, id)}
+            />
+          </RequestBlock>
+        )
+    }
+  }
+
+  return (
+    <ThreadDock ariaLabel={t('Request of the agent')}>
+      <div
+        role="presentation"
+        data-runtime-request
+        className="@container/request flex flex-col gap-2 p-3"
+        onKeyDown={({ key, currentTarget, target }) =>
+          key === 'Escape' && currentTarget.contains(target as Node) && onLeave?.()
+        }
+      >
+        {renderRequest()}
+        {isDisabled && (
+          <p role="status" className="appears-late flex items-center gap-2 text-muted">
+            <PixelLoader size="xxs" />
+            {t('Sending your answer')}
+          </p>
+        )}
+      </div>
+    </ThreadDock>
+  )
+}
+
+function permissionDetails(
+  threadId: string,
+  { tool, permission, raw, summary }: ReadRequest & { kind: 'permission' },
+) {
+  if (tool) return <ToolRequestDetails threadId={threadId} tool={tool} summary={summary} />
+  if (permission) return <PermissionDetailsView details={permission} />
+  return raw && <RawDetails text={raw} />
+}
+
+function AgentQuestions({ form, ...props }: RequestFormProps & { form: UserInputForm }) {
+  const controller = useQuestionFormController(form)
+  return (
+    <QuestionForm
+      controller={controller}
+      onDecline={() => props.onSubmit({ action: 'cancel' }, 'cancelled')}
+      {...props}
+    />
+  )
+}
+
+function RequestOptionsForm(props: {
+  options: readonly RequestOption[]
+  multiSelect: boolean
+  isDisabled: boolean
+  onSubmit: (optionIds: readonly string[]) => void
+}) {
+  const { options, multiSelect, isDisabled, onSubmit } = props
+  const formId = useId()
+  const [chosen, setChosen] = useState<readonly string[]>([])
+  return (
+    <QuestionFormShell
+      formId={formId}
+      activeStepId="options"
+      isLastStep
+      isDisabled={isDisabled}
+      onSubmit={() => onSubmit(chosen)}
+      footer={
+        multiSelect && (
+          <QuestionFormFooter
+            formId={formId}
+            isLastStep
+            canSubmit={chosen.length > 0}
+            isDisabled={isDisabled}
+          />
+        )
+      }
+    >
+      <QuestionOptionList
+        label={t('Options')}
+        options={options}
+        value={chosen}
+        multiSelect={multiSelect}
+        isDisabled={isDisabled}
+        onChoose={(optionId) => (multiSelect ? setChosen(toggled(chosen, optionId)) : onSubmit([optionId]))}
+      />
+    </QuestionFormShell>
+  )
+}

@@ -1,0 +1,131 @@
+import { ClipboardPen, ExternalLink as ExternalLinkIcon } from 'lucide-react'
+import { useId, useState } from 'react'
+import { t } from '../../../frame/text/t.ts'
+import { ExternalLink } from '../formKit/ExternalLink.tsx'
+import { QuestionFormHeader, QuestionStepTabs } from '../formKit/QuestionFormHeader.tsx'
+import { QuestionFormFooter, QuestionFormShell } from '../formKit/QuestionFormShell.tsx'
+import type { RequestFormProps } from '../types.ts'
+import { ElicitationFieldControl } from './ElicitationFieldControl.tsx'
+import {
+  buildElicitationAccept,
+  type ElicitationValue,
+  type ElicitationValues,
+  initialElicitationValues,
+  isElicitationValueValid,
+  isEmptyValue,
+} from './elicitationFields.ts'
+import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
+
+export function ElicitationForm({
+  params,
+  isDisabled,
+  isPending,
+  onSubmit,
+}: RequestFormProps & { params: ElicitationParams }) {
+  const formId = useId()
+  const { message, sourceText } = params
+  const fields = params.mode === 'form' ? params.fields : []
+  const [values, setValues] = useState(() => initialElicitationValues(fields))
+  const [activeIndex, setActiveIndex] = useState(0)
+  const active = fields[activeIndex]
+  const isLastStep = activeIndex >= fields.length - 1
+  const areValid = (given: ElicitationValues) =>
+    fields.every((field) => isElicitationValueValid(field, given[field.key]))
+  const canAdvance = !active || isElicitationValueValid(active, values[active.key])
+  const advance = () => setActiveIndex(Math.min(activeIndex + 1, fields.length - 1))
+
+  function submit(given: ElicitationValues) {
+    if (!isDisabled && areValid(given)) onSubmit(buildElicitationAccept(params, given), 'answered')
+  }
+
+  function handleChoice(value: ElicitationValue, submits: boolean) {
+    if (!active) return
+    const next = { ...values, [active.key]: value }
+    setValues(next)
+    if (!isElicitationValueValid(active, value)) return
+    if (submits && isLastStep) submit(next)
+    else advance()
+  }
+
+  const title = active?.label ?? message
+  const isMessageShown = !message || message === title || message === active?.description
+  const steps = fields.map((field) => ({
+    id: field.key,
+    label: field.label,
+    answered: !isEmptyValue(values[field.key]) && isElicitationValueValid(field, values[field.key]),
+  }))
+  const links = params.mode === 'url' ? [{ url: params.url, title: t('Open the link') }] : params.links
+  return (
+    <QuestionFormShell
+      formId={formId}
+      activeStepId={active?.key ?? ''}
+      isLastStep={isLastStep}
+      canAdvance={canAdvance}
+      isDisabled={isDisabled}
+      onAdvance={advance}
+      onSubmit={() => submit(values)}
+      header={
+        <QuestionFormHeader
+          icon={ClipboardPen}
+          eyebrow={isMessageShown ? sourceText : `${sourceText} · ${message}`}
+          title={title}
+          description={active?.description}
+          isRequired={active?.isRequired}
+          hint={active?.type === 'array' && t('Choose all that apply.')}
+          tabs={
+            steps.length > 1 && (
+              <QuestionStepTabs
+                steps={steps}
+                activeIndex={activeIndex}
+                isDisabled={isDisabled}
+                onSelect={setActiveIndex}
+              />
+            )
+          }
+        />
+      }
+      footer={
+        <QuestionFormFooter
+          formId={formId}
+          isLastStep={isLastStep && params.mode === 'form'}
+          canSubmit={isLastStep ? areValid(values) : canAdvance}
+          isDisabled={isDisabled}
+          isPending={isPending}
+          onSubmitEarly={!isLastStep && areValid(values) ? () => submit(values) : undefined}
+          onDecline={() => onSubmit({ action: 'decline' }, 'declined')}
+        />
+      }
+    >
+      {links.map((link) => (
+        <Link key={link.url} {...link} />
+      ))}
+      {active && (
+        <ElicitationFieldControl
+          key={active.key}
+          formId={formId}
+          field={active}
+          value={values[active.key] ?? ''}
+          isDisabled={isDisabled}
+          onChange={(value) => setValues({ ...values, [active.key]: value })}
+          onChoice={handleChoice}
+        />
+      )}
+    </QuestionFormShell>
+  )
+}
+
+/** The title is the asker's word. The address says where it really goes. */
+function Link({ url, title }: ElicitationLink) {
+  return (
+    <div className="flex flex-col items-start pl-6">
+      <ExternalLink
+        href={url}
+        className="flex min-h-row items-center gap-1.5 rounded-sm text-sm underline outline-focus focus-visible:outline-2"
+      >
+        {title}
+        <ExternalLinkIcon aria-hidden className="size-3.5 shrink-0" />
+      </ExternalLink>
+      <span className="max-h-16 overflow-y-auto font-mono wrap-anywhere text-muted">{new URL(url).href}</span>
+    </div>
+  )
+}

@@ -1,0 +1,68 @@
+import { Plus, X } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
+import { isComposing, stopKey } from './handleOptionKeys.ts'
+import { OPTION_INPUT_CLASS, OPTION_ROW_CLASS, QuestionOptionMarker } from './QuestionOptionList.tsx'
+
+type Props = {
+  values: readonly string[]
+  isDisabled: boolean
+  isAtLimit: boolean
+  onChange: (values: string[]) => void
+}
+
+/** What the user adds to the listed choices of a multiple choice. */
+export function CustomValuesEditor({ values, isDisabled, isAtLimit, onChange }: Props) {
+  const [text, setText] = useState('')
+  const value = text.trim()
+  const isClosed = isDisabled || isAtLimit
+  function add() {
+    if (!value || isClosed) return
+    if (!values.includes(value)) onChange([...values, value])
+    setText('')
+  }
+  return (
+    <div className="flex flex-col gap-px">
+      {values.map((each) => (
+        <div key={each} className={`${OPTION_ROW_CLASS} bg-default-soft`}>
+          <QuestionOptionMarker isActive />
+          <span className="min-w-0 flex-1 wrap-anywhere">{each}</span>
+          <ThreadDockIconButton
+            compact
+            label={t('Remove {value}', { value: each })}
+            isDisabled={isDisabled}
+            onPress={() => onChange(values.filter((other) => other !== each))}
+          >
+            <X />
+          </ThreadDockIconButton>
+        </div>
+      ))}
+      <div className={`${OPTION_ROW_CLASS} py-0 has-[input:focus]:outline-2`}>
+        <QuestionOptionMarker>
+          <Plus className="size-3" />
+        </QuestionOptionMarker>
+        <input
+          data-question-enter-local
+          aria-label={t('Add a value')}
+          placeholder={t('Add a value')}
+          className={OPTION_INPUT_CLASS}
+          disabled={isClosed}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || isComposing(event)) return
+            stopKey(event)
+            add()
+          }}
+        />
+        {value && (
+          <Button size="sm" variant="ghost" isDisabled={isClosed} onPress={add}>
+            {t('Add')}
+          </Button>
+        )}
+      </div>
+    </div>
+  )
+}

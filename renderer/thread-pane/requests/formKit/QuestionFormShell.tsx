@@ -1,0 +1,126 @@
+import { ArrowRight } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { handleOptionKeys, hasModifier, isComposing, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
+
+type Props = {
+  formId: string
+  activeStepId: string
+  isLastStep: boolean
+  canAdvance?: boolean
+  isDisabled: boolean
+  onAdvance?: () => void
+  onSubmit: () => void
+  header?: ReactNode
+  footer?: ReactNode
+  children: ReactNode
+}
+
+const FIRST_CONTROL = '[data-question-step] :is(button, input, textarea):enabled:not([tabindex="-1"])'
+
+/** A form of one step at a time: digits choose, Enter moves on or submits. */
+export function QuestionFormShell(props: Props) {
+  const { formId, activeStepId, isLastStep, canAdvance, isDisabled } = props
+  const form = useRef<HTMLFormElement>(null)
+  const shownStepId = useRef(activeStepId)
+  useLayoutEffect(() => {
+    if (shownStepId.current === activeStepId) return
+    shownStepId.current = activeStepId
+    if (!document.activeElement?.closest('[role=tablist]'))
+      form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
+  }, [activeStepId])
+
+  function advanceOrSubmit() {
+    if (isDisabled) return
+    if (isLastStep) props.onSubmit()
+    else if (canAdvance) props.onAdvance?.()
+  }
+
+  function handleKeyDown(event: KeyboardEvent<HTMLFormElement>) {
+    const target = event.target as Element
+    const isForTabs = target.closest('[role=tablist]') && (event.key === 'Home' || event.key === 'End')
+    if (!isDisabled && !isForTabs && handleOptionKeys(event, event.currentTarget, QUESTION_OPTION)) return
+    if (event.key !== 'Enter' || isComposing(event) || target.closest('[data-question-enter-local]')) return
+    if (hasModifier(event)) {
+      if (event.shiftKey && target.matches('textarea')) event.stopPropagation()
+      else stopKey(event)
+    } else if (!target.closest('a, button:not([type=submit])')) {
+      stopKey(event)
+      advanceOrSubmit()
+    }
+  }
+
+  return (
+    <form
+      ref={form}
+      id={formId}
+      noValidate
+      className="flex flex-col gap-2"
+      onKeyDownCapture={handleKeyDown}
+      onSubmit={(event) => {
+        event.preventDefault()
+        advanceOrSubmit()
+      }}
+    >
+      {props.header}
+      {props.children}
+      {props.footer}
+    </form>
+  )
+}
+
+export function QuestionFormFooter(props: {
+  formId: string
+  isLastStep: boolean
+  canSubmit: boolean
+  isDisabled: boolean
+  isPending?: boolean
+  /** Given once the steps that are left need no answer. */
+  onSubmitEarly?: (() => void) | undefined
+  onDecline?: (() => void) | undefined
+}) {
+  const { formId, isLastStep, canSubmit, isDisabled, isPending, onSubmitEarly, onDecline } = props
+  const submitsEarly = !isLastStep && onSubmitEarly !== undefined
+  const primary = (
+    <Button
+      type="submit"
+      form={formId}
+      isDisabled={isDisabled || !canSubmit}
+      isPending={isPending && !submitsEarly}
+    >
+      {isLastStep ? t('Submit') : t('Next')}
+      {!isLastStep && <ArrowRight />}
+    </Button>
+  )
+  const reason = isLastStep ? t('Answer everything that is required first') : t('Answer this step first')
+  return (
+    <div className="flex items-center justify-end gap-1.5">
+      {onDecline && (
+        <Button variant="ghost" className="text-muted" isDisabled={isDisabled} onPress={onDecline}>
+          {t('Decline')}
+        </Button>
+      )}
+      {submitsEarly && (
+        <Button variant="secondary" isDisabled={isDisabled} isPending={isPending} onPress={onSubmitEarly}>
+          {t('Submit')}
+        </Button>
+      )}
+      {canSubmit || isDisabled ? (
+        primary
+      ) : (
+        <Tooltip content={reason} delay={0}>
+          <span
+            role="group"
+            tabIndex={0}
+            aria-label={reason}
+            className="flex rounded-md outline-focus focus-visible:outline-2"
+          >
+            {primary}
+          </span>
+        </Tooltip>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,179 @@
+import { Check } from 'lucide-react'
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
+import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { useOverflowTooltip } from '../../docks/kit/useOverflowTooltip.ts'
+import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
+
+export type QuestionOption = { optionId: string; label: string; description?: string | undefined }
+
+export const OPTION_ROW_CLASS =
+  'flex min-h-row w-full min-w-0 shrink-0 items-center gap-2 rounded-md px-1.5 py-1 text-left text-sm -outline-offset-2 outline-focus'
+export const OPTION_INPUT_CLASS = 'min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted'
+
+type CustomAnswer = Omit<ComponentProps<'input'>, 'value' | 'onChange'> & {
+  value: string
+  onChange: (text: string) => void
+}
+
+type Props = {
+  label: string
+  options: readonly QuestionOption[]
+  value: string | readonly string[]
+  multiSelect?: boolean
+  isDisabled: boolean
+  /** `submits` when Enter made a single choice. */
+  onChoose: (optionId: string, submits: boolean) => void
+  customAnswer?: CustomAnswer | undefined
+  describedBy?: string | undefined
+  isInvalid?: boolean
+  isRequired?: boolean
+  wrapsLabels?: boolean | undefined
+}
+
+export function QuestionOptionList(props: Props) {
+  const { options, value, multiSelect = false, isDisabled, onChoose, customAnswer } = props
+  const selected = [value].flat()
+  const tabStop = options.find(({ optionId }) => selected.includes(optionId)) ?? options[0]
+  function handleKeyDown(event: KeyboardEvent, optionId: string) {
+    if (event.key !== 'Enter' || hasModifier(event)) return
+    stopKey(event)
+    // A held key must not answer the next question as well.
+    if (!event.repeat) onChoose(optionId, !multiSelect)
+  }
+  return (
+    <div className="flex flex-col gap-px">
+      {options.length > 0 && (
+        <div
+          role="listbox"
+          aria-label={props.label}
+          aria-multiselectable={multiSelect}
+          aria-invalid={props.isInvalid}
+          aria-required={props.isRequired}
+          aria-describedby={props.describedBy}
+          className="flex max-h-[35vh] flex-col gap-px overflow-y-auto overscroll-contain"
+        >
+          {options.map((option, index) => (
+            <QuestionOptionRow
+              key={option.optionId}
+              index={index}
+              option={option}
+              isSelected={selected.includes(option.optionId)}
+              wrapsLabel={props.wrapsLabels}
+              disabled={isDisabled}
+              tabIndex={option === tabStop ? 0 : -1}
+              onClick={() => onChoose(option.optionId, false)}
+              onKeyDown={(event) => handleKeyDown(event, option.optionId)}
+            />
+          ))}
+        </div>
+      )}
+      {customAnswer && <CustomAnswerRow index={options.length} disabled={isDisabled} {...customAnswer} />}
+    </div>
+  )
+}
+
+type RowProps = ComponentProps<'button'> & {
+  index: number
+  option: QuestionOption
+  isSelected: boolean
+  wrapsLabel: boolean | undefined
+}
+
+function QuestionOptionRow({
+  index,
+  option: { label, description },
+  isSelected,
+  wrapsLabel,
+  ...button
+}: RowProps) {
+  const { labelRef, tooltipProps } = useOverflowTooltip(Boolean(description))
+  const row = (
+    <button
+      {...button}
+      type="button"
+      role="option"
+      data-question-option
+      aria-selected={isSelected}
+      aria-keyshortcuts={optionShortcut(index)}
+      className={`${OPTION_ROW_CLASS} hover:bg-default-soft focus-visible:outline-2 disabled:opacity-45 aria-selected:bg-default-soft`}
+    >
+      <QuestionOptionMarker isActive={isSelected}>{index + 1}</QuestionOptionMarker>
+      <span className="flex min-w-0 flex-col">
+        <span ref={labelRef} className={wrapsLabel ? 'wrap-anywhere' : 'truncate'}>
+          {label}
+        </span>
+        {description && <span className="line-clamp-2 text-xs text-muted">{description}</span>}
+      </span>
+    </button>
+  )
+  if (wrapsLabel && !description) return row
+  return (
+    <Tooltip
+      content={<OptionTooltipText label={label} description={description} />}
+      delay={400}
+      placement="top start"
+      className="max-w-md"
+      {...tooltipProps}
+    >
+      {row}
+    </Tooltip>
+  )
+}
+
+export function OptionTooltipText({
+  label,
+  description,
+}: {
+  label: string | false
+  description: string | undefined
+}) {
+  return (
+    <>
+      {label && <span className="block font-medium">{label}</span>}
+      {description}
+    </>
+  )
+}
+
+function CustomAnswerRow({
+  index,
+  value,
+  onChange,
+  placeholder,
+  ...input
+}: CustomAnswer & { index: number }) {
+  return (
+    <label className={`${OPTION_ROW_CLASS} cursor-text focus-within:outline-2`}>
+      <QuestionOptionMarker isActive={value.trim() !== ''}>{index + 1}</QuestionOptionMarker>
+      <input
+        {...input}
+        data-question-option
+        aria-keyshortcuts={optionShortcut(index)}
+        autoComplete="off"
+        className={OPTION_INPUT_CLASS}
+        placeholder={placeholder ?? t('Type your own answer')}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </label>
+  )
+}
+
+export function QuestionOptionMarker({
+  isActive = false,
+  children,
+}: {
+  isActive?: boolean
+  children?: ReactNode
+}) {
+  const tone = isActive ? 'bg-accent text-accent-foreground' : 'border border-border text-muted'
+  return (
+    <span
+      aria-hidden
+      className={`grid size-4.5 shrink-0 place-items-center rounded-sm text-2xs tabular-nums ${tone}`}
+    >
+      {isActive ? <Check className="size-3 stroke-2!" /> : children}
+    </span>
+  )
+}

@@ -1,0 +1,49 @@
+import type { KeyboardEvent } from 'react'
+
+export const QUESTION_OPTION = '[data-question-option]'
+
+const TEXT_ENTRY =
+  'textarea, input:not([type=checkbox], [type=radio]), [contenteditable]:not([contenteditable=false])'
+
+/** Digits press the element with that number; arrows, Home and End move among them. Typing is never taken over. */
+export function handleOptionKeys(event: KeyboardEvent, container: Element, selector: string): boolean {
+  const { key } = event
+  if (hasModifier(event) || isComposing(event)) return false
+  const isArrow = key === 'ArrowUp' || key === 'ArrowDown'
+  const target = event.target as Element
+  if (target.matches(TEXT_ENTRY) && !(isArrow && target.matches(`input${QUESTION_OPTION}`))) return false
+
+  const all = [...container.querySelectorAll<HTMLElement>(selector)]
+  const enabled = all.filter((element) => !element.matches(':disabled'))
+  const isDigit = /^[1-9]$/.test(key)
+  const next = isDigit ? all[Number(key) - 1] : neighbour(enabled, key)
+  if (!next || !enabled.includes(next)) return false
+  stopKey(event)
+  if (isDigit && event.repeat) return true
+  next.focus()
+  if (isDigit) next.click()
+  return true
+}
+
+function neighbour(elements: readonly HTMLElement[], key: string): HTMLElement | undefined {
+  const index = elements.findIndex((element) => element === document.activeElement)
+  if (key === 'Home') return elements[0]
+  if (key === 'End') return elements.at(-1)
+  if (key === 'ArrowDown') return elements[(index + 1) % elements.length]
+  return key === 'ArrowUp' ? elements.at(Math.max(index, 0) - 1) : undefined
+}
+
+export const optionShortcut = (index: number): string | undefined =>
+  index < 9 ? String(index + 1) : undefined
+
+export const hasModifier = (event: KeyboardEvent): boolean =>
+  event.altKey || event.ctrlKey || event.metaKey || event.shiftKey
+
+/** Safari tells the key that ends a composition only by its code. */
+export const isComposing = ({ nativeEvent }: KeyboardEvent): boolean =>
+  nativeEvent.isComposing || nativeEvent.keyCode === 229
+
+export function stopKey(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react'
+import type { PlanBlock } from './parsePlanMarkdownBlocks.ts'
+
+export function PlanLineView({ block }: { block: PlanBlock }) {
+  switch (block.kind) {
+    case 'blank':
+      return <span className="block h-lh" />
+    case 'rule':
+      return <span role="separator" className="my-[0.5lh] block border-t border-border" />
+    case 'heading':
+      return (
+        <span className={`block font-semibold ${['text-xl', 'text-lg'][block.level - 1] ?? ''}`}>
+          {inline(block.text)}
+        </span>
+      )
+    case 'list':
+      return (
+        <span className="flex gap-2" style={{ paddingLeft: `${block.indent * 1.25}rem` }}>
+          <span className="shrink-0 text-muted tabular-nums">{block.marker}</span>
+          <span className="min-w-0">{inline(block.text)}</span>
+        </span>
+      )
+    case 'quote':
+      return (
+        <span className="block min-h-lh border-l-2 border-border pl-3 text-muted">{inline(block.text)}</span>
+      )
+    case 'fence':
+      return <span className="font-mono text-xs text-muted">{block.text}</span>
+    case 'code':
+      return <span className="font-mono text-sm whitespace-pre-wrap">{block.text || ' '}</span>
+    case 'text':
+      return inline(block.text)
+  }
+}
+
+/** Code, bold and italics. A link stays as it is written: a press on a line selects it. */
+function inline(text: string): ReactNode[] {
+  return text.split(/(`[^`]+`|\*\*[^*]+\*\*|\*[^*\s][^*]*\*)/).map((part, index) => {
+    if (index % 2 === 0) return part
+    if (part.startsWith('`')) {
+      return (
+        <code key={index} className="rounded-sm bg-default-soft px-1 text-sm">
+          {part.slice(1, -1)}
+        </code>
+      )
+    }
+    return part.startsWith('**') ? (
+      <b key={index} className="font-semibold">
+        {inline(part.slice(2, -2))}
+      </b>
+    ) : (
+      <i key={index}>{part.slice(1, -1)}</i>
+    )
+  })
+}

@@ -1,0 +1,87 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import type { QuestionOption } from '../formKit/QuestionOptionList.tsx'
+
+export type UserInputQuestion = {
+  id: string
+  /** A short name, for its tab. */
+  header: string
+  question: string
+  isSecret: boolean
+  multiSelect: boolean
+  allowCustom?: true
+  options?: QuestionOption[]
+}
+
+export type UserInputForm = { questions: UserInputQuestion[]; responseShape?: unknown }
+
+/** By question: a text, an option's id, or the ids of a multiple choice. */
+export type Answers = Readonly<Record<string, string | readonly string[]>>
+/** By question: what the user typed instead of choosing. */
+export type CustomAnswers = Readonly<Record<string, string>>
+
+export function readUserInputForm(details: unknown): UserInputForm | undefined {
+  const form = isRecord(details) ? details.userInputForm : undefined
+  if (!isRecord(form)) return undefined
+  const { responseShape } = form
+  const questions = parseUserInputQuestions(
+    form.questions,
+    responseShape === LIST_SHAPE ? 'field' : 'question',
+  )
+  return questions.length > 0 ? { questions, responseShape } : undefined
+}
+
+/** A `field` has an id that names it; a `question` is named by its text. */
+export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'): UserInputQuestion[] {
+  if (!Array.isArray(raw)) return []
+  return raw.filter(isRecord).flatMap((entry) => {
+    const question = filled(entry.question)
+    if (!question) return []
+    const id = filled(entry.id) ?? question
+    const { options } = entry
+    return {
+      id,
+      question,
+      header: filled(entry.header) ?? (kind === 'question' ? question : id),
+      isSecret: entry.isSecret === true,
+      multiSelect: entry.multiSelect === true,
+      ...((entry.allowCustom === true || entry.custom === true) && { allowCustom: true }),
+      ...(Array.isArray(options) &&
+        options.length > 0 && { options: options.filter(isRecord).flatMap(parseOption) }),
+    }
+  })
+}
+
+function parseOption(option: Record<string, unknown>): QuestionOption[] {
+  const label = filled(option.label)
+  const description = filled(option.description)
+  return label
+    ? [{ optionId: filled(option.optionId) ?? label, label, ...(description && { description }) }]
+    : []
+}
+
+const filled = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
+
+export function isAnswered(
+  { id }: UserInputQuestion,
+  answers: Answers,
+  customAnswers: CustomAnswers,
+): boolean {
+  return [customAnswers[id] ?? '', answers[id] ?? ''].flat().some((text) => text.trim() !== '')
+}
+
+/** The provider that wants a list of texts for every question. */
+const LIST_SHAPE = 'codex-request-user-input'
+
+export function buildUserInputResponse(
+  { questions, responseShape }: UserInputForm,
+  answers: Answers,
+  customAnswers: CustomAnswers,
+  overrides: Answers = {},
+): { answers: Record<string, unknown> } {
+  const entries = questions.flatMap(({ id }): [string, unknown][] => {
+    const answer = overrides[id] ?? (customAnswers[id]?.trim() || answers[id])
+    if (responseShape === LIST_SHAPE) return [[id, { answers: answer ? [answer].flat() : [] }]]
+    return answer === undefined ? [] : [[id, answer]]
+  })
+  return { answers: Object.fromEntries(entries) }
+}

@@ -1,0 +1,82 @@
+import { Suspense } from 'react'
+import { DeferredInlineDiffView } from '../../frame/deferred/deferredFeatures.ts'
+import { t } from '../../frame/text/t.ts'
+import { editDiffText } from '../../threads/projection/diffs/editDiffText.ts'
+import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
+import {
+  detailsText,
+  isLongSummary,
+  type PermissionDetails,
+  type ToolDetails,
+  toolSubject,
+} from './requestReaders.ts'
+
+const CODE = 'font-mono wrap-anywhere whitespace-pre-wrap'
+
+/** The whole command, the diff, or else all that the tool was given. What the request lacks, the call's item has. */
+export function ToolRequestDetails({
+  threadId,
+  tool,
+  summary,
+}: {
+  threadId: string
+  tool: ToolDetails
+  summary: string
+}) {
+  const { toolName, displayName, input, decisionReason, blockedPath, itemId = '' } = tool
+  const item = useRuntimeItem(threadId, itemId)
+  const subject = toolSubject(input) ?? (item && toolSubject(item.payload))
+  const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
+  const diff = item?.type === 'file_change' ? editDiffText(item.payload) : undefined
+  const isCommand = item?.type === 'command_execution' || 'command' in input
+  const given = Object.keys(input).length > 0 ? input : item?.payload.args
+  const saysMore = !subject || Object.keys(input).length > 1
+  const raw = !diff && !isCommand && saysMore && detailsText(given)
+  return (
+    <>
+      <p className={CODE}>
+        <span className="text-muted">{displayName ?? toolName}</span> {!isSubjectTold && subject}
+      </p>
+      {decisionReason && <p className="text-warning">{decisionReason}</p>}
+      {blockedPath && (
+        <p>
+          <span className="text-muted">{t('Blocked path:')}</span> <span className={CODE}>{blockedPath}</span>
+        </p>
+      )}
+      {diff && (
+        <Suspense fallback={<RawDetails text={diff} />}>
+          <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} />
+        </Suspense>
+      )}
+      {raw && <RawDetails text={raw} />}
+    </>
+  )
+}
+
+export function PermissionDetailsView({
+  details: { permission, patterns, metadata },
+}: {
+  details: PermissionDetails
+}) {
+  const lines = [
+    [t('Permission:'), permission],
+    [t('{count, plural, one {Pattern:} other {Patterns:}}', { count: patterns.length }), patterns.join(', ')],
+    ...Object.entries(metadata).map(([key, value]) => [`${key}:`, detailsText(value)]),
+  ]
+  return (
+    <div className={CODE}>
+      {lines.map(
+        ([label, value]) =>
+          value && (
+            <p key={label}>
+              <span className="text-muted">{label}</span> {value}
+            </p>
+          ),
+      )}
+    </div>
+  )
+}
+
+export function RawDetails({ text }: { text: string }) {
+  return <pre className={CODE}>{text}</pre>
+}

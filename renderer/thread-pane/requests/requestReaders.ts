@@ -1,0 +1,158 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/runtimeEvent.ts'
+import { t } from '../../frame/text/t.ts'
+import type { RuntimeRequest } from '../../threads/runtime/types.ts'
+import { type ElicitationParams, readElicitation } from './elicitation/elicitationParams.ts'
+import { readUserInputForm, type UserInputForm } from './questions/userInputForm.ts'
+import type { RequestOption, RequestOutcome } from './types.ts'
+
+export type ToolDetails = {
+  toolName: string
+  displayName?: string
+  input: Record<string, unknown>
+  decisionReason?: string
+  blockedPath?: string
+  /** The call in the timeline. */
+  itemId?: string
+}
+
+export type PermissionDetails = { permission: string; patterns: string[]; metadata: Record<string, unknown> }
+
+type WithOptions = { summary: string; options: readonly RequestOption[] }
+
+export type ReadRequest =
+  | { kind: 'elicitation'; params: ElicitationParams }
+  | { kind: 'questions'; form: UserInputForm }
+  | ({ kind: 'choice'; multiSelect: boolean } & WithOptions)
+  | ({ kind: 'plan'; plan: string; planFilePath?: string } & WithOptions)
+  | ({ kind: 'permission'; tool?: ToolDetails; permission?: PermissionDetails; raw?: string } & WithOptions)
+
+export type RequestWithOptions = Extract<ReadRequest, WithOptions>
+
+/** What a request asks. One that can't be read still has its text and its options. */
+export function readRequest({
+  requestType,
+  payload,
+}: Pick<RuntimeRequest, 'requestType' | 'payload'>): ReadRequest {
+  const { details } = payload
+  const params = readElicitation(details)
+  if (params) return { kind: 'elicitation', params }
+  const form = readUserInputForm(details)
+  if (form) return { kind: 'questions', form }
+
+  const options = runtimeRequestPayloadSchema.safeParse({ options: payload.options }).data?.options
+  const common = { summary: textOf(payload.summary) ?? '', options: options ?? defaultOptions() }
+  const tool = readToolDetails(details)
+  if (tool?.toolName === 'ExitPlanMode') {
+    const { plan, planFilePath, plan_filename } = tool.input
+    return {
+      kind: 'plan',
+      plan: textOf(plan) ?? '',
+      planFilePath: textOf(planFilePath) ?? textOf(plan_filename),
+      ...common,
+    }
+  }
+  if (requestType === 'tool_user_input')
+    return { kind: 'choice', multiSelect: payload.multiSelect === true, ...common }
+  if (tool) return { kind: 'permission', tool, ...common }
+  const permission = readPermissionDetails(details)
+  return { kind: 'permission', ...(permission ? { permission } : { raw: detailsText(details) }), ...common }
+}
+
+const defaultOptions = (): RequestOption[] => [
+  { optionId: 'allow', label: t('Allow'), kind: 'allow_once' },
+  { optionId: 'deny', label: t('Deny'), kind: 'reject_once' },
+]
+
+function readToolDetails(details: unknown): ToolDetails | undefined {
+  if (!isRecord(details) || typeof details.toolName !== 'string') return undefined
+  return {
+    toolName: details.toolName,
+    displayName: textOf(details.displayName),
+    input: isRecord(details.input) ? details.input : {},
+    decisionReason: textOf(details.decisionReason),
+    blockedPath: textOf(details.blockedPath),
+    itemId: textOf(details.itemId),
+  }
+}
+
+function readPermissionDetails(details: unknown): PermissionDetails | undefined {
+  if (!isRecord(details) || typeof details.permission !== 'string') return undefined
+  const { permission, patterns, metadata } = details
+  return {
+    permission,
+    patterns: Array.isArray(patterns) ? patterns.filter((pattern) => typeof pattern === 'string') : [],
+    metadata: isRecord(metadata) ? metadata : {},
+  }
+}
+
+/** Nothing for what says nothing. */
+export function detailsText(value: unknown): string | undefined {
+  if (typeof value === 'string') return textOf(value)
+  const isEmpty =
+    value === null || value === undefined || (isRecord(value) && Object.keys(value).length === 0)
+  return isEmpty ? undefined : JSON.stringify(value, null, 2)
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : undefined)
+
+const SUBJECT_KEYS = [
+  'command',
+  'cmd',
+  'file_path',
+  'filePath',
+  'notebook_path',
+  'path',
+  'url',
+  'pattern',
+  'query',
+]
+
+/** What a tool acts on, whole: it may be all that the user sees before allowing it. */
+export function toolSubject(input: Record<string, unknown>): string | undefined {
+  for (const key of SUBJECT_KEYS) {
+    const value = input[key]
+    const text = textOf(Array.isArray(value) ? value.join(' ') : value)
+    if (text) return text
+  }
+  return undefined
+}
+
+export function isLongSummary(summary: string): boolean {
+  return summary.length > 160 || summary.includes('\n')
+}
+
+export function isDecliningOption({ kind, optionId }: RequestOption): boolean {
+  return kind ? kind.startsWith('reject') : /^(?:deny|reject|decline|cancel|feedback|no$)/i.test(optionId)
+}
+
+/** Holds beyond this one request. */
+function isLasting({ kind, optionId }: RequestOption): boolean {
+  return /always|session|bypass|^auto$/i.test(kind ?? optionId)
+}
+
+/** The option that gets the accent. Habit presses that one, so it is never a lasting grant. */
+export function suggestedOption(options: readonly RequestOption[]): RequestOption | undefined {
+  return options.find((option) => !isDecliningOption(option) && !isLasting(option))
+}
+
+/** How to say no for the user, who sends a message instead of an answer. Forms stay open. */
+export function denyOptionOf(request: ReadRequest): RequestOption | undefined {
+  if (request.kind !== 'permission' && request.kind !== 'plan') return undefined
+  return request.options.find((option) => isDecliningOption(option) && !isLasting(option))
+}
+
+/** The answer that keeps the agent planning. */
+export function planFeedbackOption(request: ReadRequest & { kind: 'plan' }): RequestOption | undefined {
+  return request.options.find(({ optionId }) => optionId === 'feedback') ?? denyOptionOf(request)
+}
+
+/** Answers that name an approval policy. After any other, the agent reports its new mode itself. */
+export const isModeChangingPlanAnswer = (optionId: string): boolean =>
+  optionId === 'default' || optionId === 'auto'
+
+export function outcomeOfOption(request: RequestWithOptions, optionId: string): RequestOutcome {
+  const option = request.options.find((candidate) => candidate.optionId === optionId)
+  const asksForRevision = request.kind === 'plan' && optionId === 'feedback'
+  return asksForRevision || (option && isDecliningOption(option)) ? 'declined' : 'accepted'
+}

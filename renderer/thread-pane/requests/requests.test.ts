@@ -1,0 +1,170 @@
+import { describe, expect, it } from 'vitest'
+import {
+  buildElicitationAccept,
+  initialElicitationValues,
+  isElicitationValueValid,
+  parseElicitationField,
+} from './elicitation/elicitationFields.ts'
+import { readElicitation } from './elicitation/elicitationParams.ts'
+import { buildPlanFeedbackPrompt } from './planReview/buildPlanFeedbackPrompt.ts'
+import { parsePlanMarkdownBlocks } from './planReview/parsePlanMarkdownBlocks.ts'
+import { buildUserInputResponse, readUserInputForm } from './questions/userInputForm.ts'
+import { denyOptionOf, readRequest, suggestedOption, toolSubject } from './requestReaders.ts'
+
+const options = (...kinds: string[]) => kinds.map((kind) => ({ optionId: kind, label: kind, kind }))
+const form = (schema: object, more = {}) => ({
+  mode: 'form',
+  message: 'Tell me',
+  requestedSchema: schema,
+  ...more,
+})
+
+describe('a request', () => {
+  it.each([
+    ['permission', 'permission', { toolName: 'Bash', input: { command: 'make' } }],
+    ['permission', 'permission', form({ type: 'array' })],
+    ['permission', 'permission', { userInputForm: { questions: [{ header: 'No question' }] } }],
+    ['plan', 'tool_user_input', { toolName: 'ExitPlanMode', input: { plan: '# Plan' } }],
+    ['choice', 'tool_user_input', { toolName: 'Ask', input: {} }],
+    ['questions', 'permission', { userInputForm: { questions: [{ question: 'Why?' }] } }],
+    ['elicitation', 'permission', form({})],
+    ['elicitation', 'permission', { elicitation: form({}) }],
+  ])('is a %s for the type %s with %j', (kind, requestType, details) => {
+    expect(readRequest({ requestType, payload: { details } }).kind).toBe(kind)
+  })
+
+  it('that cannot be read still shows its details and can be answered', () => {
+    const read = readRequest({
+      requestType: 'new',
+      payload: { summary: 7, details: { odd: true }, options: 'none' },
+    })
+    expect(read).toMatchObject({
+      raw: expect.stringContaining('"odd": true'),
+      options: [{ optionId: 'allow' }, { optionId: 'deny' }],
+    })
+  })
+
+  it.each([
+    [['allow_always', 'allow_once', 'reject_once'], 'allow_once', 'reject_once'],
+    [['reject_always', 'reject_once', 'allow_once'], 'allow_once', 'reject_once'],
+    [['allow_always', 'reject_always'], undefined, undefined],
+  ])('with %j suggests %s and is declined by %s: never for good', (kinds, suggested, denied) => {
+    expect(suggestedOption(options(...kinds))?.optionId).toBe(suggested)
+    expect(
+      denyOptionOf(readRequest({ requestType: 'permission', payload: { options: options(...kinds) } }))
+        ?.optionId,
+    ).toBe(denied)
+  })
+
+  it('names the whole command, however it is given', () => {
+    const long = `echo ${'x'.repeat(5000)}; rm -rf .`
+    expect(toolSubject({ path: '/work', command: ['sh', '-c', long] })).toBe(`sh -c ${long}`)
+  })
+})
+
+describe('an elicitation', () => {
+  it.each([
+    'javascript:alert(1)',
+    'file:///etc/passwd',
+    'https://bank.example@evil.example/',
+    'not an address',
+  ])('never links to %s', (url) => {
+    expect(readElicitation({ mode: 'url', message: 'Go', url, elicitationId: 'e' })).toBeUndefined()
+    const links = [url, 'https://example.com/'].map((address) => ({ url: address, title: 'Help' }))
+    expect(readElicitation(form({}, { links }))).toMatchObject({ links: [links[1]] })
+  })
+
+  it.each([
+    [{ type: 'integer', minimum: 1 }, 2, true],
+    [{ type: 'integer' }, 2.5, false],
+    [{ type: 'number', maximum: 0 }, 0.5, false],
+    [{ type: 'number', minimum: 'one' }, 0, true],
+    [{ type: 'boolean' }, false, true],
+    [{ type: 'string' }, '', false],
+    [{ type: 'string', format: 'email' }, 'a@b', false],
+    [{ type: 'string', format: 'uri' }, 'b.example', false],
+    [{ type: 'string', format: 'date' }, '2031-02-01', true],
+    [{ type: 'string', pattern: '^a$' }, 'b', true],
+    [{ oneOf: [{ const: 'a', title: 'A' }] }, 'A', false],
+    [{ enum: ['a'], allowCustom: true }, 'b', true],
+    [{ type: 'array', items: { enum: ['a', 'b'] }, maxItems: 1 }, ['a', 'b'], false],
+    [{ type: 'array', items: { anyOf: [{ const: 'a' }] } }, ['c'], false],
+  ])('with the required field %j takes %j: %s', (schema, value, isValid) => {
+    expect(isElicitationValueValid(parseElicitationField('key', schema, true), value)).toBe(isValid)
+  })
+
+  it('sends what is required or has a value, and hands back what came with it', () => {
+    const properties = {
+      agree: { type: 'boolean' },
+      count: { type: 'integer', default: 0 },
+      mail: {},
+      tags: { type: 'array' },
+    }
+    const params = readElicitation(form({ properties, required: ['agree'] }, { _meta: null }))
+    if (params?.mode !== 'form') throw new Error('Not read as a form.')
+    expect(buildElicitationAccept(params, { ...initialElicitationValues(params.fields), tags: [] })).toEqual({
+      action: 'accept',
+      content: { agree: false, count: 0 },
+      _meta: null,
+    })
+  })
+})
+
+it.each([
+  [undefined, { typed: 'mine', list: ['a', 'b'], overridden: 'new' }],
+  [
+    'codex-request-user-input',
+    {
+      typed: { answers: ['mine'] },
+      list: { answers: ['a', 'b'] },
+      overridden: { answers: ['new'] },
+      open: { answers: [] },
+    },
+  ],
+])('answers questions in the shape %s', (responseShape, answers) => {
+  const questions = ['typed', 'list', 'overridden', 'open'].map((id) => ({ id, question: `${id}?` }))
+  const asked = readUserInputForm({ userInputForm: { questions, responseShape } })!
+  const typed = { typed: ' mine ', list: ' ', overridden: 'old' }
+  expect(
+    buildUserInputResponse(asked, { typed: 'a', list: ['a', 'b'] }, typed, { overridden: 'new' }),
+  ).toEqual({ answers })
+})
+
+describe('a plan', () => {
+  it('is sent back with its comments in line order, each quoting its lines', () => {
+    const lines = ['# Plan', '```sh', ...Array.from({ length: 13 }, (_, index) => `step ${index}`)]
+    const comments = [
+      { id: 'b', startLine: 2, endLine: 15, text: 'Too many. ' },
+      { id: 'a', startLine: 1, endLine: 1, text: 'Name it.' },
+    ]
+    expect(buildPlanFeedbackPrompt(lines.join('\r\n'), comments, ' Shorter. ').split('\n\n')).toEqual([
+      'Please revise the plan you proposed. My line feedback is anchored to line numbers of that exact plan text, quoted below.',
+      'Overall feedback:\nShorter.',
+      'Line 1:\n```\n# Plan\n```\nFeedback: Name it.',
+      ['Lines 2-15:', '````', ...lines.slice(1, 13), '… (2 more lines)', '````', 'Feedback: Too many.'].join(
+        '\n',
+      ),
+      'Respond with a complete revised plan.',
+    ])
+  })
+
+  it('is read line by line, code staying code until its own fence closes', () => {
+    const lines = [
+      '## Steps',
+      '\t - one',
+      '* * *',
+      '> why',
+      '````',
+      '```',
+      '# no heading',
+      '````',
+      '| a |',
+      '',
+    ]
+    const blocks = parsePlanMarkdownBlocks(lines)
+    expect(blocks.map(({ kind }) => kind).join(' ')).toBe(
+      'heading list rule quote fence code code fence code blank',
+    )
+    expect(blocks[1]).toEqual({ kind: 'list', marker: '•', indent: 1, text: 'one' })
+  })
+})

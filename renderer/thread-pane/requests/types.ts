@@ -1,0 +1,21 @@
+import type { RuntimeRequestPayload } from '../../contracts/records/threads/runtimeEvent.ts'
+
+export type RequestOption = NonNullable<RuntimeRequestPayload['options']>[number]
+
+export type RequestOutcome = 'accepted' | 'declined' | 'answered' | 'cancelled'
+
+export type RequestResolution = {
+  requestId: string
+  /** The same for every kind of request. */
+  method: 'requestPermission'
+  response: unknown
+  analytics: { outcome: RequestOutcome; requestType: string }
+}
+
+/** What the forms have in common. */
+export type RequestFormProps = {
+  isDisabled: boolean
+  /** The form's own answer is on its way. */
+  isPending: boolean
+  onSubmit: (response: unknown, outcome: RequestOutcome) => void
+}

@@ -1,0 +1,21 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { useAppStore } from '../../state/app/store.ts'
+
+type Props = {
+  threadId: string
+  projectLocation: ProjectLocation | null
+  onOpen: (parentItemId: string, projectLocation: ProjectLocation | null) => void
+}
+
+/** Rows and docks only ask for a sub-agent. The view around them knows where it opens. */
+export function SubAgentOpenRequestWatcher({ threadId, projectLocation, onOpen }: Props) {
+  const requestedId = useAppStore((state) => state.openSubAgentByThread[threadId])
+  const open = useEffectEvent((parentItemId: string) => onOpen(parentItemId, projectLocation))
+  useEffect(() => {
+    if (!requestedId) return
+    open(requestedId)
+    useAppStore.getState().closeSubAgent(threadId)
+  }, [threadId, requestedId])
+  return null
+}
