@@ -1,0 +1,102 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { withApp } from '../e2e/harness/withApp.ts'
+import type { World } from '../e2e/world/world.ts'
+
+/* What the composer makes a typist wait for, in the real product. */
+
+const FILES = 20_000
+const PROMPT_LENGTH = 20_000
+
+await withApp(
+  'browser',
+  { seed: addManyFiles, expectedErrors: [/409.*\/send/] },
+  async ({ page, world, openThread }) => {
+    await openThread(world.threads.finished)
+    const editor = page.getByRole('textbox', { name: 'Message' })
+    const repeat = async (times: number, measure: (run: number) => Promise<number>) => {
+      const timings = []
+      for (let run = 0; run < times; run++) timings.push(await measure(run))
+      return timings
+    }
+
+    await editor.fill('A sentence of a long prompt, forty long. '.repeat(500).slice(0, PROMPT_LENGTH))
+    report(
+      `a key in ${PROMPT_LENGTH} characters, until laid out`,
+      16,
+      await repeat(60, () => timeKey(page, 'x', 'layout')),
+    )
+
+    const mention = async (run: number) => {
+      await editor.fill('')
+      await page.keyboard.type(`@part${1230 + run}`)
+      return timeKey(page, '7', { text: `part${1230 + run}7.ts` })
+    }
+    report(`mention results among ${FILES} files, from the last key`, 300, await repeat(7, mention))
+
+    const send = async () => {
+      await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+      await editor.fill('Hello')
+      const ms = await timeKey(page, 'Enter', 'send')
+      await page.waitForTimeout(1500)
+      return ms
+    }
+    report('Enter until the host is called', 50, (await repeat(8, send)).slice(1))
+  },
+)
+
+/** Presses a key, and measures inside the page from its `keydown` on. */
+async function timeKey(
+  page: Page,
+  key: string,
+  until: 'layout' | 'send' | { text: string },
+): Promise<number> {
+  const watch = await page.evaluateHandle((goal) => {
+    const ms = new Promise<number>((resolve) => {
+      let start = 0
+      addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
+      if (goal === 'layout') {
+        // After React has had its turn as well.
+        const channel = new MessageChannel()
+        channel.port1.onmessage = () => resolve(document.body.offsetHeight && performance.now() - start)
+        addEventListener('input', () => channel.port2.postMessage(0), { once: true })
+      } else if (goal === 'send') {
+        new PerformanceObserver((list, observer) => {
+          const call = list.getEntries().find(({ name }) => /\/api\/threads\/.*(?:send|start)/.test(name))
+          if (!call) return
+          observer.disconnect()
+          resolve(call.startTime - start)
+        }).observe({ type: 'resource' })
+      } else {
+        new MutationObserver((_changes, observer) => {
+          if (!document.querySelector('[role="option"]')?.textContent.startsWith(goal.text)) return
+          observer.disconnect()
+          resolve(performance.now() - start)
+        }).observe(document.body, { childList: true, subtree: true })
+      }
+    })
+    return { ms }
+  }, until)
+  await page.keyboard.press(key)
+  return watch.evaluate(({ ms }) => ms)
+}
+
+function addManyFiles({ projects }: World): void {
+  for (let index = 0; index < FILES; index++) {
+    const folder = join(projects.bakery.path, 'parts', String(index % 200))
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, `part${index}.ts`), '')
+  }
+  projects.bakery.git('add', 'parts')
+  projects.bakery.git('commit', '--quiet', '--message', 'Add parts')
+}
+
+function report(name: string, limitMs: number, timings: readonly number[]): void {
+  const sorted = timings.toSorted((a, b) => a - b)
+  const median = sorted[sorted.length >> 1] ?? 0
+  console.log(
+    `${name}: ${median.toFixed(1)} ms, at worst ${sorted.at(-1)?.toFixed(1)} ms (limit ${limitMs} ms)`,
+  )
+  if (median > limitMs) process.exitCode = 1
+}

@@ -1,0 +1,41 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+
+// A thread at rest refuses the first send, and is resumed with it.
+const expectedErrors = [/409.*\/send/]
+
+journey(
+  'sends what the controls are set to, with a mentioned file',
+  { on: ['desktop', 'browser', 'phone'], expectedErrors },
+  async ({ page, world, press, openThread, enterComposer }) => {
+    await openThread(world.threads.finished)
+    const composer = page.locator('[data-quorvane-composer]')
+    const editor = await enterComposer()
+    const choice = (name: RegExp) => page.getByRole('dialog').getByText(name).first()
+
+    await press(composer.getByRole('button', { name: /model/i }))
+    await press(choice(/^steady/i))
+    await press(composer.getByRole('button', { name: /effort/i }))
+    await press(choice(/^High/))
+    await press(composer.getByRole('button', { name: 'Add to the message' }))
+    await press(page.getByLabel('Plan first'))
+    await page.keyboard.press('Escape')
+    await composer.getByRole('button', { name: 'Turn off Plan' }).waitFor()
+
+    await press(editor)
+    await page.keyboard.type('/setti')
+    await press(page.getByRole('option', { name: /settings/ }))
+    await page.keyboard.type('@cart.t')
+    await press(page.getByRole('option', { name: /^cart\.ts/ }))
+    await press(composer.getByRole('button', { name: /^Send/ }))
+
+    const answer = page
+      .getByText(/Model: /)
+      .last()
+      .locator('..')
+    await expect
+      .poll(() => answer.innerText())
+      .toMatch(/Model: steady\s+.*Effort: high\s+.*Mode: plan\s+.*cart\.ts/)
+    expect(await editor.innerText()).toBe('')
+  },
+)
