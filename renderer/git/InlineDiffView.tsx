@@ -43,12 +43,16 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
   if (!request) return plain
   if (built?.request !== request) return <p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>
   if (built.files.length < request.items.length) return plain
+  const hasSeveralPaths = new Set(built.files.map(({ path }) => path)).size > 1
   return (
     <FallbackBoundary fallback={plain} resetKey={request}>
-      <div tabIndex={0} className={`${OUTPUT_BOUNDS} rounded-md border border-border -outline-offset-2`}>
+      <div
+        tabIndex={0}
+        className={`${OUTPUT_BOUNDS} quorvane-inline-diff divide-y divide-border rounded-md border border-border -outline-offset-2`}
+      >
         {built.files.map(({ key, path, model }) => (
           <div key={key}>
-            {built.files.length > 1 && (
+            {hasSeveralPaths && (
               <div className="truncate bg-content-fill px-3 py-1 font-mono text-xs">{path}</div>
             )}
             <DiffView

@@ -17,6 +17,8 @@ export type ScriptStep =
   | { ask: string }
   /** So many chunks as fast as they go. */
   | { flood: number; text?: string }
+  /** So many words, each the time at which it was said: `t1700000000000.0`. */
+  | { clock: number; everyMs: number }
   /** Says everything that it was told. */
   | { echo: true }
   | { wait: number }
@@ -66,6 +68,7 @@ async function playStep(
   if ('wait' in step) return turn.pause(step.wait)
   if ('delegate' in step)
     return turn.delegate(step.delegate, step.delegate, (helper) => play(helper, step.steps, ''))
+  if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
     setTimeout(() => void speakUnasked(turn, step.afterwards), 200)
@@ -92,6 +95,14 @@ async function playStep(
 async function speakUnasked(turn: Turn, text: string): Promise<void> {
   await turn.say(text)
   await tellCost(turn, 1)
+}
+
+async function tellTimes(turn: Turn, count: number, everyMs: number): Promise<void> {
+  for (let word = 1; word <= count; word += 1) {
+    const time = `t${(performance.timeOrigin + performance.now()).toFixed(1)}`
+    await turn.say(word % 40 === 0 ? `**${time}**\n\n` : `${time} `)
+    await turn.pause(everyMs)
+  }
 }
 
 function tellCost(turn: Turn, amount: number): Promise<void> {

@@ -37,7 +37,7 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
     }
     const header = `diff --git a/${displayPath} b/${displayPath}\n--- ${oldName}\n+++ ${newName}\n`
     let piece = withHunks.get(header)
-    if (!piece) {
+    if (!piece || !continues(piece.diff, chunk)) {
       piece = { diff: header, displayPath, oldName, newName }
       withHunks.set(header, piece)
       pieces.push(piece)
@@ -46,6 +46,25 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
     piece.diff += `${chunk.slice(hunksAt).replace(/\n+$/, '')}\n`
   }
   return pieces
+}
+
+/**
+ * Whether the hunks go on where the earlier ones end. Those of a later edit count lines in another state of the
+ * file, and the view would weave the two into a diff that never was.
+ */
+function continues(earlier: string, later: string): boolean {
+  const [last, first] = [hunkPlaces(earlier).at(-1), hunkPlaces(later)[0]]
+  if (!last || !first) return false
+  return first.oldStart >= last.oldEnd && first.newStart - first.oldStart === last.newEnd - last.oldEnd
+}
+
+function hunkPlaces(diff: string) {
+  return Array.from(diff.matchAll(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/gm), (match) => {
+    const [oldStart = 0, oldCount = 1, newStart = 0, newCount = 1] = match
+      .slice(1)
+      .map((number) => Number(number ?? 1))
+    return { oldStart, newStart, oldEnd: oldStart + oldCount, newEnd: newStart + newCount }
+  })
 }
 
 function toDisplayPath(path: string): string {

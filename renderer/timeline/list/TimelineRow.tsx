@@ -58,7 +58,7 @@ export const TimelineRow = memo(function TimelineRow(props: Props) {
       data-item-id={entry.id}
       className="mx-auto w-full max-w-conversation px-[16px]"
     >
-      <div className={`group/checkpoint flow-root w-full pb-[8px] ${isPrompt ? 'pt-4' : ''}`}>
+      <div className={`group/checkpoint flow-root w-full ${isPrompt ? 'pt-4 pb-3' : 'pb-[8px]'}`}>
         <RowErrorBoundary threadId={threadId} entry={entry}>
           <TimelineEntryView
             threadId={threadId}

@@ -1,9 +1,8 @@
-import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
-import { threadMentionLabel } from '../../runtime/values/segments.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
-import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
 import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
 import type { CompletedTurn, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import { itemPlainText } from '../rows/itemPlainText.ts'
 
 export type RowPlace = { threadId: string; isLive: boolean; suppressInlineTurnAnchorId: string | null }
 
@@ -26,12 +25,11 @@ export function timelineRowRecycleKey(
   if (place.isLive) return `${type}:live${turn}`
 
   const gap = type === 'user_message' && index > 0 ? ':gap' : ''
-  const content = itemPayloadOfType(item, type as 'user_message')?.content ?? []
-  if (content.some(({ kind }) => kind === 'image')) return `${type}:media${gap}${turn}`
-  const length = content.reduce(
-    (sum, part) => sum + partLength(part),
-    item.streams.assistant_text?.length ?? 0,
-  )
+  // No row's boundary stands around this, so nothing about the item is taken on trust.
+  const { content } = item.payload
+  const hasImage = Array.isArray(content) && content.some((part) => isRecord(part) && part.kind === 'image')
+  if (hasImage) return `${type}:media${gap}${turn}`
+  const { length } = itemPlainText(item)
   return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
 }
 
@@ -66,10 +64,4 @@ export function bottomFadePredicate(
 ): boolean {
   const item = state.runtimeItemsByIdByThread[threadId]?.[entries.at(-1)?.id ?? '']
   return item?.type === 'assistant_message' && item.state !== 'completed'
-}
-
-function partLength(part: MessageContentPart): number {
-  if (part.kind === 'text') return part.text.length
-  if (part.kind === 'skill') return part.invocation.length
-  return part.kind === 'thread' ? threadMentionLabel(part).length + 1 : 0
 }

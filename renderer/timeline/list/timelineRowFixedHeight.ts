@@ -1,4 +1,35 @@
-import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
-export function timelineRowFixedHeight(..._: [unknown, TimelineEntry, ...unknown[]]): number | undefined {
-  return undefined
+import type { AppState } from '../../state/app/types.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { rowRoleOf } from '../../threads/projection/groupableItems.ts'
+import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import { selectUserAttachmentImagePaths } from '../../threads/projection/userAttachmentPaths.ts'
+import type { ItemImageContext } from '../ItemMarkdownContext.ts'
+import { itemImages } from '../rows/tools/itemImages.ts'
+import { imageMosaicHeight } from '../visuals/imageMosaicHeight.ts'
+import { CONVERSATION_WIDTH, ROW_GAP, ROW_INSET } from './limits.ts'
+import { inlineTurnOf, type RowPlace } from './rowKeys.ts'
+
+/** A row of nothing but finished images has its height before any of them has loaded. All others are measured. */
+export function timelineRowFixedHeight(
+  state: AppState,
+  entry: TimelineEntry,
+  place: RowPlace,
+  listWidth: () => number | undefined,
+  context: ItemImageContext = {},
+): number | undefined {
+  if (entry.kind === 'tool_call_group' || place.isLive) return undefined
+  const { threadId } = place
+  const attached = selectUserAttachmentImagePaths(state, threadId)
+  const boundaryId = threadsById(state.threads).get(threadId)?.forkedFrom?.throughItemId
+  const images = entryItemIds(entry).map((id) => {
+    const item = state.runtimeItemsByIdByThread[threadId]?.[id]
+    const showsOnlyImages =
+      item?.state === 'completed' && id !== boundaryId && rowRoleOf(item, attached) === 'image'
+    return showsOnlyImages ? itemImages(item, context, attached) : []
+  })
+  if (images.some(({ length }) => length === 0) || inlineTurnOf(state, entry, place)) return undefined
+  const width = listWidth()
+  const height =
+    width && imageMosaicHeight(images.flat(), Math.min(width, CONVERSATION_WIDTH) - 2 * ROW_INSET)
+  return height ? Math.round(height + ROW_GAP) : undefined
 }

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { FallbackBoundary } from '../../../frame/controls/FallbackBoundary.tsx'
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import type { TimelineEntry } from '../../../threads/projection/timelineEntries.ts'
 import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
@@ -35,13 +36,14 @@ export function PromptNavigation(props: Props) {
   return (
     <>
       {current && current.loadedIndex !== range.first && (
-        <StickyCurrentPrompt
-          key={current.id}
-          threadId={threadId}
-          prompt={current}
-          scroller={scroller}
-          onPress={onJumpToPrompt}
-        />
+        <FallbackBoundary key={current.id} fallback={null}>
+          <StickyCurrentPrompt
+            threadId={threadId}
+            prompt={current}
+            scroller={scroller}
+            onPress={onJumpToPrompt}
+          />
+        </FallbackBoundary>
       )}
       {index !== undefined && prompts.length > 1 && (
         <PromptRail {...props} scroller={scroller} prompts={prompts} range={range} />

@@ -1,5 +1,5 @@
 import { Bot } from 'lucide-react'
-import { useId, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import { isWorkflowRunActive } from '../../../contracts/helpers/workflowActivity.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -36,7 +36,7 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
   const childCount = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length)
   const location = useItemMarkdownContext()?.projectLocation
   const isCompact = useCompactLayout()
-  const statusId = useId()
+
   const workflow = isWorkflowToolCall(payload) ? workflowRunView(payload) : undefined
   const { run } = useWorkflowRun(
     workflow?.manifestPath && item.id,
@@ -69,11 +69,8 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
   const meta = isStacked && metaLine(payload)
   return (
     <div>
-      <LineButton
-        aria-label={openLabel(kind, kind === 'crew' || isStacked ? task : title)}
-        aria-describedby={statusId}
-        onClick={() => useAppStore.getState().openSubAgent(threadId, item.id)}
-      >
+      <LineButton onClick={() => useAppStore.getState().openSubAgent(threadId, item.id)}>
+        <span className="sr-only">{openLabel(kind)}</span>
         <LineIcon icon={isStacked ? Bot : toolIcons[icon]} />
         <CompactToolTitle
           title={isStacked ? task : title}
@@ -81,17 +78,11 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
           isRunning={isRunning}
         />
         {!isStacked && (
-          <ToolRowRightLabel>
-            {status && (
-              <span id={statusId} className="flex">
-                {status}
-              </span>
-            )}
-          </ToolRowRightLabel>
+          <ToolRowRightLabel>{status && <span className="flex">{status}</span>}</ToolRowRightLabel>
         )}
       </LineButton>
       {isStacked && (
-        <div id={statusId} className={`${LINE} ms-5.5 gap-1`}>
+        <div className={`${LINE} ms-5.5 gap-1`}>
           {meta && <span className="truncate">{status ? `${meta} ·` : meta}</span>}
           {status}
         </div>
@@ -165,11 +156,9 @@ function SubAgentResultText({ text, kind }: { text: string; kind: RunKind }) {
   )
 }
 
-function openLabel(kind: RunKind, title: string): string {
-  if (kind === 'crew') return t('Open crew run: {title}', { title })
-  return kind === 'crossagent'
-    ? t('Open crossagent run: {title}', { title })
-    : t('Open sub-agent: {title}', { title })
+function openLabel(kind: RunKind): string {
+  if (kind === 'crew') return t('Open crew run:')
+  return kind === 'crossagent' ? t('Open crossagent run:') : t('Open sub-agent:')
 }
 
 const nameParts = (payload: RuntimePayload) => (trimmedText(payload.name) ?? '').split(/ [—-] /)

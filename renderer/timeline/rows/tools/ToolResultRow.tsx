@@ -25,8 +25,12 @@ type Props = { threadId: string; item: RuntimeItem }
 export function ToolResultRow({ threadId, item }: Props) {
   const items = useMemo(() => [item], [item])
   const [images = []] = useItemImages(threadId, items)
-  const mosaic = images.length > 0 && <ImageMosaic sources={images} />
-  return mosaic || <ToolCallRow threadId={threadId} item={item} />
+  // notBuilt: a result with an app of its server shows as a line.
+  return images.length > 0 ? (
+    <ImageMosaic sources={images} />
+  ) : (
+    <ToolCallRow threadId={threadId} item={item} />
+  )
 }
 
 function ToolCallRow({ threadId, item }: Props) {

@@ -132,6 +132,12 @@ function summaryTitle({ kind, title, path }: CommandSummary): ToolTitle {
     icon: commandIcons[kind] ?? 'terminal',
     title: renderCommandTitle(title, commandTitleLabels),
   }
+  if (title.kind === 'label' && title.text) {
+    return {
+      ...line,
+      parts: { prefix: `${commandTitleLabels.label(title.label)}: `, path: title.text, filePath: false },
+    }
+  }
   if (title.kind !== 'view' || !path) return line
   const prefix = viewPrefix(title, commandTitleLabels.label)
   return { ...line, parts: { prefix, path: path.path, filePath: path.filePath ?? true } }

@@ -1,6 +1,26 @@
 import { AttachmentBar } from '../../../composer/attachments/AttachmentBar.tsx'
+import { useAppStore } from '../../../state/app/store.ts'
 import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
+import { threadsById } from '../../../state/selectors/records.ts'
+import { useHostImageUrlResolver } from '../../media/useHostImageUrlResolver.ts'
 
-export function MessageAttachments({ attachments }: { threadId: string; attachments: DraftAttachment[] }) {
-  return <AttachmentBar attachments={attachments} layout="flush" imagesAsPreview />
+/** notBuilt: a press opens neither lightbox nor PDF preview yet. */
+export function MessageAttachments({
+  threadId,
+  attachments,
+}: {
+  threadId: string
+  attachments: DraftAttachment[]
+}) {
+  const hostId = useAppStore((state) => threadsById(state.threads).get(threadId)?.remoteServerId)
+  const { imageUrlForPath, readiness } = useHostImageUrlResolver(hostId)
+  return (
+    <AttachmentBar
+      attachments={attachments}
+      layout="flush"
+      imagesAsPreview
+      imageUrlForPath={imageUrlForPath}
+      remoteImageReadiness={readiness}
+    />
+  )
 }

@@ -9,6 +9,7 @@ import { useMessageActionStore } from '../../../shell/phone/useMessageActionStor
 import { useAppStore } from '../../../state/app/store.ts'
 import { selectAnchoredTurns } from '../../../threads/projection/finalAnswers.ts'
 import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
+import { projectThreadReplyForms } from '../../../threads/projection/projectThreadReplyForms.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { CopyButton } from '../../markdown/CopyButton.tsx'
 import { MarkdownOrPlainText } from '../../markdown/MarkdownOrPlainText.tsx'
@@ -24,7 +25,9 @@ import { attachElementSelectors, userMessageAttachments } from './userMessageAtt
 type Props = { threadId: string; item: RuntimeItem; checkpointRevert: CheckpointRevertTarget | null }
 
 export function UserMessageItemRow(props: Props) {
-  const answer = itemPayloadOfType(props.item, 'user_message')?.questionAnswer
+  const answer = useAppStore((state) =>
+    projectThreadReplyForms(state, props.threadId).answers.get(props.item.id),
+  )
   if (answer)
     return <QuestionAnswersCard questions={answer.questions} checkpointRevert={props.checkpointRevert} />
   return <UserMessageRow {...props} />

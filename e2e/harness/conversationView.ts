@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core'
+
+export const SCROLLER = '[data-quorvane-chat-scroller]'
+
+/** What one frame showed of a conversation. `top` is where the watched row stood below the top of the view. */
+export type Frame = { fromEnd: number; height: number; top: number | null }
+
+declare const window: Window & { conversationFrames: Frame[]; stopWatching?: () => void }
+
+/** Resolves once the conversation is to be seen. */
+export function conversationShown(page: Page): Promise<void> {
+  return page
+    .locator(`[aria-busy=false] ${SCROLLER} [data-chat-virtual-row]`)
+    .first()
+    .waitFor({ state: 'attached' })
+}
+
+/** Notes each frame as it was painted, until the answer is called. `row`: the id of an item, or a part of its text. */
+export async function watchFrames(page: Page, row = ''): Promise<() => Promise<Frame[]>> {
+  await page.evaluate(
+    ([selector, wanted]) => {
+      const scroller = document.querySelector(selector!)!
+      const frames: Frame[] = (window.conversationFrames = [])
+      // Observers of size run last before the paint, and the newest of them last of all.
+      const marker = document.body.appendChild(document.createElement('div'))
+      const observer = new ResizeObserver(() => {
+        const rows = [...scroller.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
+        const found = rows.find(
+          ({ dataset, textContent }) => dataset.itemId === wanted || (wanted && textContent.includes(wanted)),
+        )
+        frames.push({
+          fromEnd: scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop,
+          height: scroller.scrollHeight,
+          top: found ? found.getBoundingClientRect().top - scroller.getBoundingClientRect().top : null,
+        })
+        requestAnimationFrame(() => (marker.style.width = `${1 + (frames.length % 2)}px`))
+      })
+      marker.style.position = 'fixed'
+      marker.style.width = '3px'
+      observer.observe(marker)
+      window.stopWatching = observer.disconnect.bind(observer)
+    },
+    [SCROLLER, row],
+  )
+  return () =>
+    page.evaluate(() => {
+      window.stopWatching?.()
+      return window.conversationFrames
+    })
+}
+
+export function distanceFromEnd(page: Page): Promise<number> {
+  return page
+    .locator(SCROLLER)
+    .evaluate((view) => Math.round(view.scrollHeight - view.clientHeight - view.scrollTop))
+}
+
+/** The row in the middle of the view, once that has stood still for a while. */
+export function rowAtRest(page: Page): Promise<string> {
+  return page.locator(SCROLLER).evaluate(async (view) => {
+    for (let still = 0; still < 15;) {
+      const last = view.scrollTop
+      await new Promise(requestAnimationFrame)
+      still = view.scrollTop === last ? still + 1 : 0
+    }
+    const { left, top, width, height } = view.getBoundingClientRect()
+    return document
+      .elementFromPoint(left + width / 2, top + height / 2)!
+      .closest<HTMLElement>('[data-chat-virtual-row]')!.dataset.itemId!
+  })
+}

@@ -1,0 +1,175 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import {
+  conversationShown,
+  distanceFromEnd,
+  rowAtRest,
+  SCROLLER,
+  watchFrames,
+  type Frame,
+} from './harness/conversationView.ts'
+import { journey } from './harness/journey.ts'
+
+/** An answer that grows by a paragraph at a time. */
+function slowAnswer(paragraphs: number, label: string): string {
+  const steps = Array.from({ length: paragraphs }, (_, index) => [
+    { say: `Paragraph ${index + 1}.\n\n` },
+    { wait: 60 },
+  ])
+  return `${label}\nscript ${JSON.stringify(steps.flat())}`
+}
+
+/** How far the watched row has moved, in pixels. */
+function drift(frames: Frame[]): number {
+  const tops = frames.map(({ top }) => top ?? Infinity)
+  return Math.max(...tops) - Math.min(...tops)
+}
+
+journey(
+  'follows the end, and stays where the user left it',
+  { on: ['browser', 'desktop'] },
+  async ({ page, press, world, openThread }) => {
+    const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
+    await openThread(thread)
+    await conversationShown(page)
+    expect(await distanceFromEnd(page)).toBe(0)
+
+    await world.prompt(thread, slowAnswer(30, 'First'))
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
+
+    await page.locator(SCROLLER).hover()
+    await page.mouse.wheel(0, -700)
+    await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(600)
+    const stop = await watchFrames(page, await rowAtRest(page))
+    await world.prompt(thread, slowAnswer(30, 'Second'))
+    const frames = await stop()
+    expect(frames.at(-1)!.height).toBeGreaterThan(frames[0]!.height)
+    expect(drift(frames)).toBeLessThanOrEqual(1)
+
+    await press(page.getByRole('button', { name: 'Scroll to latest' }))
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
+  },
+)
+
+journey('loads older history without a jump', {}, async ({ page, world, openThread }) => {
+  await openThread(await world.addThread({ title: 'Long one', prompt: 'many 700', trusted: true }))
+  await conversationShown(page)
+  let release = () => {}
+  const released = new Promise<void>((resolve) => (release = resolve))
+  let isAsked = false
+  await page.route('**/history/items*', async (route) => {
+    isAsked = true
+    await released
+    await route.continue()
+  })
+
+  await page.locator(SCROLLER).hover()
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, -600)
+      return isAsked
+    })
+    .toBe(true)
+  const stop = await watchFrames(page, await rowAtRest(page))
+  const before = await page.locator(SCROLLER).evaluate((view) => view.scrollHeight)
+  release()
+  await expect
+    .poll(() => page.locator(SCROLLER).evaluate((view) => view.scrollHeight))
+    .toBeGreaterThan(before + 1000)
+  await rowAtRest(page)
+  expect(drift(await stop())).toBeLessThanOrEqual(1)
+})
+
+journey(
+  'jumps to a prompt that is not loaded',
+  { viewport: { width: 1600, height: 900 } },
+  async ({ page, press, world, openThread }) => {
+    const thread = await world.addThread({ title: 'Long one', prompt: 'many 20', trusted: true })
+    for (const prompt of ['files', 'many 700']) await world.prompt(thread, prompt)
+    await openThread(thread)
+    await press(
+      page.getByRole('toolbar', { name: 'Prompts' }).getByRole('button', { name: 'Jump to prompt: files' }),
+    )
+    const prompt = page.locator('[data-chat-virtual-row]', {
+      has: page.locator('[data-user-message]', { hasText: 'files' }),
+    })
+    const view = (await page.locator(SCROLLER).boundingBox())!
+    await expect.poll(async () => Math.abs((await prompt.boundingBox())!.y - view.y)).toBeLessThanOrEqual(1)
+  },
+)
+
+journey(
+  'holds a new prompt at the top until its answer fills the view',
+  { on: ['browser', 'phone'] },
+  async ({ page, world, openThread, send }) => {
+    await openThread(await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true }))
+    await conversationShown(page)
+    const stop = await watchFrames(page, 'Anchor me')
+    await send(slowAnswer(50, 'Anchor me'))
+    await page
+      .getByText(/Paragraph 50\.\s*$/)
+      .last()
+      .waitFor()
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
+
+    const tops = (await stop()).flatMap(({ top }) => top ?? [])
+    const arrived = tops.findIndex((top) => Math.abs(top - 16) <= 1)
+    expect(arrived).toBeGreaterThanOrEqual(0)
+    // From there it only ever moves up, with the text.
+    expect(tops.slice(arrived).filter((top, index, all) => top > (all[index - 1] ?? top) + 1)).toEqual([])
+  },
+)
+
+journey(
+  'reverts a turn with its files, and one without',
+  { on: ['browser', 'desktop'] },
+  async ({ page, press, world, openThread, send }) => {
+    const thread = await world.addThread({
+      title: 'Second thoughts',
+      prompt: 'files',
+      trusted: true,
+      project: 'handbook',
+    })
+    await world.prompt(thread, 'run touch early.txt')
+    await openThread(thread)
+    await send('run touch late.txt')
+    const exists = (name: string) => existsSync(join(world.projects.handbook.path, name))
+    await expect.poll(() => exists('late.txt')).toBe(true)
+    await world.waitForThread(thread, ({ status }) => status === 'finished' || status === 'idle')
+
+    const dialog = page.getByRole('dialog')
+    const prompts = page.locator('[data-user-message]')
+    async function revert(text: string, canRestoreFiles: boolean): Promise<void> {
+      await press(prompts.filter({ hasText: text }).getByRole('button', { name: 'Revert to here' }))
+      await dialog.waitFor()
+      expect(await dialog.getByText("Files can't be restored").count()).toBe(canRestoreFiles ? 0 : 1)
+      await press(dialog.getByRole('button', { name: 'Revert', exact: true }))
+      await dialog.waitFor({ state: 'detached' })
+      await expect.poll(() => prompts.filter({ hasText: text }).count()).toBe(0)
+      await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).textContent()).toContain(text)
+    }
+    await revert('touch late.txt', true)
+    expect([exists('early.txt'), exists('late.txt')]).toEqual([true, false])
+    // This one came through no client, so nobody recorded the files before it.
+    await revert('touch early.txt', false)
+    expect(exists('early.txt')).toBe(true)
+  },
+)
+
+journey('shows the text of a row that cannot be drawn', {}, async ({ page, world, openThread }) => {
+  const thread = await world.addThread({ title: 'Odd one', prompt: 'files', trusted: true })
+  await page.route(`**/threads/${thread.id}/history?*`, async (route) => {
+    const response = await route.fetch()
+    const broken =
+      '{"kind":"text","text":"Still readable"},{"kind":"skill","invocation":"x","name":{"not":"text"}}'
+    await route.fulfill({
+      response,
+      body: (await response.text()).replace('{"kind":"text","text":"files"}', broken),
+    })
+  })
+  await openThread(thread)
+  await page.getByText('Still readable').waitFor()
+  expect(await page.locator('[data-user-message]').count()).toBe(0)
+  await page.getByText(/entries here/).waitFor()
+})

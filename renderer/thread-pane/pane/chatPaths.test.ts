@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { toHomeProjectFilePath, toProjectRelativePath } from './chatPaths.ts'
+
+const posix: ProjectLocation = { kind: 'posix', path: '/home/u/proj' }
+const windows: ProjectLocation = { kind: 'windows', path: 'C:\\proj' }
+const wsl: ProjectLocation = { kind: 'wsl', distro: 'U', linuxPath: '/srv/p', uncPath: '\\\\wsl$\\U\\srv\\p' }
+
+test.each([
+  ['file:///C:/proj/src/a.txt', windows, 'src/a.txt'],
+  ['\\\\wsl$\\U\\srv\\p\\x.md', wsl, 'x.md'],
+  ['/srv/p/x.md', wsl, 'x.md'],
+  ['/Home/U/Proj/a.md', posix, 'a.md'],
+  ['/home/u/projX/a.md', posix, '/home/u/projX/a.md'],
+  ['/home/u/proj', posix, ''],
+  ['./src//a.ts', posix, 'src/a.ts'],
+])('%s in a project', (path, location, relative) => {
+  expect(toProjectRelativePath(path, location)).toBe(relative)
+})
+
+test.each([
+  ['notes.md', posix, '/home/u/proj/notes.md'],
+  ['FILE://nas/a%20b.md', windows, '//nas/a b.md'],
+  ['/C:\\x\\y.md', windows, 'C:/x/y.md'],
+])('%s in the home project', (path, location, whole) => {
+  expect(toHomeProjectFilePath(path, location)).toBe(whole)
+})

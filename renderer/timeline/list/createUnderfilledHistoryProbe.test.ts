@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { createUnderfilledHistoryProbe, type ProbeInput } from './createUnderfilledHistoryProbe.ts'
+
+function shortHistory() {
+  const answers: ((isLoaded: boolean) => void)[] = []
+  const onStartReached = vi.fn<() => Promise<boolean>>(() => new Promise((resolve) => answers.push(resolve)))
+  const scroller = { clientHeight: 800, scrollHeight: 800 }
+  return {
+    probe: createUnderfilledHistoryProbe(),
+    onStartReached,
+    scroller,
+    from: (oldestEntryId: string, rest?: Partial<ProbeInput>) => ({
+      threadId: 'a',
+      oldestEntryId,
+      scroller,
+      onStartReached,
+      ...rest,
+    }),
+    async answer(isLoaded: boolean) {
+      answers.shift()!(isLoaded)
+      await Promise.resolve()
+    },
+  }
+}
+
+test('asks for one page at a time until the view is filled', async () => {
+  const { probe, from, answer, scroller, onStartReached } = shortHistory()
+  expect([probe.measure(from('c')), probe.measure(from('b'))]).toEqual([true, false])
+  await answer(true)
+  expect(onStartReached).toHaveBeenCalledTimes(2)
+  scroller.scrollHeight = 900
+  probe.measure(from('a'))
+  await answer(true)
+  expect(onStartReached).toHaveBeenCalledTimes(2)
+})
+
+test('after a failure only the user asks again', async () => {
+  const { probe, from, answer } = shortHistory()
+  expect(probe.retry(from('c'))).toBe(false)
+  probe.measure(from('c'))
+  await answer(false)
+  expect([probe.measure(from('c')), probe.retry(from('c')), probe.retry(from('c'))]).toEqual([
+    false,
+    true,
+    false,
+  ])
+})
+
+test('stops when a page only lengthened the first group', async () => {
+  const { probe, from, answer } = shortHistory()
+  probe.measure(from('c', { oldestGroup: { headId: 'c', tailId: 'z' } }))
+  await answer(true)
+  const longer = from('b', { oldestGroup: { headId: 'b', tailId: 'z' } })
+  expect([probe.measure(longer), probe.retry(longer)]).toEqual([false, true])
+})
+
+test("another thread's late failure blocks nothing", async () => {
+  const { probe, from, answer } = shortHistory()
+  probe.measure(from('c'))
+  probe.measure(from('c', { threadId: 'b', scroller: null }))
+  await answer(false)
+  expect(probe.measure(from('c', { threadId: 'b' }))).toBe(true)
+})

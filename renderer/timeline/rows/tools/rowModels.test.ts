@@ -1,0 +1,53 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { RuntimeEvent, RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { isActivityItem } from '../../../threads/projection/itemPayload.ts'
+import { activityRowModel, describeWebSearchCall } from './rowModels.ts'
+
+const recordings = new URL('../../../threads/runtime/recordings/', import.meta.url)
+
+test.each(readdirSync(recordings))('every step of %s has a line, and details in words', (name) => {
+  const lines = readFileSync(new URL(name, recordings), 'utf8').trim().split('\n')
+  const events = lines.map((line) => ({ ...(JSON.parse(line) as RuntimeEvent), threadId: name }))
+  useAppStore.getState().applyRuntimeEvents(
+    name,
+    events.filter(({ type }) => /^(item|content)\./.test(type)),
+  )
+
+  for (const item of Object.values(useAppStore.getState().runtimeItemsByIdByThread[name]!).filter(
+    isActivityItem,
+  )) {
+    const model = activityRowModel(item)!
+    const { body, sections } = model.details()
+    expect(model.title).toMatch(/\w/)
+    expect(model.hasDetails).toBe(body !== undefined || sections.some(({ text }) => text))
+    expect(sections.filter(({ text }) => /^\s*[[{]\s*"/.test(text))).toEqual([])
+  }
+})
+
+test("a server's answer reads as text, though it is JSON inside a block inside a record", () => {
+  const result = { content: [{ type: 'text', text: '{"issues":[{"id":42,"title":"Too fast"}]}' }] }
+  const payload = { name: 'mcp__tracker__find', args: { text: 'retry' }, result }
+  const model = activityRowModel({
+    id: 'a',
+    type: 'mcp_tool_call',
+    state: 'completed',
+    payload,
+    streams: {},
+  })!
+  expect(model.details().sections.map(({ text }) => text)).toEqual([
+    'text: retry',
+    'issues:\n  - id: 42\n    title: Too fast',
+  ])
+})
+
+test.each<[RuntimePayload, string]>([
+  [{ action: 'find_in_page', pattern: 'rye' }, 'Find: "rye"'],
+  [{ action: 'find_in_page', url: 'https://a.test' }, 'Open page: https://a.test'],
+  [{ queries: ['rye', 'spelt'] }, 'Web search: rye · spelt'],
+  [{ name: 'WebSearch', args: { query: 'rye' } }, 'Web search: rye'],
+  [{ name: 'WebSearch' }, 'Web search'],
+])('titles the web search %j', (payload, title) => {
+  expect(describeWebSearchCall(payload).title).toBe(title)
+})
