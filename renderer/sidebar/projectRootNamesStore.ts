@@ -2,10 +2,11 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+import type { ProjectTreeEntry } from '../contracts/records/projects/projectFile.ts'
 import { callHost } from '../runtime/bridge.ts'
 import { projectLocationKey } from '../state/projects/projectLocationKey.ts'
 
-type Request = { owners: (() => boolean)[]; promise: Promise<void> }
+type Request = { owners: (() => boolean)[]; promise: Promise<ProjectTreeEntry[]> }
 
 /** The names at the top of each project's folder, by the key of its location. */
 export const projectRootNamesStore = create<Record<string, ReadonlySet<string>>>()(() => ({}))
@@ -29,7 +30,7 @@ export function useProjectRootNames(location: ProjectLocation | undefined): Read
 export function loadProjectRootNames(
   projectLocation: ProjectLocation,
   isActive: () => boolean,
-): Promise<void> {
+): Promise<ProjectTreeEntry[]> {
   const key = keyOf(projectLocation)
   const running = requests.get(key)
   if (running?.owners.some((isOwnerActive) => isOwnerActive())) {
@@ -40,8 +41,10 @@ export function loadProjectRootNames(
   const isNewest = () => requests.get(key)?.owners === owners
   const promise = callHost('listProjectTree', { projectLocation, directoryPath: '' })
     .then(({ entries }) => {
-      if (!isNewest() || !owners.some((isOwnerActive) => isOwnerActive())) return
-      projectRootNamesStore.setState({ [key]: new Set(entries.map(({ name }) => name)) })
+      if (isNewest() && owners.some((isOwnerActive) => isOwnerActive())) {
+        projectRootNamesStore.setState({ [key]: new Set(entries.map(({ name }) => name)) })
+      }
+      return entries
     })
     .finally(() => isNewest() && requests.delete(key))
   requests.set(key, { owners, promise })

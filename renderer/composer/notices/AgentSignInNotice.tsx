@@ -1,22 +1,14 @@
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
-import {
-  agentAcpSignInMethod,
-  agentLoginEnv,
-  agentPrefersTerminalLogin,
-  agentStatusEnvFields,
-} from '../../agents/agentSignIn.ts'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
-import { runAgentLoginCommand } from '../../agents/runs/runAgentLoginCommand.ts'
+import { chooseSignInWay, signInAgent, type SignInWay } from '../../agents/runs/signInAgent.ts'
 import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -32,11 +24,6 @@ type Props = {
   multilineDescription?: boolean
   onAuthenticated?: () => void
 }
-
-export type SignInWay =
-  | { kind: 'login'; command: string }
-  | { kind: 'acp'; methodId: string; methodName: string }
-  | { kind: 'settings' | 'elsewhere' }
 
 export function AgentSignInNotice(props: Props) {
   const { agentStatus, project, multilineDescription } = props
@@ -71,7 +58,7 @@ export function AgentSignInNotice(props: Props) {
                 variant="secondary"
                 isDisabled={pending !== undefined}
                 isPending={pending === 'login'}
-                onPress={() => run('login', () => signIn(way, props))}
+                onPress={() => run('login', () => signInAgent(way, props))}
               >
                 {t('Sign in')}
               </Button>
@@ -107,19 +94,6 @@ export function AgentSignInNotice(props: Props) {
   )
 }
 
-/** A sign-in opens a browser on the agent's machine, so only a window that sits there offers one. */
-export function chooseSignInWay(
-  status: AgentStatus,
-  place: { isRemote: boolean; isOnThisDesktop: boolean },
-): SignInWay {
-  if (place.isRemote) return { kind: 'elsewhere' }
-  const method = place.isOnThisDesktop ? agentAcpSignInMethod(status) : undefined
-  if (status.loginCommand && (!method || agentPrefersTerminalLogin(status)))
-    return { kind: 'login', command: status.loginCommand }
-  if (method) return { kind: 'acp', methodId: method.id, methodName: method.name }
-  return { kind: place.isOnThisDesktop ? 'settings' : 'elsewhere' }
-}
-
 function describeWay(way: SignInWay, status: AgentStatus): string {
   switch (way.kind) {
     case 'login':
@@ -131,39 +105,6 @@ function describeWay(way: SignInWay, status: AgentStatus): string {
     case 'elsewhere':
       return t('Sign in on the desktop that runs this agent.')
   }
-}
-
-async function signIn(
-  way: Extract<SignInWay, { kind: 'login' | 'acp' }>,
-  { agentStatus: status, project, onAuthenticated }: Props,
-): Promise<void> {
-  const { kind: agentKind, label } = status
-  let isSignedIn = true
-  if (way.kind === 'acp') {
-    await callHost('authenticateAcpAgent', {
-      agentKind,
-      methodId: way.methodId,
-      ...agentStatusEnvFields(status),
-    })
-    ignoreFailure(callHost('focusWindow'))
-  } else {
-    const exitCode = await new Promise<number | undefined>((onCommandComplete) => {
-      const request = {
-        label,
-        status,
-        project,
-        command: way.command,
-        env: agentLoginEnv(status),
-        onCommandComplete,
-      }
-      if (!runAgentLoginCommand(request)) onCommandComplete(undefined)
-    })
-    if (exitCode === undefined) return
-    isSignedIn = exitCode === 0
-  }
-  if (isSignedIn) onAuthenticated?.()
-  await refreshAgentStatusOn(status, project?.remoteServerId)
-  if (isSignedIn) toast.success(t('Signed in to {name}.', { name: label }))
 }
 
 async function checkAgain({ agentStatus, project, threadId, onAuthenticated }: Props): Promise<void> {

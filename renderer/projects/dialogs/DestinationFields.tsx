@@ -6,7 +6,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { ProjectRuntimePicker } from '../machines/ProjectRuntimePicker.tsx'
 import { useManageableMachines } from '../machines/useManageableMachines.ts'
 import { FolderField } from './FolderField.tsx'
-import { FormError } from './FormError.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { MachineFolderPicker } from './MachineFolderPicker.tsx'
 import type { ProjectDestination } from './useProjectDestination.ts'
 

@@ -10,7 +10,7 @@ import { msg, t } from '../../frame/text/t.ts'
 import { runProjectCommand } from '../../remote/servers/serverActions.ts'
 import { projectNameFromCloneSource, validateProjectName } from '../create/projectNames.ts'
 import { FolderField } from '../dialogs/FolderField.tsx'
-import { FormError } from '../dialogs/FormError.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { useSubmission } from '../dialogs/useSubmission.ts'
 import { HostFolderBrowserSheet } from './HostFolderBrowserSheet.tsx'
 

@@ -1,3 +1,75 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { Radar, Server, X } from 'lucide-react'
+import { lazy, Suspense } from 'react'
+import { stopAgentDiscovery, useRemoteDiscoveryStore } from '../../agents/statuses/discoveryRuns.ts'
+import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { discoveredAgentRows } from './discoveredAgentRows.ts'
 
-export const AgentDiscoveryIndicator = notBuiltView('agent discovery')
+const AgentDiscoveryScreen = lazy(async () => ({
+  default: (await import('./AgentDiscoveryScreen.tsx')).AgentDiscoveryScreen,
+}))
+
+const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shadow-overlay'
+
+/** The search for agents: its screen, or a note in the corner while that is hidden. */
+export function AgentDiscoveryIndicator() {
+  const isRunning = useAgentDiscoveryStore((state) => state.inFirstLaunchDiscovery)
+  const isHidden = useAgentDiscoveryStore((state) => state.discoveryHidden)
+  // On a first start the search begins while the user may be naming their first project.
+  const isAddingProject = usePanelStore(
+    (panels) => panels.createProjectModalOpen || panels.cloneProjectModalOpen,
+  )
+  const remoteRuns = useRemoteDiscoveryStore((state) => state.running)
+  const showsScreen = isRunning && !isHidden && !isAddingProject
+  const needsScreen = useHasBeenTrue(showsScreen)
+  return (
+    <>
+      <Suspense>{needsScreen && <AgentDiscoveryScreen isOpen={showsScreen} />}</Suspense>
+      <div className="fixed right-5 bottom-5 z-30 flex flex-col items-end gap-2">
+        {[...remoteRuns].map(([key, label]) => (
+          <div key={key} role="status" className={`${PILL} gap-2 px-3 py-2`}>
+            <Server aria-hidden className="size-4 text-muted" />
+            <PixelLoader size="xs" />
+            {t('Looking for agents…')}
+            <span className="text-muted">{label}</span>
+          </div>
+        ))}
+        {isRunning && isHidden && <HiddenDiscovery />}
+      </div>
+    </>
+  )
+}
+
+function HiddenDiscovery() {
+  const count = useAgentDiscoveryStore((state) => discoveredAgentRows(state.discoveredAgents).length)
+  const isScanning = useAgentDiscoveryStore((state) => state.discoveryScanning)
+  return (
+    <div data-agent-discovery-indicator="" className={PILL}>
+      <Button
+        variant="ghost"
+        aria-description={t('Show agent search')}
+        onPress={() => useAgentDiscoveryStore.getState().setDiscoveryHidden(false)}
+      >
+        {isScanning ? <PixelLoader size="xs" /> : <Radar className="text-muted" />}
+        <span aria-live="polite">
+          {count === 0 && isScanning
+            ? t('Looking for agents…')
+            : t('{count, plural, one {# agent found} other {# agents found}}', { count })}
+        </span>
+      </Button>
+      <IconButton
+        label={t(isScanning ? 'Stop looking' : 'Close')}
+        tooltipDelay={150}
+        tooltipPlacement="top"
+        onPress={stopAgentDiscovery}
+      >
+        <X />
+      </IconButton>
+    </div>
+  )
+}

@@ -1,3 +1,88 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { FolderPlus } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { HOME_PROJECT_ID, isHomeProject } from '../../contracts/records/projects/project.ts'
+import {
+  useSharedSettingsStore,
+  waitForSharedSettingsHydration,
+} from '../../contracts/settings/sharedSettingsStore.ts'
+import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useBackgroundWorkStore, WELCOME_SEEN_KEY } from '../../frame/util/useBackgroundWorkStore.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { FirstProjectActions } from './FirstProjectActions.tsx'
+import { FirstRunLayer } from './FirstRunLayer.tsx'
+import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './PrivacyConsentSwitches.tsx'
+import { WelcomeHero } from './WelcomeHero.tsx'
 
-export const WelcomePage = notBuiltView('welcome page')
+/** The first thing that a new desktop window shows. Nothing is looked for or polled until the user leaves it. */
+export function WelcomePage() {
+  const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
+  const [choices, setChoices] = useState(NO_CONSENT)
+  const isLocal = hasClientCapability('localBackend')
+  const asksConsent = isLocal && !isTelemetryHardDisabled()
+  useEffect(() => {
+    if (isSeen) useBackgroundWorkStore.getState().releaseBackgroundWork()
+  }, [isSeen])
+
+  function finishWelcome() {
+    if (asksConsent) recordConsent(choices).catch(showFailure)
+    writeStoredFlag(WELCOME_SEEN_KEY, true)
+    setSeen(true)
+  }
+  function start() {
+    finishWelcome()
+    if (isLocal) startInHomeProject().catch(showFailure)
+    else usePanelStore.getState().openSettingsSection('remoteServers')
+  }
+
+  return (
+    <FirstRunLayer isOpen={!isSeen} label={t('Welcome')}>
+      <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
+      <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
+        <Button autoFocus fullWidth size="lg" onPress={start}>
+          {t(isLocal ? 'Start' : 'Connect to a host')}
+          {isLocal && <span className="rounded-sm bg-black/15 px-1.5 text-2xs">{t('Home')}</span>}
+        </Button>
+        {isLocal && (
+          <FirstProjectActions
+            onSelect={finishWelcome}
+            trigger={
+              <Button fullWidth size="lg" variant="secondary">
+                <FolderPlus />
+                {t('Add a project')}
+              </Button>
+            }
+          />
+        )}
+      </div>
+      {asksConsent && (
+        <section className="mt-4 flex w-full max-w-96 flex-col gap-3">
+          <p className="text-xs text-muted">
+            {t('Help make Quorvane better. You can change this at any time.')}
+          </p>
+          <PrivacyConsentSwitches choices={choices} onChange={setChoices} />
+        </section>
+      )}
+    </FirstRunLayer>
+  )
+}
+
+/** What the user decided earlier, in another window, holds. */
+async function recordConsent(choices: ConsentChoices): Promise<void> {
+  await waitForSharedSettingsHydration()
+  const { privacy, decidePrivacyConsent } = useSharedSettingsStore.getState()
+  if (!privacy.consentDecided) decidePrivacyConsent(choices)
+}
+
+async function startInHomeProject(): Promise<void> {
+  useSharedSettingsStore.getState().setHomeScopeEnabled(true)
+  const { projects, ensureHomeProject, openDraft } = useAppStore.getState()
+  const known = projects.find(({ id }) => id === HOME_PROJECT_ID) ?? projects.find(isHomeProject)
+  openDraft((known ?? ensureHomeProject(await callHost('getHomeScopeLocation'))).id)
+}

@@ -1,0 +1,70 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import {
+  agentAcpSignInMethod,
+  agentLoginEnv,
+  agentPrefersTerminalLogin,
+  agentStatusEnvFields,
+} from '../agentSignIn.ts'
+import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
+import { runAgentLoginCommand } from './runAgentLoginCommand.ts'
+
+export type SignInWay =
+  | { kind: 'login'; command: string }
+  | { kind: 'acp'; methodId: string; methodName: string }
+  | { kind: 'settings' | 'elsewhere' }
+
+/** A sign-in opens a browser on the agent's machine, so only a window that sits there offers one. */
+export function chooseSignInWay(
+  status: AgentStatus,
+  place: { isRemote: boolean; isOnThisDesktop: boolean },
+): SignInWay {
+  if (place.isRemote) return { kind: 'elsewhere' }
+  const method = place.isOnThisDesktop ? agentAcpSignInMethod(status) : undefined
+  if (status.loginCommand && (!method || agentPrefersTerminalLogin(status)))
+    return { kind: 'login', command: status.loginCommand }
+  if (method) return { kind: 'acp', methodId: method.id, methodName: method.name }
+  return { kind: place.isOnThisDesktop ? 'settings' : 'elsewhere' }
+}
+
+/** Ends when the agent's status has been read again. */
+export async function signInAgent(
+  way: Extract<SignInWay, { kind: 'login' | 'acp' }>,
+  {
+    agentStatus: status,
+    project,
+    onAuthenticated,
+  }: { agentStatus: AgentStatus; project?: Project | undefined; onAuthenticated?: (() => void) | undefined },
+): Promise<void> {
+  const { kind: agentKind, label } = status
+  let isSignedIn = true
+  if (way.kind === 'acp') {
+    await callHost('authenticateAcpAgent', {
+      agentKind,
+      methodId: way.methodId,
+      ...agentStatusEnvFields(status),
+    })
+    ignoreFailure(callHost('focusWindow'))
+  } else {
+    const exitCode = await new Promise<number | undefined>((onCommandComplete) => {
+      const request = {
+        label,
+        status,
+        project,
+        command: way.command,
+        env: agentLoginEnv(status),
+        onCommandComplete,
+      }
+      if (!runAgentLoginCommand(request)) onCommandComplete(undefined)
+    })
+    if (exitCode === undefined) return
+    isSignedIn = exitCode === 0
+  }
+  if (isSignedIn) onAuthenticated?.()
+  await refreshAgentStatusOn(status, project?.remoteServerId)
+  if (isSignedIn) toast.success(t('Signed in to {name}.', { name: label }))
+}

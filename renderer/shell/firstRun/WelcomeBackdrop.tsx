@@ -1,0 +1,50 @@
+import type { PointerEvent, ReactNode } from 'react'
+
+const CODE_WALL = `export function ThreadList({ project }) {
+  const threads = useThreads(project.id)
+  return threads.map((thread) => (
+    <Row key={thread.id} status={thread.status}>
+      {thread.title}
+    </Row>
+  ))
+}
+
+class Supervisor {
+  #workers = new Map()
+
+  async start(task) {
+    const worker = await spawn(task.agent)
+    this.#workers.set(task.id, worker)
+    for await (const step of worker.run(task)) {
+      if (step.asks) await this.ask(step)
+      else this.show(step)
+    }
+    return this.review(task)
+  }
+
+  stop(task) {
+    this.#workers.get(task.id)?.end()
+  }
+}
+
+`.repeat(12)
+
+/** What the screens before the workspace stand on. Its content is centred, and scrolls where it doesn't fit. */
+export function WelcomeBackdrop({ children }: { children: ReactNode }) {
+  return (
+    <div className="relative size-full bg-content" onPointerMove={followPointer}>
+      <div aria-hidden data-text={CODE_WALL} className="quorvane-code-wall" />
+      <div className="relative flex size-full flex-col items-center justify-center-safe gap-6 overflow-y-auto px-6 pt-[max(1.5rem,env(safe-area-inset-top))] pb-[max(1.5rem,env(safe-area-inset-bottom))]">
+        {children}
+      </div>
+    </div>
+  )
+}
+
+/** Browsers send these once in a frame. Set on the wall alone, so that nothing else is styled anew. */
+function followPointer({ pointerType, currentTarget, clientX, clientY }: PointerEvent): void {
+  if (pointerType !== 'mouse') return
+  const { style } = currentTarget.firstElementChild as HTMLElement
+  style.setProperty('--pointer-x', `${clientX}px`)
+  style.setProperty('--pointer-y', `${clientY}px`)
+}

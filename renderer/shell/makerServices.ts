@@ -1,0 +1,13 @@
+/** Addresses that a build may be given. Without one, nothing is asked there and what leads there is hidden. */
+export function makerServices() {
+  const env = import.meta.env as Record<string, string | undefined>
+  return {
+    changelog: env.VITE_CHANGELOG_URL,
+    feedback: env.VITE_FEEDBACK_URL,
+    /** Takes the files of a report. */
+    feedbackStorage: env.VITE_FEEDBACK_STORAGE_URL,
+    /** An issue's page is this, a slash and its number. */
+    issues: env.VITE_ISSUES_URL,
+    telemetryDocument: env.VITE_TELEMETRY_DOCUMENT_URL,
+  }
+}

@@ -1,0 +1,83 @@
+import { useRef, useState } from 'react'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import {
+  beginPairingIntent,
+  commitPairingIntent,
+  failPairingIntent,
+  type PairingIntentState,
+  resetPairingIntent,
+} from '../../remote/pairing/pairingIntent.ts'
+import { normalizePairingEndpoint, parsePairingLink } from '../../remote/pairing/pairingLink.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { decodeQrImage } from './decodeQr.ts'
+
+export type PairingActions = ReturnType<typeof usePairingActions>
+
+/** Every way to pair with a host by hand: a link, an address with its token, a photo of the code. */
+export function usePairingActions() {
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+  const intent = useRef<PairingIntentState>('idle')
+  const refuse = () => setError(t("That isn't a pairing link. Copy it again from the host."))
+
+  async function pair(address: string, credential: string, token = credential): Promise<void> {
+    const endpoint = endpointOf(address)
+    const { state, began } = beginPairingIntent(
+      resetPairingIntent(intent.current, endpoint, credential),
+      endpoint,
+      credential,
+    )
+    if (!began) return refuse()
+    intent.current = state
+    setError(undefined)
+    setBusy(true)
+    try {
+      const { pairServer, connectAll } = useRemoteServersStore.getState()
+      await pairServer({ endpoint, token })
+      intent.current = commitPairingIntent(intent.current, endpoint, credential)
+      await connectAll()
+    } catch (failure) {
+      intent.current = failPairingIntent(intent.current, endpoint, credential)
+      setError(translateErrorMessage(failure))
+    }
+    setBusy(false)
+  }
+
+  /** False for a text that is no pairing link. */
+  function pairFromScan(text: string): boolean {
+    const link = parsePairingLink(text)
+    // The whole link, which may name the host's certificate too.
+    if (link) void pair(link.host ?? link.url.href, link.token, text)
+    return link !== undefined
+  }
+
+  return {
+    busy,
+    error,
+    clearError: () => setError(undefined),
+    pairFromScan,
+    pairFromValue(text: string): void {
+      if (!pairFromScan(text)) refuse()
+    },
+    pairFromCredentials: (address: string, token: string) => void pair(address, token.trim()),
+    async pairFromPhoto(file: File): Promise<void> {
+      try {
+        if (!pairFromScan((await decodeQrImage(file)) ?? ''))
+          toast.danger(t('There is no pairing code in this picture.'))
+      } catch {
+        toast.danger(t("This picture couldn't be read."))
+      }
+    },
+  }
+}
+
+/** Empty for what is no address. */
+function endpointOf(address: string): string {
+  try {
+    return normalizePairingEndpoint(address)
+  } catch {
+    return ''
+  }
+}
