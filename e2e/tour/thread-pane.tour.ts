@@ -78,10 +78,10 @@ export const stops: Stops = {
   },
   steps: {
     settings: { threadDocksPlacement: 'composer' },
-    seed: (world) => world.addThread({ title: 'Step by step', prompt: 'tour', until: 'needs_approval' }),
+    seed: (world) => world.addThread({ title: 'Step by step', prompt: 'slow 600', until: 'working' }),
     async reach({ page, press, setting, openThread }) {
       await openThread({ title: 'Step by step' })
-      if (setting === 'phone') await press(page.getByRole('button', { name: 'Plan', exact: true }))
+      if (setting === 'phone') await press(page.getByRole('button', { name: /^Plan/ }))
       await page.getByRole('region', { name: 'Plan' }).waitFor()
     },
   },

@@ -11,6 +11,14 @@ import type { StoredKeybindings } from '../../contracts/procedures/groups/deskto
 const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
+/** A tab never hears of the chord that opens another tab. */
+const BROWSER_DEFAULTS: KeybindingsFile = {
+  ...DEFAULT_KEYBINDINGS,
+  keybindings: DEFAULT_KEYBINDINGS.keybindings.map((binding) =>
+    binding.command === 'composer.cycle-effort' ? { ...binding, key: 'Alt+T', mac: 'Ctrl+T' } : binding,
+  ),
+}
+
 export async function getKeybindings(): Promise<StoredKeybindings> {
   return { path: PATH, file: readFile() }
 }
@@ -25,12 +33,12 @@ export async function setKeybindings(file: Partial<KeybindingsFile>): Promise<St
 function readFile(): KeybindingsFile {
   try {
     const stored = localStorage.getItem(STORAGE_KEY)
-    if (stored === null) return DEFAULT_KEYBINDINGS
+    if (stored === null) return BROWSER_DEFAULTS
     const file = KeybindingsFileSchema.parse(JSON.parse(stored))
     const migrated = migrateKeybindingsFile(file)
     if (migrated !== file) localStorage.setItem(STORAGE_KEY, JSON.stringify(migrated))
     return migrated
   } catch {
-    return DEFAULT_KEYBINDINGS // The user can still use the window, and write the file anew.
+    return BROWSER_DEFAULTS // The user can still use the window, and write the file anew.
   }
 }

@@ -55,11 +55,11 @@ export function useThreadDraft(
   }
 
   /** Leaves the stored draft as it is. */
-  function show({ segments, attachments: files }: DraftContent): void {
+  function show({ segments, attachments: files }: DraftContent, undoable = false): void {
     isShowing.current = true
     if (segments.length === 0) editor.current?.clear()
     else if (JSON.stringify(segments) !== JSON.stringify(read().segments))
-      editor.current?.restoreFromSegments(segments)
+      editor.current?.restoreFromSegments(segments, { undoable })
     attachments.restore(files)
     isShowing.current = false
     setHasText(segmentsToPromptText(segments) !== '')
@@ -95,7 +95,8 @@ export function useThreadDraft(
 
   /** Puts a text before what is there, and the caret after both. */
   function recover(content: DraftContent): void {
-    replace(mergeDraftContent(content, read()))
+    show(mergeDraftContent(content, read()), true)
+    save()
     editor.current?.placeCaret('end')
   }
 

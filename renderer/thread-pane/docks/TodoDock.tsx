@@ -1,7 +1,6 @@
 import { Circle, CircleCheck, CircleDot, ListChecks, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { AnimatedCounter } from '../../frame/controls/AnimatedNumber.tsx'
-import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import type { PlanDockState } from '../../threads/projection/planSteps.ts'
 import type { ThreadDockPlacement } from './kit/dockContexts.tsx'
@@ -97,16 +96,12 @@ export function TodoDock({
               key={rowKey}
               ref={isActive ? activeRow : undefined}
               rowKey={rowKey}
-              title={isCard ? undefined : text}
+              title={text}
               isActive={isActive}
               isDone={status === 'completed'}
             >
               <Icon role="img" aria-label={t(label)} className={`size-3.5 shrink-0 ${tone}`} />
-              <Tooltip content={text} delay={300} isDisabled={!isCard} className="max-w-[min(28rem,90vw)]">
-                <span role="note" tabIndex={-1} className="truncate outline-none">
-                  {text}
-                </span>
-              </Tooltip>
+              <span className="truncate">{text}</span>
             </ThreadDockListItem>
           )
         })}

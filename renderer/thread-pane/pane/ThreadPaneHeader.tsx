@@ -1,6 +1,4 @@
 import { ArrowLeftRight, CircleCheck, PictureInPicture, PictureInPicture2, X } from 'lucide-react'
-import { useOverflowTooltip } from '../docks/kit/useOverflowTooltip.ts'
-import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import {
@@ -92,19 +90,16 @@ export function ThreadPaneHeader(props: Props) {
   )
 }
 
+/** Has a tooltip only while it is cut. */
 function Title({ title }: { title: string }) {
-  const { labelRef, tooltipProps } = useOverflowTooltip<HTMLHeadingElement>()
   return (
-    <Tooltip content={title} delay={500} placement="bottom start" className="max-w-md" {...tooltipProps}>
-      <h2
-        ref={labelRef}
-        role="heading"
-        aria-level={2}
-        tabIndex={-1}
-        className="truncate font-medium outline-none @max-[560px]/pane:text-xs @max-[360px]/pane:text-2xs"
-      >
-        {title}
-      </h2>
-    </Tooltip>
+    <h2
+      className="truncate font-medium @max-[560px]/pane:text-xs @max-[360px]/pane:text-2xs"
+      onPointerEnter={({ currentTarget: heading }) =>
+        (heading.title = heading.scrollWidth > heading.clientWidth ? title : '')
+      }
+    >
+      {title}
+    </h2>
   )
 }

@@ -104,7 +104,7 @@ export function RuntimeRequestDock({
           <RequestBlock
             icon={ShieldAlert}
             iconClassName="text-warning"
-            summary={read.summary}
+            summary={permissionTitle(read)}
             details={permissionDetails(threadId, read)}
           >
             <ApprovalOptionBar
@@ -139,11 +139,14 @@ export function RuntimeRequestDock({
   )
 }
 
-function permissionDetails(
-  threadId: string,
-  { tool, permission, raw, summary }: ReadRequest & { kind: 'permission' },
-) {
-  if (tool) return <ToolRequestDetails threadId={threadId} tool={tool} summary={summary} />
+/** Many agents name a command by the command, which stands below in the type of code. */
+function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }): string {
+  return tool && summary === tool.input.command ? t('Run this command?') : summary
+}
+
+function permissionDetails(threadId: string, request: ReadRequest & { kind: 'permission' }) {
+  const { tool, permission, raw } = request
+  if (tool) return <ToolRequestDetails threadId={threadId} tool={tool} summary={permissionTitle(request)} />
   if (permission) return <PermissionDetailsView details={permission} />
   return raw && <RawDetails text={raw} />
 }

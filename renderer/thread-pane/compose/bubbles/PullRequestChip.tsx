@@ -44,13 +44,13 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
     <Tooltip content={name || label} delay={0}>
       <button
         type="button"
-        aria-label={label}
         aria-pressed={compact ? undefined : isActive}
         className={
           compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`
         }
         onClick={() => openGitReview(projectId, worktreePath)}
       >
+        <span className="sr-only">{label}</span>
         {worktreePath ? (compact || !pullRequest) && <GitFork /> : compact && <FolderGit2 />}
         {pullRequest && (
           <span className="flex items-center gap-1 tabular-nums">

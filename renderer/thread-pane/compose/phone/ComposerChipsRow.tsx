@@ -98,7 +98,6 @@ function ChipButton({
     <button
       type="button"
       className="m-chip"
-      aria-label={label}
       aria-expanded={isOpen}
       data-open={isOpen || undefined}
       data-tone={tone}
@@ -108,6 +107,7 @@ function ChipButton({
       onClick={onPress}
     >
       {Icon && <Icon />}
+      <span className="sr-only">{label}</span>
       {count && <span className="m-chip__count">{count}</span>}
     </button>
   )

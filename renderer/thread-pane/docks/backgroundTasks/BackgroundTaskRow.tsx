@@ -67,8 +67,6 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
       >
         <button
           type="button"
-          aria-label={title}
-          aria-describedby={`${id}-subtitle`}
           aria-expanded={isExpanded}
           aria-controls={isExpanded ? `${id}-details` : undefined}
           className="flex min-h-row min-w-0 flex-1 items-center gap-2 rounded-md px-2 py-1 text-left -outline-offset-2 outline-focus hover:bg-default-soft focus-visible:outline-2"
@@ -81,7 +79,7 @@ export function BackgroundTaskRow({ threadId, task, placement }: Props) {
             >
               {title}
             </span>
-            <span id={`${id}-subtitle`} className="shrink-0 truncate text-muted">
+            <span className="shrink-0 truncate text-muted">
               {t(label)}
               {startedAt !== undefined && (
                 <>

@@ -122,14 +122,15 @@ function GoalObjectiveText({
   )
   return (
     <Tooltip content={whole} delay={0} className="max-w-lg" {...tooltipProps}>
-      <span
-        ref={labelRef}
-        role="note"
-        tabIndex={0}
-        className={`rounded-sm outline-focus focus-visible:outline-2 ${multiline ? 'line-clamp-4 wrap-anywhere' : 'truncate'}`}
+      <button
+        type="button"
+        className="min-w-0 rounded-sm text-left outline-focus select-text focus-visible:outline-2"
+        onClick={() => tooltipProps.onOpenChange(true)}
       >
-        {objective}
-      </span>
+        <span ref={labelRef} className={multiline ? 'line-clamp-4 wrap-anywhere' : 'block truncate'}>
+          {objective}
+        </span>
+      </button>
     </Tooltip>
   )
 }

@@ -25,11 +25,13 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         type="button"
         {...{ [dataAttr]: dataValue }}
         aria-pressed={active}
-        aria-label={active ? t('Hide {label}', { label }) : (showLabel ?? t('Show {label}', { label }))}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
         onClick={props.onPress}
       >
         {props.icon}
+        <span className="sr-only">
+          {active ? t('Hide {label}', { label }) : (showLabel ?? t('Show {label}', { label }))}
+        </span>
         {props.children}
       </button>
     </Tooltip>

@@ -92,7 +92,6 @@ export function QuestionStepTabs(props: {
           type="button"
           role="tab"
           title={label}
-          aria-label={label}
           aria-selected={index === activeIndex}
           tabIndex={index === activeIndex ? 0 : -1}
           disabled={isDisabled}
@@ -100,7 +99,13 @@ export function QuestionStepTabs(props: {
           onClick={() => onSelect(index)}
           onKeyDown={handleKeyDown}
         >
-          {answered ? <Check className="size-3" /> : <span className="w-3 tabular-nums">{index + 1}</span>}
+          {answered ? (
+            <Check className="size-3" />
+          ) : (
+            <span aria-hidden className="w-3 tabular-nums">
+              {index + 1}
+            </span>
+          )}
           <span className="max-w-32 truncate">{label}</span>
         </button>
       ))}

@@ -83,17 +83,6 @@ export function QuestionFormFooter(props: {
 }) {
   const { formId, isLastStep, canSubmit, isDisabled, isPending, onSubmitEarly, onDecline } = props
   const submitsEarly = !isLastStep && onSubmitEarly !== undefined
-  const primary = (
-    <Button
-      type="submit"
-      form={formId}
-      isDisabled={isDisabled || !canSubmit}
-      isPending={isPending && !submitsEarly}
-    >
-      {isLastStep ? t('Submit') : t('Next')}
-      {!isLastStep && <ArrowRight />}
-    </Button>
-  )
   const reason = isLastStep ? t('Answer everything that is required first') : t('Answer this step first')
   return (
     <div className="flex items-center justify-end gap-1.5">
@@ -107,20 +96,20 @@ export function QuestionFormFooter(props: {
           {t('Submit')}
         </Button>
       )}
-      {canSubmit || isDisabled ? (
-        primary
-      ) : (
-        <Tooltip content={reason} delay={0}>
-          <span
-            role="group"
-            tabIndex={0}
-            aria-label={reason}
-            className="flex rounded-md outline-focus focus-visible:outline-2"
-          >
-            {primary}
-          </span>
-        </Tooltip>
-      )}
+      {/* It stays within reach while it can't act, so that it can say why. */}
+      <Tooltip content={reason} delay={0} isDisabled={canSubmit}>
+        <Button
+          type="submit"
+          form={formId}
+          className="pointer-events-auto"
+          isDisabled={isDisabled}
+          isPending={isPending && !submitsEarly}
+          render={(button) => <button {...button} aria-disabled={!canSubmit || button['aria-disabled']} />}
+        >
+          {isLastStep ? t('Submit') : t('Next')}
+          {!isLastStep && <ArrowRight />}
+        </Button>
+      </Tooltip>
     </div>
   )
 }

@@ -16,7 +16,7 @@ export function PlanLineView({ block }: { block: PlanBlock }) {
     case 'list':
       return (
         <span className="flex gap-2" style={{ paddingLeft: `${block.indent * 1.25}rem` }}>
-          <span className="shrink-0 text-muted tabular-nums">{block.marker}</span>
+          <span className="shrink-0 tabular-nums opacity-75">{block.marker}</span>
           <span className="min-w-0">{inline(block.text)}</span>
         </span>
       )

@@ -1,0 +1,223 @@
+import { expect } from 'vitest'
+import type { AppWindow } from './harness/appWindow.ts'
+import { journey } from './harness/journey.ts'
+import { scripted, type World } from './world/world.ts'
+
+function paneOf({ page }: AppWindow) {
+  const conversation = page.locator('[data-quorvane-chat-scroller]')
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  return {
+    conversation,
+    button,
+    request: page.getByRole('region', { name: 'Request of the agent' }),
+    queue: page.getByRole('region', { name: 'Queue' }),
+    editor: page.getByRole('textbox', { name: 'Message', exact: true }),
+    said: (text: string | RegExp) => conversation.getByText(text).last().waitFor(),
+    turnEnded: () => button('Stop').waitFor({ state: 'detached' }),
+  }
+}
+
+const OURS = { id: '00000000-0000-4000-8000-000000000099', title: 'Ours' }
+const seed =
+  (prompt = 'Hello', until?: 'working' | 'needs_approval') =>
+  (world: World) =>
+    world.addThread({ threadId: OURS.id, title: OURS.title, prompt, until })
+
+journey(
+  'answers every kind of request by keys alone',
+  { on: ['desktop', 'browser'], seed: seed() },
+  async (app) => {
+    const { request, editor, said, turnEnded } = paneOf(app)
+    const { keyboard } = app.page
+    await app.openThread(OURS)
+    await editor.click()
+
+    /** Relies on each answer giving the focus back to the composer. */
+    async function answer(prompt: string, keys: string, outcome: string | RegExp) {
+      await turnEnded()
+      await keyboard.type(`${prompt}\n`)
+      await request.waitFor()
+      await keyboard.press('ArrowUp')
+      await keyboard.type(keys, { delay: 20 })
+      await said(outcome)
+    }
+
+    await answer('run echo $((6 * 7)) loaves && false || true', '1', /loaves/)
+    await answer('choice', '2', 'You chose: Production.')
+    await answer('question', '4Paper\n', /Database: Paper/)
+    await answer('form', 'Rye\n2', 'form')
+    await app.page.getByRole('tab', { name: 'Systems', selected: true }).waitFor()
+    await keyboard.type('13')
+    await request.getByRole('button', { name: 'Submit' }).press('Enter')
+    await said(/systems: Linux, Windows/)
+    await answer('propose', '\n', 'The plan is approved.')
+
+    await turnEnded()
+    await keyboard.press('ArrowUp')
+    await keyboard.press('ArrowUp')
+    await expect.poll(() => editor.innerText()).toBe('form')
+  },
+)
+
+journey(
+  'answers by touch, and the request closes in the other client',
+  { on: ['phone'], seed: seed('edit README.md', 'needs_approval') },
+  async (app) => {
+    const { request, button, said, turnEnded } = paneOf(app)
+    const { page, press, send } = app
+    const other = await app.openAnother('browser')
+    await Promise.all([app.openThread(OURS), other.openThread(OURS)])
+    await paneOf(other).request.getByText('A line from the practice agent.').waitFor()
+    await press(request.getByRole('button', { name: 'Allow' }))
+    await paneOf(other).request.waitFor({ state: 'detached' })
+    await turnEnded()
+
+    await send('questions')
+    await press(page.getByRole('option', { name: /SQLite/ }))
+    await press(page.getByRole('option', { name: 'Lint' }))
+    await press(button('Next'))
+    await request.getByRole('textbox').fill('Oven')
+    await press(button('Next'))
+    await request.getByLabel(/password/).fill('crumbs')
+    await press(button('Submit'))
+    await said(/Secret: 6 letters/)
+    await turnEnded()
+
+    await send('propose')
+    await press(button('Review the plan'))
+    await press(button('Comment on line 5'))
+    await page.getByRole('textbox', { name: 'Comment' }).fill('Call it pause.ts')
+    await press(button('Ask for a revision'))
+    await said(/Please revise the plan you proposed/)
+    const history = () => app.world.client.get(`/api/threads/${OURS.id}/history`).then(JSON.stringify)
+    await expect.poll(history).toContain('Feedback: Call it pause.ts')
+  },
+)
+
+journey(
+  'a message in place of a permission declines it',
+  { seed: seed('run touch made.txt', 'needs_approval') },
+  async (app) => {
+    const { request, said, turnEnded } = paneOf(app)
+    await app.openThread(OURS)
+    await request.waitFor()
+    await app.send(scripted('Do not', { say: 'I left it alone.' }))
+    await said(/^I left it alone\.$/)
+    await turnEnded()
+    expect(app.world.projects.bakery.git('status', '--short')).not.toContain('made.txt')
+  },
+)
+
+journey(
+  'queues, edits, reorders, steers and stops while the agent works',
+  { on: ['desktop', 'browser'], seed: seed('slow 600', 'working') },
+  async (app) => {
+    const { queue, editor, button, conversation, said, turnEnded } = paneOf(app)
+    const { keyboard } = app.page
+    const rows = queue.getByRole('listitem')
+    const queued = () =>
+      expect.poll(async () => (await rows.allInnerTexts()).map((text) => text.split('\n')[0]))
+    await app.openThread(OURS)
+    await editor.click()
+    for (const text of ['Rye', 'Spelt', 'Oats']) {
+      await keyboard.type(text)
+      await keyboard.press('Control+Enter')
+    }
+    await queued().toEqual(['Rye', 'Spelt', 'Oats'])
+
+    await rows.nth(2).getByRole('button', { name: 'Move in the queue' }).focus()
+    for (const key of ['Space', 'ArrowUp', 'ArrowUp', 'Space']) await keyboard.press(key, { delay: 300 })
+    await rows.nth(2).getByRole('button', { name: 'Remove from the queue' }).click()
+    await queued().toEqual(['Oats', 'Rye'])
+    await rows.nth(1).getByRole('button', { name: 'Edit the queued message' }).click()
+    await queue.getByRole('textbox').fill('Dark rye')
+    await button('Save').click()
+    await queue.getByText('Paused').waitFor()
+    await app.reload()
+    await queued().toEqual(['Oats', 'Dark rye'])
+
+    await app.send('Less salt')
+    await button('Cancel steering').click()
+    await button('Stop').click()
+    await turnEnded()
+    await button('Resume the queue').click()
+    await said('Dark rye')
+    await turnEnded()
+    expect(await conversation.getByText(/Less salt|Spelt/).count()).toBe(0)
+  },
+)
+
+journey(
+  'keeps a text in exactly one place, however its send fails',
+  { seed: seed(), expectedErrors: [/Failed to load resource|WebSocket/] },
+  async (app) => {
+    const { editor, conversation, button, turnEnded } = paneOf(app)
+    const { page, send } = app
+    const notice = page.getByRole('status').filter({ has: page.getByRole('button', { name: /Discard/ }) })
+    const placesOf = (text: string) =>
+      expect.poll(async () => ({
+        timeline: await conversation.getByText(text, { exact: true }).count(),
+        composer: (await editor.innerText()).trim() === text,
+        notice: await notice.isVisible(),
+      }))
+    const SEND = '**/api/threads/*/send*'
+    await app.openThread(OURS)
+
+    await page.route(
+      SEND,
+      (route) => route.fulfill({ status: 409, json: { error: { code: 'conflict', message: 'Not now.' } } }),
+      { times: 1 },
+    )
+    await send('Refused')
+    await page.getByText('Not now.').waitFor()
+    await placesOf('Refused').toEqual({ timeline: 0, composer: true, notice: false })
+    await app.reload()
+    await placesOf('Refused').toEqual({ timeline: 0, composer: true, notice: false })
+
+    await page.route(SEND, (route) => route.fetch().then(() => route.abort()))
+    await send('Answer lost')
+    await page.getByText(/The connection broke/).waitFor()
+    await placesOf('Answer lost').toEqual({ timeline: 1, composer: false, notice: false })
+    await page.unroute(SEND)
+    await turnEnded()
+
+    await page.route(SEND, (route) => route.abort())
+    await send('Never arrived')
+    await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
+    await page.unroute(SEND)
+    await app.reload()
+    await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
+    await notice.getByRole('button', { name: /Discard/ }).click()
+
+    await app.restartHost(async () => {
+      await page.getByRole('region', { name: 'Notice' }).waitFor()
+      await send('Host gone')
+      await expect
+        .poll(async () => (await notice.isVisible()) !== ((await editor.innerText()).trim() === 'Host gone'))
+        .toBe(true)
+    })
+    await page.getByRole('region', { name: 'Notice' }).waitFor({ state: 'detached' })
+    await expect.poll(() => conversation.getByText('Host gone').count()).toBe(0)
+    await button('Send').waitFor()
+  },
+)
+
+journey('shows a message once that finds the agent at work after all', { seed: seed() }, async (app) => {
+  const { queue, conversation, button, said } = paneOf(app)
+  await app.openThread(OURS)
+  await app.page.route(
+    '**/api/threads/*/send*',
+    async (route) => {
+      await app.world.prompt(OURS, 'slow 600', 'working')
+      await route.continue()
+    },
+    { times: 1 },
+  )
+  await app.send('Overtaken')
+  await queue.getByText('Overtaken').waitFor()
+  expect(await conversation.getByText('Overtaken').count()).toBe(0)
+  await queue.getByRole('button', { name: 'Steer with this message now' }).click()
+  await button('Stop').click()
+  await queue.waitFor({ state: 'detached' })
+  await said('Overtaken')
+})

@@ -1,0 +1,45 @@
+import { afterEach, expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
+import '../../../theme/theme.css'
+import { refused, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
+import { GoalDock } from './GoalDock.tsx'
+
+afterEach(stopFakeHosts)
+
+const goal: ThreadGoalSummary = {
+  sourceItemId: 'g',
+  itemState: 'updated',
+  objective: 'Ship it',
+  status: 'active',
+  iterations: 3,
+  timeUsedSeconds: 125,
+}
+const button = (name: string) => page.getByRole('button', { name })
+
+it('offers what the host allows, and keeps an edit that the host refuses', async () => {
+  const answers = [refused, () => undefined]
+  const host = startFakeHost({ controlThreadGoal: () => answers.shift()?.() })
+  const state: ThreadGoalSummary = { ...goal, availableActions: ['edit', 'pause', 'clear'] }
+  await render(<GoalDock threadId="t1" state={state} placement="composer" onDismiss={() => undefined} />)
+  await expect
+    .element(page.getByRole('region', { name: 'Goal' }))
+    .toHaveTextContent(/3 iterations·2m.*Ship it/)
+  expect([button('Resume the goal').query(), button('Dismiss the goal').query()]).toEqual([null, null])
+
+  await button('Edit the goal').click()
+  await page.getByLabelText('Objective').fill(' Ship it ')
+  await expect.element(button('Save')).toBeDisabled()
+  await page.getByLabelText('Objective').fill('Ship it today ')
+  await button('Save').click()
+  await expect.element(page.getByLabelText('Objective')).toHaveValue('Ship it today ')
+  await button('Save').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await button('Pause the goal').click()
+
+  const edit = { threadId: 't1', action: 'edit', objective: 'Ship it today' }
+  await expect
+    .poll(() => host.called('controlThreadGoal'))
+    .toEqual([edit, edit, { threadId: 't1', action: 'pause' }])
+})
