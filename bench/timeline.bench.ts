@@ -111,29 +111,40 @@ async function watchLongFrames(page: Page): Promise<() => Promise<number[]>> {
 async function fastScroll({ page, world, openThread }: App): Promise<void> {
   await openThread(await world.addThread({ title: 'Ten thousand', prompt: 'many 10000', trusted: true }))
   await conversationShown(page)
-  const { frames, blank } = await page.locator(SCROLLER).evaluate(async (view) => {
+  const { frames, blank, blankAhead, isAtStart } = await page.locator(SCROLLER).evaluate(async (view) => {
     const PIXELS_A_FRAME = 400
-    const result = { frames: 0, blank: 0 }
-    for (const deadline = performance.now() + 90_000; performance.now() < deadline; result.frames++) {
-      view.dispatchEvent(new WheelEvent('wheel', { deltaY: -PIXELS_A_FRAME, bubbles: true }))
-      view.scrollTop -= PIXELS_A_FRAME
-      // Scrolled, but not yet told to the list: what the compositor shows when it is a frame ahead.
-      const { top, bottom } = view.getBoundingClientRect()
-      const rows = Array.from(view.querySelectorAll('[data-chat-virtual-row]'), (row) =>
-        row.getBoundingClientRect(),
-      )
-      const covered = rows.reduce(
-        (sum, row) => sum + Math.max(0, Math.min(bottom, row.bottom) - Math.max(top, row.top)),
-        0,
-      )
-      if (result.frames > 0 && covered < bottom - top - 8) result.blank++
-      if (view.scrollTop === 0 && view.textContent.includes('many 10000')) break
-      await new Promise(requestAnimationFrame)
-      await new Promise((resolve) => setTimeout(resolve))
+    const result = { frames: 0, blank: 0, blankAhead: 0, isAtStart: false }
+    for (
+      const deadline = performance.now() + 180_000;
+      !result.isAtStart && performance.now() < deadline;
+      result.frames++
+    ) {
+      // First as the compositor shows it when it is a frame ahead of the page, then as the page paints it.
+      for (const count of ['blankAhead', 'blank'] as const) {
+        if (count === 'blankAhead') {
+          view.dispatchEvent(new WheelEvent('wheel', { deltaY: -PIXELS_A_FRAME, bubbles: true }))
+          view.scrollTop -= PIXELS_A_FRAME
+        } else {
+          await new Promise(requestAnimationFrame)
+          await new Promise((resolve) => setTimeout(resolve))
+        }
+        const { top, bottom } = view.getBoundingClientRect()
+        const rows = Array.from(view.querySelectorAll('[data-chat-virtual-row]'), (row) =>
+          row.getBoundingClientRect(),
+        )
+        const covered = rows.reduce(
+          (sum, row) => sum + Math.max(0, Math.min(bottom, row.bottom) - Math.max(top, row.top)),
+          0,
+        )
+        if (covered < bottom - top - 8) result[count]++
+      }
+      result.isAtStart = view.textContent.includes('many 10000')
     }
     return result
   })
+  if (!isAtStart) console.log('The scroll did not get to the first item.')
   report(`fast scroll through 10,000 items, blank of ${frames} frames (0)`, blank, '')
+  report('the same, a frame ahead of the page', blankAhead, '')
 }
 
 function percentile(values: number[], share: number): number {

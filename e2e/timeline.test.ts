@@ -124,7 +124,7 @@ journey(
 journey(
   'reverts a turn with its files, and one without',
   { on: ['browser', 'desktop'] },
-  async ({ page, press, world, openThread, send }) => {
+  async ({ page, press, world, openThread }) => {
     const thread = await world.addThread({
       title: 'Second thoughts',
       prompt: 'files',
@@ -132,8 +132,19 @@ journey(
       project: 'handbook',
     })
     await world.prompt(thread, 'run touch early.txt')
+    const { config } = await world.readThread(thread)
+    const projectLocation = { kind: 'posix' as const, path: world.projects.handbook.path }
+    await world.client.call('createFileCheckpoint', {
+      threadId: thread.id,
+      checkpointItemId: 'late',
+      projectLocation,
+    })
+    await world.client.post(`/api/threads/${thread.id}/send`, {
+      prompt: 'run touch late.txt',
+      config,
+      userMessageItemId: 'late',
+    })
     await openThread(thread)
-    await send('run touch late.txt')
     const exists = (name: string) => existsSync(join(world.projects.handbook.path, name))
     await expect.poll(() => exists('late.txt')).toBe(true)
     await world.waitForThread(thread, ({ status }) => status === 'finished' || status === 'idle')
@@ -151,7 +162,7 @@ journey(
     }
     await revert('touch late.txt', true)
     expect([exists('early.txt'), exists('late.txt')]).toEqual([true, false])
-    // This one came through no client, so nobody recorded the files before it.
+    // Nobody recorded the files before this one.
     await revert('touch early.txt', false)
     expect(exists('early.txt')).toBe(true)
   },

@@ -1,5 +1,5 @@
 import { CloudOff } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -11,6 +11,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { reloadThreadHistory } from '../../threads/history/hydration.ts'
 import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
+import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 import { selectTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
 import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
@@ -85,6 +86,10 @@ function ThreadTimeline(props: Props) {
     onUnavailable: () => toast.warning(t("That prompt couldn't be loaded.")),
   })
   const shownEntries = jump.frozenEntries ?? entries
+  // Old items leave memory from the top, which is where somebody who has left the end may be reading.
+  const isReading =
+    !useSyncExternalStore(follow.subscribe, follow.isFollowing) || jump.pendingId !== undefined
+  useEffect(() => (isReading ? suspendCompaction(threadId) : undefined), [isReading, threadId])
   const loadOlder = useCallback(() => loadOlderRuntimeHistory(threadId), [threadId])
 
   // The list opens at its end once, so it waits for the rows that it is to open on.

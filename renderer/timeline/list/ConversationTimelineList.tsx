@@ -23,7 +23,7 @@ import { SeenItemsProvider } from '../rows/seenItems.tsx'
 import { isTouchDevice, prefersReducedMotion } from '../scroll/scrollGeometry.ts'
 import type { StartReached } from './createUnderfilledHistoryProbe.ts'
 import * as limits from './limits.ts'
-import { bottomFadePredicate, selectLiveTailIndex, timelineRowRecycleKey } from './rowKeys.ts'
+import { selectLiveTailIndex, timelineRowRecycleKey } from './rowKeys.ts'
 import { TimelineRow } from './TimelineRow.tsx'
 import { timelineRowFixedHeight } from './timelineRowFixedHeight.ts'
 import { useHistoryStartPaging } from './useHistoryStartPaging.ts'
@@ -154,12 +154,6 @@ function TimelineList(props: ConversationTimelineListProps) {
   const keepInPlace = useMemo(() => ({ data: true, size: !isTouchScrolling }), [isTouchScrolling])
   const revert = useCheckpointRevert(threadId, props)
   const measurer = useRowMeasurer(listRef, props)
-
-  const isFading = useAppStore((state) => bottomFadePredicate(state, threadId, entries))
-  useLayoutEffect(() => {
-    content?.setAttribute('data-bottom-fade-visible', String(isFading))
-    content?.style.setProperty('--xv-chat-bottom-mask-end-alpha', isFading ? '0' : '1')
-  }, [content, isFading])
 
   const liveTailIndex = useAppStore((state) => selectLiveTailIndex(state, threadId, entries))
   const placeOf = (index: number) => ({
@@ -305,7 +299,7 @@ function useRowMeasurer(
     return {
       readMeasuredRowHeight,
       onVirtualizerLayoutChange: () => announce(false),
-      remeasureElement(key, element, isLive = false, size = undefined) {
+      remeasureElement(key, element, isLive = false, size) {
         const list = listRef.current
         if (!list) return undefined
         const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }

@@ -53,15 +53,5 @@ export function selectLiveTailIndex(
   const lastIndex = entries.findLastIndex(({ id }) => !items[id]?.payload.clientInputDelivery)
   const last = entries[lastIndex]
   // The tail of an earlier turn must not come back to life while the next one starts.
-  return last && completedTurnOfEntry(state, threadId, last) ? entries.length - 1 : lastIndex
-}
-
-/** The end fades while text is arriving there. */
-export function bottomFadePredicate(
-  state: ThreadRuntimeState,
-  threadId: string,
-  entries: readonly TimelineEntry[],
-): boolean {
-  const item = state.runtimeItemsByIdByThread[threadId]?.[entries.at(-1)?.id ?? '']
-  return item?.type === 'assistant_message' && item.state !== 'completed'
+  return last && completedTurnOfEntry(state, threadId, last) ? -1 : lastIndex
 }

@@ -59,7 +59,10 @@ export function ChatScrollContainer(props: Props) {
     return () => clearTimeout(timer)
   }, [scroll, scroller, isSettled, markSettled])
 
-  useLayoutEffect(scroll.onContentHeightChange, [scroll, tailEntryId, tailLoaderVisible, layoutChangeToken])
+  useLayoutEffect(
+    () => scroll.onContentHeightChange(),
+    [scroll, tailEntryId, tailLoaderVisible, layoutChangeToken],
+  )
   useScrollToBottomRequests(threadId, scroll.scrollToEnd)
   useChatResizeObserver(scroller, contentRef, scroll.onContentHeightChange)
   useEffect(

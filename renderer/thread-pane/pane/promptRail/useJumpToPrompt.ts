@@ -19,7 +19,7 @@ type Jump = { pendingId?: string; frozenEntries?: readonly TimelineEntry[]; hidd
 export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailable }: Inputs) {
   const [jump, setJump] = useState<Jump>({})
   const generation = useRef(0)
-  useEffect(() => () => void generation.current++, [threadId])
+  useEffect(() => () => void (generation.current += 1), [threadId])
 
   const scrollTo = useStableCallback((promptId: string, animated: boolean) => {
     const index = entries.findIndex(({ id }) => id === promptId)

@@ -26,9 +26,12 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
       icon: 'workflow',
     }
   }
+  const ofAgent = agentTitle(payload, args, options)
+  // A run that was given no arguments has only its own title to tell its task.
+  if (ofAgent && payload.args === undefined && payload.title) return ofAgent
   return (
     knownToolTitle(name, args, options) ??
-    agentTitle(payload, args, options) ??
+    ofAgent ??
     acpToolKindTitle(payload, args) ?? { title: name, icon: titleIcon(name) }
   )
 }

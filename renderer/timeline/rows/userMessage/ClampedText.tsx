@@ -51,7 +51,7 @@ export function ClampedText({ children }: { children: ReactNode }) {
           aria-expanded={isExpanded}
           tooltipPlacement="top"
           tooltipDelay={300}
-          className="absolute end-1.5 bottom-1.5"
+          className="absolute end-1.5 bottom-1.5 bg-content-fill"
           onPress={handleToggle}
         >
           <ChevronDown className={`size-4 ${isExpanded ? 'rotate-180' : ''}`} />
