@@ -221,3 +221,63 @@ journey('shows a message once that finds the agent at work after all', { seed: s
   await queue.waitFor({ state: 'detached' })
   await said('Overtaken')
 })
+
+journey(
+  'keeps a draft with its thread, takes a reply by form, stops a task, and resumes after an error',
+  { on: ['browser', 'phone'], seed: seed('reply'), settings: { threadDocksPlacement: 'composer' } },
+  async (app) => {
+    const { request, editor, button, conversation, said, turnEnded } = paneOf(app)
+    const { page, press, send, setting } = app
+    await app.openThread(OURS)
+    await (await app.enterComposer()).fill('Half a thought')
+    await app.reload()
+    await expect.poll(() => editor.innerText()).toBe('Half a thought')
+
+    const form = page.getByRole('region', { name: 'Questions of the agent' })
+    await press(form.getByRole('option', { name: 'Spaces' }))
+    await form.getByRole('textbox').fill('Two of them')
+    await press(button('Submit'))
+    await said(/Two of them/)
+    await form.waitFor({ state: 'detached' })
+    await turnEnded()
+    expect(await editor.innerText()).toBe('Half a thought')
+
+    await send('background')
+    await press(request.getByRole('button', { name: 'Allow' }))
+    if (setting === 'phone') await press(button(/^Background tasks/))
+    const tasks = page.getByRole('region', { name: 'Background tasks' })
+    await press(tasks.getByRole('button', { name: /^Stop / }))
+    await tasks.waitFor({ state: 'detached' })
+    await turnEnded()
+
+    await send(scripted('Try it', { say: 'I began.' }, { fail: 'Overloaded.' }))
+    await press(button('Resume'))
+    await said('Continue from where you left off.')
+    await turnEnded()
+    expect(await conversation.getByText('Continue from where you left off.').count()).toBe(1)
+  },
+)
+
+journey(
+  'moves the tool rail by dragging, and opens a tool by a press',
+  { viewport: { width: 1920, height: 1080 }, seed: seed('slow 600', 'working') },
+  async (app) => {
+    const { page } = app
+    await app.openThread(OURS)
+    const tool = page
+      .getByRole('group', { name: 'Thread tools' })
+      .getByRole('button', { name: 'Thread info' })
+    const { x, y } = (await tool.boundingBox())!
+    await page.mouse.move(x + 9, y + 9)
+    await page.mouse.down()
+    await page.mouse.move(x + 9, y + 209, { steps: 20 })
+    await page.mouse.up()
+    await app.reload()
+    expect((await tool.boundingBox())?.y).toBe(y + 200)
+
+    await tool.click()
+    await page.getByRole('region', { name: 'Plan' }).getByText('Take my time').waitFor()
+    await paneOf(app).button('Thread tools').click()
+    await tool.waitFor()
+  },
+)
