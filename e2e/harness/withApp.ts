@@ -16,6 +16,8 @@ import { watchProblems } from './watchProblems.ts'
 export type AppOptions = {
   /** A first start: no projects, no threads, no first-run screen passed. The repositories are on the disk. */
   fresh?: boolean
+  /** A browser or phone that has come without a pairing link. */
+  unpaired?: boolean
   /** Adds the threads that need a running agent: idle, working, asking for approval, asking a question. */
   live?: boolean
   settings?: Partial<SharedSettings>
@@ -35,6 +37,8 @@ export type AppOptions = {
 
 export type App = AppWindow & {
   world: World
+  /** A new link, as the host prints it. */
+  pairingLink(): Promise<string>
   /** Another browser or phone, paired with the same host. */
   openAnother(setting: Exclude<Setting, 'desktop'>): Promise<AppWindow>
   /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
@@ -146,7 +150,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     const context = await browser.newContext({ ...SCREENS[kind], locale: 'en-US', permissions })
     run.endings.push(() => context.close())
     const window = await adopt(context, kind)
-    await window.page.goto(await host.pairingLink())
+    await window.page.goto(options.unpaired ? host.address : await host.pairingLink())
     await window.page.waitForFunction(
       () => !location.hash || document.querySelector('[data-renderer-crash-screen]'),
       undefined,
@@ -178,7 +182,14 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     ? await adopt(desktop.context, 'desktop', desktop.page)
     : await openAnother(setting === 'phone' ? 'phone' : 'browser')
   if (desktop) await window.reload()
-  return { ...window, world, openAnother, nextWindow, restartHost }
+  return {
+    ...window,
+    world,
+    pairingLink: async () => host.pairingLink(),
+    openAnother,
+    nextWindow,
+    restartHost,
+  }
 }
 
 /** Runs in the page. Only once, so that a reload shows what the product itself has kept or removed. */

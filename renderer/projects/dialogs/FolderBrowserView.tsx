@@ -14,7 +14,9 @@ const ROW = 'flex h-row w-full items-center gap-2 rounded-md px-2 text-start tex
 export function FolderBrowserView({ browser, className }: { browser: FolderBrowser; className: string }) {
   const { listing, choosablePath, open } = browser
   const entries = useRef<HTMLDivElement>(null)
-  useEffect(() => entries.current?.scrollTo({ top: 0 }), [listing])
+  useEffect(() => {
+    entries.current?.scrollTo({ top: 0 })
+  }, [listing])
   function openEntry(path: string) {
     // The pressed row goes away, and the focus must not go with it.
     entries.current?.focus()

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
+import { rediscoverAgents } from '../../agents/statuses/discoveryRuns.ts'
 import {
   mergeAgentStatusesIfUnchanged,
   useAgentDiscoveryStore,
@@ -14,10 +15,14 @@ import { useAppStore } from '../../state/app/store.ts'
 export function useStartupAgentStatuses(isHydrated: boolean): void {
   const isReleased = useBackgroundWorkStore((state) => state.backgroundWorkReleased)
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
+  const isFirstStart = useRef(!isReleased)
   useEffect(() => {
     // A bound host's agents come with its connection. Asked before that, it would answer that it has none.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
-    readAgentStatuses(listProjectWslDistros()).catch((error: unknown) =>
+    // The host has long finished looking when the welcome page is left, and a new user is to see what there is.
+    const look = isFirstStart.current ? rediscoverAgents : readAgentStatuses
+    isFirstStart.current = false
+    look(listProjectWslDistros()).catch((error: unknown) =>
       captureRendererException(error, { featureArea: 'agent-discovery' }),
     )
   }, [isHydrated, isReleased, distros])

@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import encodeQr from 'qr'
+import { expect } from 'vitest'
+import type { Project } from '../renderer/contracts/records/projects/project.ts'
+import type { AppWindow } from './harness/appWindow.ts'
+import { journey } from './harness/journey.ts'
+import { chooseToAddProject, installFolderDialog } from './steps/projects.ts'
+import { projectPath } from './world/repositories.ts'
+import { installSeveralAgents } from './world/standInAgent.ts'
+import type { World } from './world/world.ts'
+
+const projectNames = async ({ client }: World) =>
+  (await client.get<{ projects: Project[] }>('/api/snapshot')).projects.map(({ name }) => name)
+
+const seesThreads = ({ page }: AppWindow, { threads }: World) =>
+  page.getByText(threads.finished.title).first().waitFor()
+
+journey(
+  'welcomes a new user once, shows their agents, and adds, creates and clones projects',
+  {
+    on: ['desktop'],
+    fresh: true,
+    prepare(place) {
+      installSeveralAgents(place)
+      installFolderDialog(place, projectPath(place, 'bakery'))
+    },
+  },
+  async (app) => {
+    const { page, press, world } = app
+    await press(page.getByRole('button', { name: 'Start' }))
+    const agents = page.getByRole('dialog', { name: 'Your agents' })
+    await agents.getByText('Qwen').waitFor()
+    await page.keyboard.press('Escape')
+
+    await chooseToAddProject(app, 'Add folder')
+    await expect.poll(() => projectNames(world)).toContain('bakery')
+
+    await chooseToAddProject(app, 'New project')
+    await page.getByRole('textbox', { name: 'Project name' }).fill('lighthouse')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => projectNames(world)).toContain('lighthouse')
+
+    await chooseToAddProject(app, 'Clone a repository')
+    await press(page.getByRole('tab', { name: 'Address' }))
+    await page
+      .getByRole('textbox', { name: 'Repository address' })
+      .fill(join(world.folder, 'remotes', 'tides.git'))
+    await page.keyboard.press('Enter')
+    await page.getByRole('alert').getByText('already exists').waitFor()
+    await page.getByRole('textbox', { name: 'Folder name' }).fill('ebb')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => projectNames(world)).toContain('ebb')
+    expect(existsSync(join(world.home, 'code', 'ebb', '.git'))).toBe(true)
+
+    await app.reload()
+    await page.getByText('lighthouse').first().waitFor()
+    expect(await page.getByRole('dialog').count()).toBe(0)
+  },
+)
+
+journey(
+  'pairs a browser by a typed link, after refusing one that is none',
+  { on: ['browser'], unpaired: true },
+  async (app) => {
+    const field = app.page.getByRole('textbox', { name: 'Pairing link' })
+    await field.fill('bread')
+    await field.press('Enter')
+    await app.page.getByRole('alert').waitFor()
+    await field.fill(await app.pairingLink())
+    await field.press('Enter')
+    await seesThreads(app, app.world)
+  },
+)
+
+journey('pairs a phone by a photo of the code', { on: ['phone'], unpaired: true }, async (app) => {
+  const { page, press } = app
+  await press(page.getByRole('button', { name: 'Scan pairing code' }))
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    press(page.getByRole('button', { name: 'Choose photo' })),
+  ])
+  const photo = encodeQr(await app.pairingLink(), 'gif', { scale: 6, border: 4 })
+  await chooser.setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer: Buffer.from(photo) })
+  await seesThreads(app, app.world)
+})

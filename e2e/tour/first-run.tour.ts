@@ -1,0 +1,41 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { installSeveralAgents } from '../world/standInAgent.ts'
+
+export const stops: Stops = {
+  welcome: {
+    on: ['desktop'],
+    fresh: true,
+    reach: ({ page }) => page.getByRole('dialog', { name: 'Welcome' }).waitFor(),
+  },
+  'agents-found': {
+    on: ['desktop'],
+    fresh: true,
+    prepare: installSeveralAgents,
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'Start' }))
+      await page.getByRole('heading', { name: 'Your agents' }).waitFor()
+      await press(page.getByRole('listitem').first())
+    },
+  },
+  pairing: {
+    on: ['browser', 'phone'],
+    unpaired: true,
+    reach: ({ page }) => page.getByText('with the computer that runs your agents').waitFor(),
+  },
+  'pairing-by-hand': {
+    on: ['phone'],
+    unpaired: true,
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'Enter by hand' }))
+      await page.getByLabel('Pairing token').waitFor()
+    },
+  },
+  'scanner-without-camera': {
+    on: ['phone'],
+    unpaired: true,
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'Scan pairing code' }))
+      await page.getByRole('button', { name: 'Choose photo' }).waitFor()
+    },
+  },
+}
