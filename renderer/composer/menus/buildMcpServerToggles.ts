@@ -6,8 +6,7 @@ import {
   updateMcpServerInSource,
 } from '../../extensions/mcp/mcpServerSource.ts'
 import { loadProjectMcpServers, saveProjectMcpServers } from '../../extensions/mcp/projectMcpServers.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
 
 export type McpServerToggle = {
@@ -46,9 +45,7 @@ export function buildMcpServerToggles(input: {
       const source = isOfProject ? projectSource : createUserMcpServerSource()
       const write = () => updateMcpServerInSource(source, server.id, (stored) => ({ ...stored, enabled }))
       // Each write is of the whole list: side by side, the second would undo the first.
-      runKeyedAction(isOfProject ? `project:${projectId}` : 'user', write, { queue: true }).catch(
-        (error: unknown) => toast.danger(translateErrorMessage(error)),
-      )
+      runKeyedAction(isOfProject ? `project:${projectId}` : 'user', write, { queue: true }).catch(showFailure)
     }
     return { ...toggle, onToggle, oauth: isOfProject ? { server, projectLocation } : { server } }
   })

@@ -6,9 +6,8 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
@@ -40,7 +39,7 @@ export function AgentRequirementNotice({ requirement, agentStatus, project }: Pr
       agentStatus,
       project?.remoteServerId ?? project?.location.remoteServerId,
     )
-      .catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      .catch(showFailure)
       .finally(() => setIsInstalling(false))
   }
 

@@ -6,9 +6,8 @@ import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -37,7 +36,7 @@ export function AgentSignInNotice(props: Props) {
   function run(operation: 'login' | 'refresh', work: () => Promise<void>): void {
     setPending(operation)
     work()
-      .catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      .catch(showFailure)
       .finally(() => setPending(undefined))
   }
 

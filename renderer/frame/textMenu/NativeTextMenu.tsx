@@ -2,9 +2,8 @@ import { useEffect, useState } from 'react'
 import { ContextMenu } from '../controls/menu/ContextMenu.tsx'
 import type { ContextMenuEntry } from '../controls/menu/contextMenuEntry.ts'
 import { closeAllContextMenus } from '../controls/menu/openMenus.ts'
-import { translateErrorMessage } from '../text/describeError.ts'
 import { msg, t, type Message } from '../text/t.ts'
-import { toast } from '../toast/toast.ts'
+import { showFailure } from '../toast/showFailure.ts'
 import { runTextMenuAction } from './runTextMenuAction.ts'
 import { textMenuEntries, type TextMenuActionId, type TextMenuEntry } from './textMenuEntries.ts'
 import { elementOf, readTextMenuTargets, type TextMenuTargets } from './textMenuTargets.ts'
@@ -51,7 +50,7 @@ export function NativeTextMenu() {
     // Not before the menu is gone: it holds the focus until then.
     setTimeout(() => {
       runTextMenuAction(id as TextMenuActionId, menu).catch((error: unknown) => {
-        toast.danger(translateErrorMessage(error))
+        showFailure(error)
       })
     })
   }

@@ -3,8 +3,8 @@ import type { CloneSource } from '../../contracts/procedures/groups/forgeCommand
 import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isHostOriginatedApplication } from '../../remote/catalog/hostOriginated.ts'
 import { sendManagedProjectCommand } from '../../remote/catalog/managedCommands.ts'
@@ -34,7 +34,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
     const dir = await callHost('pickFolder', await startFolder(choice))
     if (dir) await createLocalProject({ mode: 'existing', choice, dir, name: '' })
   } catch (error) {
-    toast.danger(translateErrorMessage(error))
+    showFailure(error)
   }
 }
 

@@ -1,7 +1,7 @@
 import { startTransition } from 'react'
 import type { ProjectCommand } from '../../contracts/records/projects/projectCommand.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/serverActions.ts'
@@ -36,7 +36,7 @@ export async function addExistingRemoteProject(connectionKey: string, path: stri
   try {
     await addRemoteProject(connectionKey, { kind: 'add-existing', path })
   } catch (error) {
-    toast.danger(translateErrorMessage(error))
+    showFailure(error)
   }
 }
 

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { ProjectRuntimePicker } from '../machines/ProjectRuntimePicker.tsx'
 import { useManageableMachines } from '../machines/useManageableMachines.ts'
@@ -26,10 +25,7 @@ export function DestinationFields({ destination, preview, submitError, children 
   const [isBrowsing, setBrowsing] = useState(false)
   function pickFolder() {
     if (machineKey) return setBrowsing(true)
-    callHost('pickFolder', folder).then(
-      (path) => path && setFolder(path),
-      (error: unknown) => toast.danger(translateErrorMessage(error)),
-    )
+    callHost('pickFolder', folder).then((path) => path && setFolder(path), showFailure)
   }
   return (
     <>

@@ -5,10 +5,9 @@ import { Button } from '../../frame/controls/Button.tsx'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/serverActions.ts'
 
 type Props = {
@@ -55,9 +54,7 @@ export function ProjectActionSheet({
   }
   function remove() {
     onClose()
-    runProjectCommand(connectionKey, { kind: 'remove', projectId }).catch((error: unknown) =>
-      toast.danger(translateErrorMessage(error)),
-    )
+    runProjectCommand(connectionKey, { kind: 'remove', projectId }).catch(showFailure)
   }
 
   return (

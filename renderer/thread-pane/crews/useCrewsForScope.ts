@@ -4,9 +4,8 @@ import { parseMachineKey } from '../../contracts/helpers/machineKey.ts'
 import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
 import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import {
   hostSettingsIfCurrent,
   updateHostSettings,
@@ -102,7 +101,7 @@ async function changeCrews(scope: string, update: (crews: Crew[]) => Crew[]): Pr
     })
     return true
   } catch (error) {
-    toast.danger(translateErrorMessage(error))
+    showFailure(error)
     return false
   }
 }

@@ -1,8 +1,7 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -41,9 +40,7 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
   if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
 
   function showProjectEntryInExplorer(path: string): void {
-    callHost('revealProjectEntry', { projectLocation, path: relative(path) }).catch((error: unknown) =>
-      toast.danger(translateErrorMessage(error)),
-    )
+    callHost('revealProjectEntry', { projectLocation, path: relative(path) }).catch(showFailure)
   }
   const reveal = inputs.onRevealProjectFolderInTree ?? ((path: string) => revealFolder(targetContext, path))
   return {

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { toast } from '../../frame/toast/toast.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
@@ -41,7 +41,7 @@ export function useCheckpointRevert(
 
   const requestRevert = useStableCallback((itemId: string, userItemId: string) => {
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
-      revert({ itemId, userItemId }).catch((error: unknown) => toast.danger(translateErrorMessage(error)))
+      revert({ itemId, userItemId }).catch(showFailure)
       return
     }
     const checkpoint = useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId]

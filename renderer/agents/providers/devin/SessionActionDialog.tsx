@@ -5,8 +5,8 @@ import { useEffect, useRef, useState } from 'react'
 import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { type Message, t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { SessionRuleList } from './SessionRuleList.tsx'
@@ -43,7 +43,7 @@ export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClo
       if (typeof answer.command === 'string' && answer.command) setRevised(answer.command)
       else if (isMounted.current) toast.danger(t("The command couldn't be revised."))
     } catch (error) {
-      if (isMounted.current) toast.danger(translateErrorMessage(error))
+      if (isMounted.current) showFailure(error)
     }
     setPending(false)
   }

@@ -1,9 +1,8 @@
 import { Spinner } from '@heroui/react/spinner'
 import { useEffect, useState } from 'react'
 import * as z from 'zod'
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
 const RulesSchema = z.array(
@@ -25,7 +24,7 @@ export function SessionRuleList({ threadId, actionId }: { threadId: string; acti
       (answer) => isWanted && setRules(RulesSchema.safeParse(answer.rules).data ?? 'malformed'),
       (error: unknown) => {
         if (!isWanted) return
-        toast.danger(translateErrorMessage(error))
+        showFailure(error)
         setRules('transport')
       },
     )

@@ -1,5 +1,4 @@
-import { translateErrorMessage } from '../../../frame/text/describeError.ts'
-import { toast } from '../../../frame/toast/toast.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
@@ -17,7 +16,7 @@ export async function interruptThread(threadId: string): Promise<boolean> {
   } catch (error) {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
     if (!isOutcomeUncertainError(error)) {
-      toast.danger(translateErrorMessage(error))
+      showFailure(error)
     } else if (thread) {
       warnUncertainThreadCommand()
       await reconcileUncertainThreadCommand(thread)
