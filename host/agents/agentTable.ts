@@ -65,7 +65,6 @@ export const AGENTS: readonly AgentDefinition[] = [
   },
   { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', args: ['acp'] },
   { kind: 'deepseek', label: 'DeepSeek', command: 'dsh', args: ['--profile', 'acp'] },
-  { kind: 'devin', label: 'Devin', command: 'devin', args: ['acp'] },
   { kind: 'factory', label: 'Factory', command: 'droid', args: ['exec', '--output-format', 'acp-daemon'] },
   {
     kind: 'gemini',
