@@ -12,7 +12,7 @@ import {
   OptionToggleRow,
   type PickerOption,
   SheetOptionSection,
-} from './optionLists.tsx'
+} from '../../frame/controls/optionLists.tsx'
 import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 

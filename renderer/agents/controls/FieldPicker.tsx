@@ -3,7 +3,7 @@ import type { ButtonProps } from '../../frame/controls/Button.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
-import { OptionList, type PickerOption, SheetOptionRow } from './optionLists.tsx'
+import { OptionChoice, type PickerOption } from '../../frame/controls/optionLists.tsx'
 import { type CollapsibleLabelProps, PickerTrigger } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 
@@ -60,20 +60,13 @@ export function FieldPicker(props: FieldPickerProps) {
         />
       }
     >
-      {mobile ? (
-        <div className="m-sheet-list">
-          {options.map((option) => (
-            <SheetOptionRow
-              key={option.id}
-              option={option}
-              isChosen={option.id === value}
-              onSelect={handleSelect}
-            />
-          ))}
-        </div>
-      ) : (
-        <OptionList label={t('Options')} options={options} value={value} onSelect={handleSelect} takesFocus />
-      )}
+      <OptionChoice
+        inSheet={mobile}
+        label={t('Options')}
+        options={options}
+        value={value}
+        onSelect={handleSelect}
+      />
     </ResponsiveMenuSurface>
   )
 }

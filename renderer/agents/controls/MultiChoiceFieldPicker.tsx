@@ -3,7 +3,7 @@ import { ListBox, ListBoxItem } from 'react-aria-components/ListBox'
 import type { ButtonProps } from '../../frame/controls/Button.tsx'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
-import { OPTION_ROW, type PickerOption, SheetOptionRow } from './optionLists.tsx'
+import { OPTION_ROW, type PickerOption, SheetOptionRow } from '../../frame/controls/optionLists.tsx'
 import { PickerTrigger } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 

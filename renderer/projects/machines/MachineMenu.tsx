@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { OptionList, type PickerOption, SheetOptionRow } from '../../agents/controls/optionLists.tsx'
+import { OptionChoice, type PickerOption } from '../../frame/controls/optionLists.tsx'
 import {
   ResponsiveMenuSurface,
   type ResponsiveMenuSurfaceProps,
@@ -40,26 +40,13 @@ export function MachineMenu({
       dialogClassName="p-0"
       trigger={trigger(() => mobile && setOpen(true))}
     >
-      {mobile ? (
-        <div className="m-sheet-list">
-          {options.map((option) => (
-            <SheetOptionRow
-              key={option.id}
-              option={option}
-              isChosen={option.id === value}
-              onSelect={handleSelect}
-            />
-          ))}
-        </div>
-      ) : (
-        <OptionList
-          takesFocus
-          label={surface.label}
-          options={options}
-          value={value}
-          onSelect={handleSelect}
-        />
-      )}
+      <OptionChoice
+        inSheet={mobile}
+        label={surface.label}
+        options={options}
+        value={value}
+        onSelect={handleSelect}
+      />
     </ResponsiveMenuSurface>
   )
 }

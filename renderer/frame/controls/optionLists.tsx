@@ -32,13 +32,7 @@ const SECTION_START =
 export const OPTION_ROW =
   'flex min-h-row items-center gap-2 rounded-md px-2 py-1 text-foreground outline-none select-none data-disabled:opacity-45 data-focused:bg-default'
 
-export function OptionList({
-  label,
-  options,
-  value,
-  onSelect,
-  takesFocus,
-}: ListProps & { takesFocus?: boolean }) {
+function OptionList({ label, options, value, onSelect, takesFocus }: ListProps & { takesFocus?: boolean }) {
   const isLong = options.length > MAX_PLAIN_OPTIONS
   const list = (
     <ListBox
@@ -104,13 +98,27 @@ export function OptionsHeader({ children }: { children: ReactNode }) {
   return <div className="px-3 pt-2 text-xs font-medium text-muted in-[.m-sheet]:px-2">{children}</div>
 }
 
-export function SheetOptionSection({ label, options, value, onSelect }: ListProps) {
+/** One choice, in the form that fits the surface around it. */
+export function OptionChoice({ inSheet, ...list }: ListProps & { inSheet: boolean }) {
+  if (!inSheet) return <OptionList {...list} takesFocus />
   return (
-    <div role="group" aria-label={label}>
-      <OptionsHeader>{label}</OptionsHeader>
-      {options.map((option) => (
-        <SheetOptionRow key={option.id} option={option} isChosen={option.id === value} onSelect={onSelect} />
-      ))}
+    <div className="m-sheet-list">
+      <SheetOptionRows {...list} />
+    </div>
+  )
+}
+
+function SheetOptionRows({ options, value, onSelect }: ListProps) {
+  return options.map((option) => (
+    <SheetOptionRow key={option.id} option={option} isChosen={option.id === value} onSelect={onSelect} />
+  ))
+}
+
+export function SheetOptionSection(list: ListProps) {
+  return (
+    <div role="group" aria-label={list.label}>
+      <OptionsHeader>{list.label}</OptionsHeader>
+      <SheetOptionRows {...list} />
     </div>
   )
 }
