@@ -1,4 +1,19 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import { readLiveAttempts } from '../drafts/store/attempts.ts'
+import { hasClientDraftDatabase } from '../drafts/store/database.ts'
+import { reclaimAllClientDraftAssets } from '../drafts/store/reclaim.ts'
+import { discardClientSubmission, retireAcceptedClientSubmission } from '../drafts/store/send.ts'
+import {
+  type ClientSubmission,
+  isLocalCheckpoint,
+  isPendingLaunchSubmission,
+  submissionMatchesDraftContent,
+} from '../drafts/store/submissionRecord.ts'
+import {
+  acceptStagedClientSubmissions,
+  listAcceptedClientSubmissions,
+  listClientSubmissions,
+} from '../drafts/store/submissions.ts'
 import { clientDraftPersistenceError } from '../frame/text/clientDraftPersistenceError.ts'
 import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
@@ -6,7 +21,6 @@ import type { DraftOwnerKind } from '../state/app/env.ts'
 import { useAppStore } from '../state/app/store.ts'
 import type { DraftContent } from '../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../state/drafts/getComposerDraftStore.ts'
-import { type ClientSubmission, type ClientSubmissions, ports } from './ports.ts'
 
 /** Tells the user of unsent text that this browser can't keep. */
 export function watchUnsavedDrafts(): void {
@@ -26,7 +40,7 @@ type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
 export async function initializeClientDraftRecovery(): Promise<void> {
   try {
     const drafts = await restoreDrafts()
-    if (ports.submissions) await settleSubmissions(ports.submissions, drafts)
+    if (hasClientDraftDatabase()) await settleSubmissions(drafts)
   } catch {
     window.dispatchEvent(new Event(DRAFT_SAVE_FAILED_EVENT))
   }
@@ -42,15 +56,17 @@ async function restoreDrafts(): Promise<StoredDrafts> {
   return drafts
 }
 
-async function settleSubmissions(submissions: ClientSubmissions, drafts: StoredDrafts): Promise<void> {
-  await submissions.acceptStagedClientSubmissions()
-  for (const { id, scope } of await submissions.listAcceptedClientSubmissions()) {
-    await submissions.retireAcceptedClientSubmission(id, () => clearDraft(scope))
+async function settleSubmissions(drafts: StoredDrafts): Promise<void> {
+  await acceptStagedClientSubmissions()
+  for (const { id, scope } of await listAcceptedClientSubmissions()) {
+    await retireAcceptedClientSubmission(id, () => clearDraft(scope))
   }
-  for (const submission of await submissions.listClientSubmissions()) {
-    if (isObsolete(submission, submissions, drafts)) await submissions.discardClientSubmission(submission.id)
+  const submissions = await listClientSubmissions()
+  const isLive = await readLiveAttempts()
+  for (const submission of submissions) {
+    if (!isLive(submission) && isObsolete(submission, drafts)) await discardClientSubmission(submission.id)
   }
-  ignoreFailure(submissions.reclaimAllClientDraftAssets()) // Tried again at the next start.
+  ignoreFailure(reclaimAllClientDraftAssets()) // Tried again at the next start.
 }
 
 function clearDraft(scope: string) {
@@ -61,16 +77,13 @@ function clearDraft(scope: string) {
 }
 
 /** Whether the user loses nothing with the record: the text stands in a draft, or went to a host. */
-function isObsolete(
-  submission: ClientSubmission,
-  { isPendingLaunchSubmission, submissionMatchesDraftContent }: ClientSubmissions,
-  drafts: StoredDrafts,
-): boolean {
-  const { state, scope, target } = submission
+function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
+  const { state, scope } = submission
   const owner = parseScope(scope)
   // A retirement that did not happen above is left for a later start.
   if (state === 'accepted' || !owner) return false
-  if (owner.kind === 'project' && target !== 'local-checkpoint') return !isPendingLaunchSubmission(submission)
+  if (owner.kind === 'project' && !isLocalCheckpoint(submission))
+    return !isPendingLaunchSubmission(submission)
   if (state !== 'failed' && state !== 'prepared') return false
   const draft = drafts[owner.kind === 'project' ? 'project' : 'thread'][owner.id]
   return submissionMatchesDraftContent(submission, draft)

@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
 import { ports as settingsPorts } from '../contracts/settings/ports.ts'
 import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.ts'
+import { startDraftStorage } from '../drafts/store/startDraftStorage.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { toast } from '../frame/toast/toast.ts'
@@ -28,6 +29,7 @@ export function startFolders(): void {
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }
   fillRemotePorts()
+  startDraftStorage()
   startThreadActions()
 
   // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.

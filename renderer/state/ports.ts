@@ -76,7 +76,7 @@ const closedTerminalPanel: TerminalPanel = {
 }
 
 export const ports: StatePorts = {
-  clientDrafts: notBuiltPort('stored drafts', null),
+  clientDrafts: null,
   captureAnalyticsEvent: notBuiltPort('analytics', () => undefined),
   terminalPanel: notBuiltPort(
     'terminals',

@@ -48,9 +48,9 @@ export interface ClientDraftDatabase {
   readAsset: (path: string) => Promise<ClientDraftAsset>
 }
 
-const ASSET_PREFIX = 'quorvane-draft-asset:'
+export const CLIENT_DRAFT_ASSET_PREFIX = 'quorvane-draft-asset:'
 
 /** Whether a path names a copy in that database instead of a file on some machine. */
 export function isClientDraftAssetPath(path: string): boolean {
-  return path.startsWith(ASSET_PREFIX)
+  return path.startsWith(CLIENT_DRAFT_ASSET_PREFIX)
 }

@@ -12,9 +12,9 @@ import {
   type PreparedSubmission,
   retireClientSubmission,
   settleClientSubmission,
-  waitForClientSubmission,
-} from './awaitedSubmissions.ts'
-import { stageSubmissionAttachments } from './awaitedSubmissions.ts'
+} from '../../drafts/store/send.ts'
+import { stageSubmissionAttachments } from '../../drafts/store/staging.ts'
+import { waitForClientSubmission } from '../../drafts/store/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -1,0 +1,132 @@
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import type { DraftOwnerKind } from '../../state/app/env.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { readLiveAttempts } from './attempts.ts'
+import { subscribeClientSubmissions } from './changes.ts'
+import { failToPersist, outcomeUnknownMessage } from './errors.ts'
+import { reclaimClientDraftAssets } from './reclaim.ts'
+import {
+  type ClientSubmission,
+  clientSubmissionRecoveryContent,
+  isLocalCheckpoint,
+  isPendingLaunchSubmission,
+  mayHaveReachedHost,
+  submissionMatchesDraftContent,
+  submissionScope,
+} from './submissionRecord.ts'
+import { deleteClientSubmission, listOpenClientSubmissions } from './submissions.ts'
+
+type Props = {
+  kind: DraftOwnerKind
+  ownerId: string
+  /** The composer is sending. */
+  pending: boolean
+  /** The composer joins the content with what it holds, unless it is merged already. */
+  onRestore: (content: DraftContent, isMerged?: boolean) => void
+}
+
+/** Above a composer: what was sent from it, or written in it, and has got neither here nor there. */
+export function ClientSubmissionRecoveryNotice(props: Props) {
+  const record = useOpenSubmission(props.kind, props.ownerId)
+  if (!record || props.pending) return null
+  return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
+}
+
+function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSubmission }) {
+  const [isBusy, setBusy] = useState(false)
+  const [isRestored, setRestored] = useState(false)
+  const draft = useAppStore(
+    (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],
+  )
+  const isUncertain = mayHaveReachedHost(record)
+  const held = draft ?? getComposerDraftStore()?.currentDraft(kind, ownerId)
+  if (!isUncertain && submissionMatchesDraftContent(record, held)) return null
+
+  async function remove(force: boolean) {
+    if (await deleteClientSubmission(record.id, force, record)) reclaimClientDraftAssets(record.assets)
+  }
+  async function restore() {
+    onRestore(clientSubmissionRecoveryContent(record))
+    await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
+      onRestore(merged, true),
+    )
+    // What a host may have stays on record until the user has looked.
+    if (isUncertain) setRestored(true)
+    else await remove(false)
+  }
+  function run(action: Promise<void>) {
+    setBusy(true)
+    void action
+      .catch((error: unknown) => showFailure(clientDraftPersistenceError(error)))
+      .finally(() => setBusy(false))
+  }
+  return (
+    <div role="status" className="flex flex-wrap items-center gap-x-1 px-3 py-1 text-xs text-muted">
+      <span className="min-w-0 flex-1">
+        {isUncertain ? outcomeUnknownMessage() : t("An earlier draft wasn't sent.")}
+      </span>
+      <Button size="sm" variant="ghost" isDisabled={isBusy || isRestored} onPress={() => run(restore())}>
+        {t(isUncertain ? 'Restore a copy' : 'Restore')}
+      </Button>
+      <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={() => run(remove(true))}>
+        {t('Discard')}
+      </Button>
+    </div>
+  )
+}
+
+function useOpenSubmission(kind: DraftOwnerKind, ownerId: string): ClientSubmission | undefined {
+  const [found, setFound] = useState<{ scope: string; record: ClientSubmission | undefined }>()
+  useEffect(() => {
+    let newest = 0
+    function refresh() {
+      const run = ++newest
+      const scope = submissionScope(kind, ownerId)
+      // What is shown stays when the database fails.
+      ignoreFailure(
+        findOpenSubmission(kind, ownerId).then((record) => run === newest && setFound({ scope, record })),
+      )
+    }
+    refresh()
+    const unsubscribe = subscribeClientSubmissions(refresh)
+    window.addEventListener('focus', refresh)
+    return () => {
+      newest += 1
+      unsubscribe()
+      window.removeEventListener('focus', refresh)
+    }
+  }, [kind, ownerId])
+  return found?.scope === submissionScope(kind, ownerId) ? found.record : undefined
+}
+
+async function findOpenSubmission(
+  kind: DraftOwnerKind,
+  ownerId: string,
+): Promise<ClientSubmission | undefined> {
+  const isLive = await readLiveAttempts()
+  const draftId = getComposerDraftStore()?.currentIdentity(kind, ownerId)?.draftId
+  const find = async (isWanted: (record: ClientSubmission) => boolean) =>
+    (
+      await listOpenClientSubmissions(
+        submissionScope(kind, ownerId),
+        draftId,
+        (one) => one.state !== 'staged' && !isLive(one) && isWanted(one),
+      )
+    ).at(-1)
+  if (kind === 'thread') return find(() => true)
+  return (await find((one) => isPendingLaunchSubmission(one) && !hasArrived(one))) ?? find(isLocalCheckpoint)
+}
+
+/** A launch gives its thread the id of its record. */
+function hasArrived({ id }: ClientSubmission): boolean {
+  const { threads } = useAppStore.getState()
+  return threadsById(threads).has(id) || threads.some(({ remoteId }) => remoteId === id)
+}

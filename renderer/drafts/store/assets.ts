@@ -1,0 +1,89 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import {
+  CLIENT_DRAFT_ASSET_PREFIX,
+  type ClientDraftAsset,
+  isClientDraftAssetPath,
+} from '../../state/drafts/clientDraftDatabase.ts'
+import { isOfThisVersion, onResult, runClientDraftTransaction } from './database.ts'
+import { registerClientDraftWindow } from './windows.ts'
+
+export const CLIENT_DRAFT_ATTACHMENT_MAX_BYTES = 20 * 1024 * 1024
+
+export type StoredAsset = Omit<ClientDraftAsset, 'blob'> & {
+  formatVersion: number
+  data: Uint8Array<ArrayBuffer>
+}
+
+type Content = Blob | (() => Promise<Blob>)
+type Stage = { content: Content; name: string; asset: Promise<ClientDraftAsset>; saved: Promise<void> }
+
+/** Until they are stored. One that could not be stored stays, so that this window can still read it and try again. */
+const stages = new Map<string, Stage>()
+
+export function stageClientDraftAsset(
+  content: Content,
+  name: string,
+  path = `${CLIENT_DRAFT_ASSET_PREFIX}${crypto.randomUUID()}/${encodeURIComponent(name)}`,
+): { path: string; saved: Promise<void> } {
+  registerClientDraftWindow()
+  if (!isClientDraftAssetPath(path)) throw new Error('Invalid client asset path.')
+  const asset = load(content, name, path)
+  const saved = asset.then(async (loaded) => {
+    await save(loaded, () => stages.has(path))
+    if (stages.get(path)?.asset === asset) stages.delete(path)
+  })
+  stages.set(path, { content, name, asset, saved })
+  ignoreFailure(saved) // Raised again by whoever needs the file.
+  return { path, saved }
+}
+
+async function load(content: Content, name: string, path: string): Promise<ClientDraftAsset> {
+  const blob = typeof content === 'function' ? await content() : content
+  if (blob.size > CLIENT_DRAFT_ATTACHMENT_MAX_BYTES)
+    throw new Error('Client draft attachment exceeds the upload size limit.')
+  return { path, name, mimeType: blob.type || 'application/octet-stream', blob }
+}
+
+async function save({ blob, ...fields }: ClientDraftAsset, isWanted: () => boolean): Promise<void> {
+  const record: StoredAsset = { ...fields, formatVersion: 1, data: new Uint8Array(await blob.arrayBuffer()) }
+  if (!isWanted()) return
+  await runClientDraftTransaction(['assets'], 'readwrite', (transaction) => {
+    const assets = transaction.objectStore('assets')
+    onResult<StoredAsset | undefined>(assets.get(record.path), (stored) => {
+      if (stored && !isOfThisVersion(stored)) transaction.abort()
+      else if (!stored && isWanted()) assets.add(record)
+    })
+  })
+}
+
+/** A file that was deleted while it was on its way into the database must not arrive there. */
+export function retireClientDraftStage(path: string): void {
+  stages.delete(path)
+}
+
+export async function readClientDraftAsset(path: string): Promise<ClientDraftAsset> {
+  registerClientDraftWindow()
+  return stages.get(path)?.asset ?? readStored(path)
+}
+
+function readStored(path: string): Promise<ClientDraftAsset> {
+  return runClientDraftTransaction(['assets'], 'readonly', (transaction, answer) =>
+    onResult<StoredAsset | undefined>(transaction.objectStore('assets').get(path), (stored) => {
+      if (!isOfThisVersion(stored) || !(stored?.data instanceof Uint8Array)) return transaction.abort()
+      const { name, mimeType, data } = stored
+      answer({ path, name, mimeType, blob: new Blob([data], { type: mimeType }) })
+    }),
+  )
+}
+
+export async function ensureClientDraftAssetsSaved(paths: readonly string[]): Promise<void> {
+  await Promise.all(
+    paths.map(async (path) => {
+      const stage = stages.get(path)
+      await stage?.saved.catch(async () => {
+        const loaded = await stage.asset.catch(() => undefined)
+        await stageClientDraftAsset(loaded?.blob ?? stage.content, stage.name, path).saved
+      })
+    }),
+  )
+}

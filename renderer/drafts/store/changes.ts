@@ -1,0 +1,31 @@
+const listeners = new Set<() => void>()
+let channel: BroadcastChannel | undefined
+
+/** Hears of this window's changes and of every other's, often more than once. */
+export function subscribeClientSubmissions(listener: () => void): () => void {
+  listeners.add(listener)
+  openChannel()
+  return () => listeners.delete(listener)
+}
+
+export function notifyClientSubmissionsChanged(): void {
+  tellListeners()
+  try {
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    openChannel()?.postMessage('changed')
+  } catch {
+    channel?.close()
+    channel = undefined
+  }
+}
+
+function openChannel(): BroadcastChannel | undefined {
+  if (channel || typeof window === 'undefined' || typeof BroadcastChannel === 'undefined') return channel
+  channel = new BroadcastChannel('quorvane-client-draft-submissions-v1')
+  channel.addEventListener('message', tellListeners)
+  return channel
+}
+
+function tellListeners(): void {
+  for (const listener of listeners) listener()
+}

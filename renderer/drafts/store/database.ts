@@ -1,0 +1,103 @@
+export const CLIENT_DRAFTS_DB_NAME = 'quorvane-client-drafts-v1'
+
+const TIME_LIMIT_MS = 10_000
+
+type StoreName = 'assets' | 'submissions'
+
+export const hasClientDraftDatabase = () => typeof indexedDB !== 'undefined'
+
+const timedOut = () => new Error('Client draft storage timed out.')
+
+let connection: Promise<IDBDatabase> | undefined
+
+/** One attempt for all callers. After a failure, the next caller tries again. */
+export function openClientDraftDatabase(): Promise<IDBDatabase> {
+  connection ??= connect().catch((error: unknown) => {
+    connection = undefined
+    throw error
+  })
+  return connection
+}
+
+function connect(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    if (!hasClientDraftDatabase()) throw new Error('Client draft storage is unavailable.')
+    const request = indexedDB.open(CLIENT_DRAFTS_DB_NAME, 1)
+    const timer = setTimeout(() => giveUp(timedOut()), TIME_LIMIT_MS)
+    let isGivenUp = false
+    function giveUp(error: unknown) {
+      isGivenUp = true
+      clearTimeout(timer)
+      reject(error)
+    }
+    request.addEventListener('upgradeneeded', () => createStores(request.result))
+    request.addEventListener('error', () => giveUp(request.error))
+    request.addEventListener('blocked', () => giveUp(new Error('Client draft storage is blocked.')))
+    onResult(request, (database) => {
+      clearTimeout(timer)
+      if (isGivenUp) return database.close()
+      for (const ending of ['versionchange', 'close']) {
+        database.addEventListener(ending, () => {
+          database.close()
+          connection = undefined
+        })
+      }
+      resolve(database)
+    })
+  })
+}
+
+function createStores(database: IDBDatabase): void {
+  database.createObjectStore('assets', { keyPath: 'path' })
+  const submissions = database.createObjectStore('submissions', { keyPath: 'id' })
+  submissions.createIndex('draftRevision', ['draftId', 'revision', 'target'])
+  for (const field of ['scope', 'draftId', 'state']) submissions.createIndex(field, field)
+}
+
+/**
+ * Answers once the transaction has committed. `body` goes on from `onResult`, never from an `await`: a transaction that
+ * has nothing to do closes by itself.
+ */
+export async function runClientDraftTransaction<Result = void>(
+  stores: StoreName[],
+  mode: IDBTransactionMode,
+  body: (transaction: IDBTransaction, answer: (result: Result) => void) => void,
+): Promise<Result> {
+  const transaction = (await openClientDraftDatabase()).transaction(stores, mode)
+  return new Promise((resolve, reject) => {
+    let result: Result
+    const timer = setTimeout(() => fail(timedOut()), TIME_LIMIT_MS)
+    function fail(error: unknown) {
+      clearTimeout(timer)
+      abortIfRunning(transaction)
+      reject(error)
+    }
+    transaction.addEventListener('complete', () => {
+      clearTimeout(timer)
+      resolve(result)
+    })
+    transaction.addEventListener('abort', () =>
+      fail(transaction.error ?? new Error('Client draft transaction failed.')),
+    )
+    try {
+      body(transaction, (answer) => (result = answer))
+    } catch (error) {
+      fail(error)
+    }
+  })
+}
+
+export function onResult<Value>(request: IDBRequest<Value>, use: (value: Value) => unknown): void {
+  request.addEventListener('success', () => use(request.result))
+}
+
+export function abortIfRunning(transaction: IDBTransaction): void {
+  try {
+    transaction.abort()
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** What a later version of the client wrote is never read, changed or deleted. */
+export const isOfThisVersion = (record: { formatVersion: unknown } | undefined) => record?.formatVersion === 1

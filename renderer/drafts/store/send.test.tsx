@@ -1,0 +1,139 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { initializeClientDraftRecovery } from '../../boot/draftRecovery.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { endAttempt } from './attempts.ts'
+import { outcomeUncertainError } from './errors.ts'
+import { reclaimClientDraftAssetBatch, retainClientDraftAsset } from './reclaim.ts'
+import {
+  createClientSubmission,
+  discardClientSubmission,
+  dispatchClientSubmission,
+  retireClientSubmission,
+  settleClientSubmission,
+  type SubmissionRequest,
+} from './send.ts'
+import { startDraftStorage } from './startDraftStorage.ts'
+import type { ClientSubmissionState } from './submissionRecord.ts'
+import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
+import { waitForClientSubmission } from './waitForClientSubmission.ts'
+import { CLIENT_DRAFT_WINDOW_KEY_PREFIX, clearStaleClientDraftWindows } from './windows.ts'
+
+const drafts = () => getComposerDraftStore()!
+const draftOf = (text: string): DraftContent => ({
+  segments: [{ kind: 'text', content: text }],
+  attachments: [],
+})
+const stateOf = async (id: string) => (await readClientSubmission(id))?.state
+
+function request(content = draftOf('Bake'), more: Partial<SubmissionRequest> = {}): SubmissionRequest {
+  const ownerId = crypto.randomUUID()
+  const files = content.attachments.map(({ path }) => ({ kind: 'attachment' as const, path }))
+  const segments = [...files, ...content.segments]
+  const target = { id: ownerId } as Thread
+  return { kind: 'thread', ownerId, target, content, segments, intent: 'send', configuration: {}, ...more }
+}
+
+beforeAll(startDraftStorage)
+afterEach(async () => {
+  for (const { id } of await listClientSubmissions()) await deleteClientSubmission(id, true)
+})
+
+it('sends one revision of a draft once, and again only after a failure', async () => {
+  const same = request()
+  const first = await createClientSubmission(same)
+  await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
+  await expect(dispatchClientSubmission(first, () => Promise.reject(new Error('No')))).rejects.toThrow('No')
+
+  const second = await createClientSubmission(same)
+  expect(await stateOf(first.id)).toBeUndefined()
+  await dispatchClientSubmission(second, () => Promise.reject(outcomeUncertainError())).catch(() => {})
+  await settleClientSubmission(second.id, 'failed')
+  expect(await stateOf(second.id)).toBe('uncertain')
+  const send = vi.fn(async () => {})
+  await expect(dispatchClientSubmission(second, send)).rejects.toThrow("couldn't be saved")
+  expect(send).not.toHaveBeenCalled()
+})
+
+it('clears the draft that was sent, but not what was typed since', async () => {
+  const [untouched, edited] = [request(), request()]
+  const sends = [await createClientSubmission(untouched), await createClientSubmission(edited)]
+  drafts().save('thread', edited.ownerId, draftOf('Bake more'))
+  for (const send of sends) await retireClientSubmission(send)
+  expect(drafts().currentDraft('thread', untouched.ownerId)).toBeNull()
+  expect(drafts().currentDraft('thread', edited.ownerId)).toEqual(draftOf('Bake more'))
+  expect(await listClientSubmissions()).toEqual([])
+})
+
+it.each([
+  ['accepted', undefined],
+  ['failed', "couldn't be sent"],
+  ['uncertain', "isn't known"],
+] as const)('tells who waits that a send is %s', async (state, message) => {
+  const { id } = await createClientSubmission(request())
+  const outcome = waitForClientSubmission(id).catch((error: Error) => error.message)
+  await settleClientSubmission(id, state)
+  expect(await outcome).toEqual(message && expect.stringContaining(message))
+})
+
+it('keeps a file for as long as a send, a composer or another window may need it', async () => {
+  const { path, saved } = stageClientDraftAsset(new Blob(['rye']), 'a loaf.txt')
+  await saved
+  const reclaim = () => reclaimClientDraftAssetBatch([path], () => new Set())
+  const attachments = [{ id: 'a', path, name: 'a loaf.txt', isImage: false }]
+  const { id } = await createClientSubmission(request({ segments: [], attachments }))
+  expect(await reclaim()).toEqual([])
+
+  const release = retainClientDraftAsset(path)
+  await discardClientSubmission(id)
+  expect(await reclaim()).toEqual([])
+  release()
+
+  const crashed = { formatVersion: 1, lockName: 'quorvane.client-draft.window.other' }
+  localStorage.setItem(`${CLIENT_DRAFT_WINDOW_KEY_PREFIX}other`, JSON.stringify(crashed))
+  expect(await reclaim()).toEqual([])
+  expect(await (await readClientDraftAsset(path)).blob.text()).toBe('rye')
+
+  await clearStaleClientDraftWindows()
+  expect(await reclaim()).toEqual([path])
+  await expect(readClientDraftAsset(path)).rejects.toThrow('transaction failed')
+})
+
+it('throws away at start-up the sends whose text is safe, and keeps the others', async () => {
+  async function leftBehind(state: ClientSubmissionState, more?: Partial<SubmissionRequest>, typed?: string) {
+    const sent = request(undefined, more)
+    const { id } = await createClientSubmission(sent)
+    await settleClientSubmission(id, state)
+    if (typed) drafts().save(sent.kind, sent.ownerId, draftOf(typed))
+    return { id, ownerId: sent.ownerId }
+  }
+  const launch = { kind: 'project', intent: 'launch' } as const
+  const kept = [
+    await leftBehind('failed', {}, 'Something else'),
+    await leftBehind('uncertain'),
+    await leftBehind('dispatching', launch),
+    // Another window is still uploading for this one.
+    await createClientSubmission(request(undefined, launch)),
+  ]
+  const failed = await leftBehind('failed')
+  const accepted = await leftBehind('accepted')
+  endAttempt((await createClientSubmission(request(undefined, launch))).id)
+
+  await initializeClientDraftRecovery()
+  const ids = (records: { id: string }[]) => new Set(records.map(({ id }) => id))
+  expect(ids(await listClientSubmissions())).toEqual(ids(kept))
+  const { threadDraftContents } = useAppStore.getState()
+  expect(threadDraftContents[failed.ownerId]).toEqual(draftOf('Bake'))
+  expect(threadDraftContents[accepted.ownerId]).toBeUndefined()
+})
+
+it('lets the window start when drafts can not be settled, and says so', async () => {
+  const onSaveFailed = vi.fn()
+  window.addEventListener(DRAFT_SAVE_FAILED_EVENT, onSaveFailed, { once: true })
+  vi.spyOn(drafts(), 'recoverJournals').mockRejectedValueOnce(new Error('The disk is full.'))
+  await initializeClientDraftRecovery()
+  expect(onSaveFailed).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,160 @@
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { DraftOwnerKind } from '../../state/app/env.ts'
+import { type DraftContent, listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
+import type { DraftCheckpoint } from '../../state/drafts/draftRecord.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { clientDraftRetirementError } from '../../threads/actions/outcomes/clientDraftRetirementError.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { beginAttempt, endAttempt } from './attempts.ts'
+import { hasClientDraftDatabase } from './database.ts'
+import { failToPersist, outcomeUnknownMessage, targetChangedError } from './errors.ts'
+import { reclaimClientDraftAssets } from './reclaim.ts'
+import { resolveDraftAttachmentsForTarget, type SubmissionTarget, watchTarget } from './staging.ts'
+import {
+  type ClientSubmissionState,
+  isPendingLaunchSubmission,
+  type SubmissionIntent,
+  submissionScope,
+} from './submissionRecord.ts'
+import {
+  addClientSubmission,
+  ClientSubmissionConflictError,
+  deleteClientSubmission,
+  markClientSubmissionDispatching,
+  readClientSubmission,
+  setClientSubmissionState,
+} from './submissions.ts'
+
+/* The life of one send: on record before any host hears of it, and off the record only when its draft is cleared. */
+
+export type SubmissionRequest = {
+  kind: DraftOwnerKind
+  ownerId: string
+  target: SubmissionTarget
+  content: DraftContent
+  /** With those of the attachments. */
+  segments: PromptSegment[]
+  intent: SubmissionIntent
+  /** What it takes to repeat the send. */
+  configuration: unknown
+  onCheckpoint?: (submissionId: string, checkpoint: DraftCheckpoint) => void
+}
+
+export type PreparedSubmission = {
+  id: string
+  checkpoint: DraftCheckpoint
+  segments: PromptSegment[]
+  isTargetCurrent: () => boolean
+}
+
+/** Uploads nothing yet. The caller ends it by retiring, discarding or settling it. */
+export async function createClientSubmission(request: SubmissionRequest): Promise<PreparedSubmission> {
+  const { kind, ownerId, target, intent, configuration } = request
+  const isTargetCurrent = watchTarget(target)
+  const id = crypto.randomUUID()
+  const checkpoint = await (getComposerDraftStore() ?? failToPersist())
+    .checkpoint(kind, ownerId, request.content, (made) => request.onCheckpoint?.(id, made))
+    .catch(failToPersist)
+  const { content, draftId, revision } = checkpoint
+
+  if (!isTargetCurrent()) throw targetChangedError()
+  const resolved = await resolveDraftAttachmentsForTarget(content, target)
+  if (!isTargetCurrent()) throw targetChangedError()
+
+  const byPath = new Map(content.attachments.map(({ path }, index) => [path, resolved[index]]))
+  const resolve = (segment: PromptSegment) =>
+    (segment.kind === 'attachment' && byPath.get(segment.path)) || segment
+  const segments = request.segments.map(resolve)
+  const recoveryContent = {
+    segments: content.segments.map(resolve),
+    attachments: content.attachments.map((one) => ({ ...one, path: byPath.get(one.path)?.path ?? one.path })),
+  }
+  const targetKey = JSON.stringify([target.remoteServerId ?? 'managed', target.id])
+  await beginAttempt(id)
+  await addClientSubmission({
+    formatVersion: 1,
+    id,
+    draftId,
+    revision,
+    scope: submissionScope(kind, ownerId),
+    target: targetKey,
+    fingerprint: JSON.stringify({ content, target: targetKey, ownerId: target.id, intent, configuration }),
+    state: 'prepared',
+    content: { checkpoint, segments, intent, configuration, recoveryContent },
+    assets: listDraftAssetPaths({ segments, attachments: [] }),
+  }).catch((cause: unknown) => {
+    endAttempt(id)
+    if (cause instanceof ClientSubmissionConflictError) throw new Error(outcomeUnknownMessage(), { cause })
+    failToPersist(cause)
+  })
+  return { id, checkpoint, segments, isTargetCurrent }
+}
+
+/** Notes a failure. Success is noted by whoever learns of it. */
+export async function dispatchClientSubmission<Result>(
+  { id, isTargetCurrent }: Pick<PreparedSubmission, 'id' | 'isTargetCurrent'>,
+  send: () => Promise<Result>,
+): Promise<Result> {
+  if (!isTargetCurrent()) throw targetChangedError()
+  await markClientSubmissionDispatching(id).catch(failToPersist)
+  try {
+    if (!isTargetCurrent()) throw targetChangedError()
+    return await send()
+  } catch (error) {
+    const state = isOutcomeUncertainError(error) ? 'uncertain' : 'failed'
+    await settleClientSubmission(id, state).catch(() => undefined) // The send's own error says more.
+    throw error
+  }
+}
+
+/** Answers whether the draft was cleared, which it is not when something was typed since. */
+export async function retireClientSubmission(
+  { id, checkpoint }: Pick<PreparedSubmission, 'id' | 'checkpoint'>,
+  onDraftRemoved?: () => void,
+): Promise<boolean> {
+  try {
+    await setClientSubmissionState(id, 'accepted')
+    const isCleared = (await getComposerDraftStore()?.acknowledge(checkpoint, onDraftRemoved)) ?? false
+    const record = await readClientSubmission(id)
+    await deleteClientSubmission(id)
+    reclaimClientDraftAssets(record?.assets ?? [])
+    return isCleared
+  } catch (error) {
+    throw clientDraftRetirementError(error)
+  } finally {
+    endAttempt(id)
+  }
+}
+
+export async function retireAcceptedClientSubmission(
+  id: string,
+  onDraftRemoved?: () => void,
+): Promise<boolean> {
+  const record = await readClientSubmission(id)
+  if (record?.state !== 'accepted') return false
+  return retireClientSubmission({ id, checkpoint: record.content.checkpoint }, onDraftRemoved)
+}
+
+export async function settleClientSubmission(
+  id: string | undefined,
+  state: ClientSubmissionState,
+): Promise<void> {
+  if (!id || !hasClientDraftDatabase()) return
+  try {
+    await setClientSubmissionState(id, state)
+  } catch (error) {
+    throw state === 'accepted' ? clientDraftRetirementError(error) : error
+  } finally {
+    endAttempt(id)
+  }
+}
+
+/** Never fails: a record that stays is offered to the user, or cleared at the next start. */
+export async function discardClientSubmission(id: string | undefined): Promise<void> {
+  if (!id || !hasClientDraftDatabase()) return
+  endAttempt(id)
+  const record = await readClientSubmission(id).catch(() => undefined)
+  if (!record || record.state === 'accepted' || isPendingLaunchSubmission(record)) return
+  const isDeleted = await deleteClientSubmission(id, true, undefined, record.state).catch(() => false)
+  if (isDeleted) reclaimClientDraftAssets(record.assets)
+}

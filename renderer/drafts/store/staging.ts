@@ -1,0 +1,160 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { t } from '../../frame/text/t.ts'
+import {
+  hostAdapterFor,
+  hostAdapterForConnection,
+  isSameHostConnection,
+} from '../../remote/adapters/hostAdapterFor.ts'
+import type { HostAdapter } from '../../remote/adapters/types.ts'
+import { getRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { localFileUrl } from '../../runtime/values/fileUrls.ts'
+import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
+import {
+  type DraftAttachment,
+  type DraftContent,
+  listDraftAssetPaths,
+} from '../../state/drafts/draftContent.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { failToPersist, targetChangedError } from './errors.ts'
+
+/* An agent reads only files of its own host. Whatever a prompt names elsewhere is brought there first. */
+
+export type SubmissionTarget = Project | Thread
+
+type AttachmentSegment = Extract<PromptSegment, { kind: 'attachment' }>
+type Upload = (fileName: string, data: Uint8Array) => Promise<string>
+
+const FETCH_LIMIT_MS = 60_000
+
+/** Tells later whether the target is still reached by the connection that reaches it now. */
+export function watchTarget(target: SubmissionTarget): () => boolean {
+  const adapter = hostAdapterFor(target)
+  const bound = getRemoteBridgeClient()
+  if (adapter) return () => adapter.isCurrent()
+  return () => !target.remoteServerId && !hostAdapterFor(target) && getRemoteBridgeClient() === bound
+}
+
+/** Afterwards each is on the target's host or in this browser's database. */
+export function resolveDraftAttachmentsForTarget(
+  { attachments }: DraftContent,
+  target: SubmissionTarget,
+): Promise<AttachmentSegment[]> {
+  return Promise.all(
+    attachments.map(async (attachment) => ({
+      kind: 'attachment' as const,
+      path: await resolvePath(attachment, target),
+      ...(attachment.mimeType && { mimeType: attachment.mimeType }),
+    })),
+  )
+}
+
+async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget): Promise<string> {
+  const { path, source, name } = attachment
+  if (isClientDraftAssetPath(path)) {
+    await loadDraftAttachmentBlob(attachment).catch(failToPersist)
+    return path
+  }
+  if (!source || (!source.remoteServerId && !target.remoteServerId)) return path
+  const holder = hostAdapterForConnection(source.remoteServerId)
+  if (source.remoteServerId && !holder) throw targetChangedError()
+  if (holder && isSameHostConnection(holder, hostAdapterFor(target))) return path
+  if (!attachment.isImage) throw new Error(t('Only images can be taken from another machine.'))
+
+  const bytes = await fetchImage(source.path ?? path, holder)
+  const type = attachment.mimeType ?? mimeTypeForPath(name) ?? 'image/png'
+  const copy = stageClientDraftAsset(
+    new Blob([bytes as Uint8Array<ArrayBuffer>], { type }),
+    name || pathBaseName(path),
+  )
+  await copy.saved.catch(failToPersist)
+  return copy.path
+}
+
+async function fetchImage(path: string, holder: HostAdapter | undefined): Promise<Uint8Array> {
+  const request = `/api/files/image?${new URLSearchParams({ path })}`
+  const fetchFrom = async (client: RemoteHostClient) =>
+    (await client.fetchTicketedImageBytes(request, AbortSignal.timeout(FETCH_LIMIT_MS))).bytes
+  if (holder) return holder.withClient(fetchFrom)
+  const bound = getRemoteBridgeClient()
+  return bound ? fetchFrom(bound) : callHost('readLocalImageFile', { url: localFileUrl(path) })
+}
+
+/** Uploads what this browser keeps, under `threadId`, and answers the segments with the host's paths. */
+export async function stageSubmissionAttachments(
+  target: SubmissionTarget,
+  segments: readonly PromptSegment[],
+  threadId: string,
+  isTargetCurrent = () => true,
+): Promise<PromptSegment[]> {
+  const isStillReached = watchTarget(target)
+  function guard() {
+    if (!isTargetCurrent() || !isStillReached()) throw targetChangedError()
+  }
+  guard()
+  const upload: Upload = async (fileName, data) => {
+    guard()
+    const path = await uploadTo(target, { threadId, fileName, data }, guard)
+    guard()
+    return path
+  }
+
+  const uploaded = new Map<string, { path: string; mimeType: string }>()
+  for (const path of listDraftAssetPaths({ segments: [...segments], attachments: [] })) {
+    const { name, blob, mimeType } = await readClientDraftAsset(path).catch(failToPersist)
+    uploaded.set(path, { path: await upload(name, new Uint8Array(await blob.arrayBuffer())), mimeType })
+  }
+  const onHost = segments.map((segment) =>
+    segment.kind === 'attachment' ? { ...segment, ...uploaded.get(segment.path) } : segment,
+  )
+  return addReferencedThreadFiles(target, onHost, upload)
+}
+
+function uploadTo(
+  target: SubmissionTarget,
+  file: { threadId: string; fileName: string; data: Uint8Array },
+  guard: () => void,
+): Promise<string> {
+  const through = (client: RemoteHostClient) => {
+    guard()
+    return client.uploadAttachment(file)
+  }
+  const adapter = hostAdapterFor(target)
+  if (adapter) return adapter.withClient(through)
+  const bound = getRemoteBridgeClient()
+  if (bound) return through(bound)
+  const extension = /\.([a-z\d]{1,16})$/.exec(file.fileName.toLowerCase())?.[1] ?? 'bin'
+  return callHost('saveClipboardImage', { threadId: file.threadId, extension, data: file.data })
+}
+
+/** A mentioned thread of another machine comes as a file: the agent can't read it where it is. */
+export async function addReferencedThreadFiles(
+  target: SubmissionTarget,
+  segments: readonly PromptSegment[],
+  upload: Upload,
+): Promise<PromptSegment[]> {
+  const machine =
+    target.remoteServerId ??
+    ('agentKind' in target ? undefined : target.location.remoteServerId) ??
+    parseRemoteEntityId(target.id, 'thread')?.desktopId
+  const files = new Map<string, PromptSegment>()
+  for (const mention of segments) {
+    if (mention.kind !== 'thread' || files.has(mention.threadId)) continue
+    const thread = threadsById(useAppStore.getState().threads).get(mention.threadId)
+    const owner = remoteOwnerOf(thread) ?? parseRemoteEntityId(mention.threadId, 'thread')
+    if (owner?.desktopId === machine) continue
+    const { buildReferencedThreadFile } = await import('./buildReferencedThreadFile.ts')
+    const { fileName, markdown } = await buildReferencedThreadFile(mention, owner)
+    const path = await upload(fileName, new TextEncoder().encode(markdown))
+    files.set(mention.threadId, { kind: 'attachment', path, mimeType: 'text/markdown' })
+  }
+  return [...files.values(), ...segments]
+}

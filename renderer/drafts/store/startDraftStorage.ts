@@ -1,0 +1,35 @@
+import { fillStatePorts } from '../../state/ports.ts'
+import { fillThreadPorts } from '../../threads/ports.ts'
+import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
+import { hasClientDraftDatabase } from './database.ts'
+import {
+  abortClientDraftAssetWrites,
+  reclaimClientDraftAssets,
+  retainClientDraftAsset,
+  setDraftAssetReferenceSource,
+} from './reclaim.ts'
+import { discardClientSubmission, settleClientSubmission } from './send.ts'
+import { stageSubmissionAttachments } from './staging.ts'
+import { withClientDraftWriteLock } from './submissions.ts'
+import { onClientDraftWindowHide, onClientDraftWindowsChanged, registerClientDraftWindow } from './windows.ts'
+
+/** Hands the database down to the stores of drafts and to launching, which it imports itself. */
+export function startDraftStorage(): void {
+  fillThreadPorts({ settleClientSubmission, stageSubmissionAttachments })
+  if (!hasClientDraftDatabase()) return
+  onClientDraftWindowsChanged(() => reclaimClientDraftAssets([]))
+  fillStatePorts({
+    clientDrafts: {
+      registerWindow: registerClientDraftWindow,
+      onWindowHide: onClientDraftWindowHide,
+      withWriteLock: withClientDraftWriteLock,
+      discardSubmission: discardClientSubmission,
+      setAssetReferenceSource: setDraftAssetReferenceSource,
+      abortAssetWrites: abortClientDraftAssetWrites,
+      reclaimAssets: reclaimClientDraftAssets,
+      retainAsset: retainClientDraftAsset,
+      stageAsset: stageClientDraftAsset,
+      readAsset: readClientDraftAsset,
+    },
+  })
+}

@@ -1,0 +1,34 @@
+import { t } from '../../frame/text/t.ts'
+import { endAttempt } from './attempts.ts'
+import { subscribeClientSubmissions } from './changes.ts'
+import { outcomeUncertainError } from './errors.ts'
+import { readClientSubmission } from './submissions.ts'
+
+/** In case a notice gets lost. */
+const POLL_MS = 1000
+
+/** For a send that another window carries out and settles. */
+export async function waitForClientSubmission(id: string, limitMs = 600_000): Promise<void> {
+  const deadline = Date.now() + limitMs
+  let wake: (() => void) | undefined
+  const unsubscribe = subscribeClientSubmissions(() => wake?.())
+  try {
+    for (;;) {
+      // Before the read, so that a change during it is not missed.
+      const changed = new Promise<void>((resolve) => {
+        wake = resolve
+        setTimeout(resolve, Math.min(POLL_MS, deadline - Date.now()))
+      })
+      const record = await readClientSubmission(id).catch((cause: unknown) => {
+        throw outcomeUncertainError(cause)
+      })
+      if (record?.state === 'accepted') return
+      if (record?.state === 'failed') throw new Error(t("The message couldn't be sent."))
+      if (!record || record.state === 'uncertain' || Date.now() >= deadline) throw outcomeUncertainError()
+      await changed
+    }
+  } finally {
+    unsubscribe()
+    endAttempt(id)
+  }
+}
