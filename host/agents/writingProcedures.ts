@@ -1,7 +1,9 @@
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { requireKnownFolder } from '../files/knownFolders.ts'
+import { addedFileDiff } from '../git/addedFileDiff.ts'
 import { git } from '../git/git.ts'
+import { readUntracked } from '../git/readUntracked.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
@@ -46,7 +48,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)
       const staged = await git(folder, [...DIFF, '--cached'])
-      const changes = staged || (await git(folder, [...DIFF]))
+      const changes = staged || (await git(folder, [...DIFF])) + (await newFilesDiff(folder))
       const task =
         'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
       return { message: await write(request, call, task, changes.slice(0, MAX_DIFF_LENGTH)) }
@@ -67,4 +69,14 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       return { title: title.replace(/^#+\s*/, ''), description: description.join('\n').trim() }
     }),
   ]
+}
+
+/** With nothing staged, new files are committed too, though `git diff` knows nothing of them. */
+async function newFilesDiff(folder: string): Promise<string> {
+  let diff = ''
+  for (const { path } of await readUntracked(folder, { withCounts: false })) {
+    if (diff.length >= MAX_DIFF_LENGTH) break
+    diff += await addedFileDiff(folder, path, MAX_DIFF_LENGTH)
+  }
+  return diff
 }

@@ -17,9 +17,8 @@ export class GitFailure extends HostError {
     const isBusy = isLocked(result)
     const code = isBusy ? 'git_repository_busy' : 'git_failed'
     const command = args.find((argument) => !argument.startsWith('-'))
-    const sentence = SIGN_IN_NEEDED.test(errors)
-      ? SIGN_IN
-      : (mainSentence(printed) ?? `git ${command} failed.`)
+    const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
+    const sentence = known?.[1] ?? mainSentence(printed) ?? `git ${command} failed.`
     super(isBusy ? 409 : 422, code, withDetails(sentence, printed))
     this.sentence = sentence
     this.exitCode = exitCode
@@ -36,11 +35,18 @@ export function withDetails(sentence: string, details: string): string {
   return details.includes('\n') ? `${sentence}${ERROR_DETAILS_SEPARATOR}${details}` : sentence
 }
 
-/** Nobody can be asked for a password here, which git says in many ways. */
-const SIGN_IN_NEEDED =
-  /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/
-const SIGN_IN =
-  'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.'
+/** Where git's own words don't say what to do. */
+const KNOWN_REFUSALS: [RegExp, string][] = [
+  [
+    // Nobody can be asked for a password here, which git says in many ways.
+    /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/,
+    'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
+  ],
+  [
+    /\[rejected\].*\((fetch first|non-fast-forward)\)/,
+    'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
+  ],
+]
 
 /** Git prints advice and progress around the one line that says what is wrong. */
 function mainSentence(printed: string): string | undefined {

@@ -42,6 +42,7 @@ function parseChanges(output: string, staged: boolean): Changes {
       const path = records[(index += 1)]!
       // A file that became a link, or the other way round, counts as modified.
       const status = letter === 'T' ? 'M' : letter
+      const [, , oldBlob, newBlob] = record.split(' ')
       const change = {
         path,
         ...(oldPath !== undefined && { oldPath }),
@@ -49,6 +50,7 @@ function parseChanges(output: string, staged: boolean): Changes {
         staged,
         insertions: 0,
         deletions: 0,
+        revision: staged ? `${oldBlob}:${newBlob}` : oldBlob,
       }
       if (letter === 'U') conflicts.set(path, change)
       // A conflict is listed once more with what differs from our side.

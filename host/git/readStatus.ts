@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { readChanges } from './readChanges.ts'
@@ -29,7 +30,10 @@ export async function readStatus(
     readRemotes(repository),
   ])
   const { branch, commit, tracking, ahead, behind } = head
-  const unstaged = [...changed.files, ...untracked]
+  const [unstaged, conflictFiles] = await Promise.all([
+    withFileTimes(folder, [...changed.files, ...untracked]),
+    withFileTimes(folder, changed.conflicts),
+  ])
   const remote = mainRemote(remotes, tracking)
   return {
     detail,
@@ -44,10 +48,24 @@ export async function readStatus(
     totalInsertions: sum([...staged.files, ...unstaged], 'insertions'),
     totalDeletions: sum([...staged.files, ...unstaged], 'deletions'),
     ...mergeState(repository, changed.conflicts.length > 0),
-    conflictFiles: changed.conflicts,
+    conflictFiles,
     staged: staged.files,
     unstaged,
   }
+}
+
+const MAX_TIMED_FILES = 5_000
+
+/** Git knows no id for what isn't staged, so there the time of the last write stands for the contents. */
+function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFileChange[]> {
+  return Promise.all(
+    changes.map(async (change, index) => {
+      if (index >= MAX_TIMED_FILES) return change
+      const found = await lstat(join(folder, change.path)).catch(() => undefined)
+      if (!found) return change
+      return { ...change, revision: `${change.revision ?? ''}:${found.mtimeMs}:${found.size}` }
+    }),
+  )
 }
 
 const NOT_A_REPOSITORY: GitStatusEntry = {

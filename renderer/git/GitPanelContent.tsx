@@ -1,11 +1,29 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { Suspense } from 'react'
+import { CenteredLoader } from '../frame/controls/CenteredLoader.tsx'
+import { DeferredGitReviewPanel } from '../frame/deferred/deferredFeatures.ts'
 import type { GitReviewContext } from '../state/panels/panelState.ts'
+import { useProject } from '../state/selectors/records.ts'
+import type { GitReviewPanelProps } from './GitReviewPanel.tsx'
+import { worktreeReviewProps } from './worktreeReviewProps.ts'
 
-export const GitPanelContent = notBuiltView<{
+type Props = Pick<GitReviewPanelProps, 'hideToolbar' | 'touchMode' | 'compactHeaderActions'> & {
   gitPanelContext: GitReviewContext | null
   onClose: () => void
-  onExpandToOverlay: () => void
-  hideToolbar?: boolean
-  touchMode?: boolean
-  compactHeaderActions?: boolean
-}>('git panel')
+}
+
+/** The review in a panel, a dock or a phone's page. Each checkout gets a fresh one. */
+export function GitPanelContent({ gitPanelContext, onClose, ...looks }: Props) {
+  const project = useProject(gitPanelContext?.projectId)
+  if (!project) return null
+  const worktreePath = gitPanelContext?.worktreePath
+  return (
+    <Suspense fallback={<CenteredLoader size="md" />}>
+      <DeferredGitReviewPanel
+        key={`${project.id}:${worktreePath ?? ''}`}
+        project={project}
+        {...looks}
+        {...(worktreePath && worktreeReviewProps(project, worktreePath, onClose))}
+      />
+    </Suspense>
+  )
+}

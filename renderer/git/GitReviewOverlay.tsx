@@ -1,12 +1,115 @@
-import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
-import type { ProjectLocation } from '../contracts/records/projects/location.ts'
-import type { Project } from '../contracts/records/projects/project.ts'
+import { ArrowLeft, Columns2, Rows2 } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { EmptyState } from '../frame/controls/EmptyState.tsx'
+import { IconButton } from '../frame/controls/IconButton.tsx'
+import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs.tsx'
+import { t } from '../frame/text/t.ts'
+import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { PageLayout } from '../shell/frame/PageLayout.tsx'
+import type { DiffLayout } from './diff/CommentableDiffView.tsx'
+import { useGitFindStore } from './find/useGitFindStore.ts'
+import { GitReviewPanel } from './GitReviewPanel.tsx'
+import type { FileSelection } from './list/ChangedFileSection.tsx'
+import { type DiffFilter, effectiveFilter, filesOfFilter } from './overlay/diffEntries.ts'
+import { GitDiffContent } from './overlay/GitDiffContent.tsx'
+import { OverlayColumn } from './overlay/OverlayColumn.tsx'
+import { GitReviewPanelBody } from './panel/GitReviewPanelBody.tsx'
+import { BranchSummary, RefreshButton } from './panel/toolbarControls.tsx'
+import { type GitReviewProps, useGitReview } from './panel/useGitReview.ts'
 
-export const GitReviewOverlay = notBuiltScreen<{
-  project: Project
-  locationOverride?: ProjectLocation
-  statusKey?: string
-  worktreePath?: string
-  worktreeBranch?: string | undefined
-  onMergeAndRemove?: (() => void) | undefined
-}>('git review overlay')
+type Props = GitReviewProps & { onClose: () => void }
+
+/** The review over the whole window. */
+export function GitReviewOverlay(props: Props) {
+  if (!useCompactLayout()) return <WideReview {...props} />
+  return (
+    <PageLayout
+      title={t('Review')}
+      compactTitle={t('Review')}
+      onCompactBack={props.onClose}
+      sidebar={null}
+      content={<GitReviewPanel {...props} hideToolbar touchMode compactHeaderActions />}
+    />
+  )
+}
+
+function WideReview(props: Props) {
+  const state = useGitReview(props, true)
+  const { review, status, refreshKey } = state
+  const [selection, setSelection] = useState<FileSelection>()
+  const [layout, setLayout] = useState<DiffLayout>('split')
+  const [chosenFilter, setFilter] = useState<DiffFilter>('changes')
+  useEffect(() => useGitFindStore.getState().close, [])
+
+  const filter = status ? effectiveFilter(status, chosenFilter) : chosenFilter
+  const files = { changes: status ? filesOfFilter(status, 'changes') : [], staged: status?.staged ?? [] }
+  // The chosen file stays in sight when it is staged or unstaged.
+  const candidates = [...files.changes, ...files.staged].filter(({ path }) => path === selection?.path)
+  const selected = candidates.find(({ staged }) => staged === selection?.staged) ?? candidates[0]
+  const filterTab = (id: DiffFilter, label: string) => ({
+    id,
+    label,
+    trailing: tabCountTrailing(files[id].length),
+    disabled: files[id].length === 0,
+  })
+
+  const header = (
+    <div className="flex min-w-0 flex-1 items-center gap-2">
+      <span className="max-w-48 shrink-0 truncate text-sm font-medium">{props.project.name}</span>
+      <BranchSummary {...state} />
+      {selected && (
+        <>
+          <IconButton size="sm" label={t('Back to all files')} onPress={() => setSelection(undefined)}>
+            <ArrowLeft />
+          </IconButton>
+          <span className="truncate text-sm">{selected.path}</span>
+        </>
+      )}
+      <span className="flex-1" />
+      {!selected && files.changes.length + files.staged.length > 0 && (
+        <SegmentedTabs
+          shape="rounded"
+          className="shrink-0"
+          ariaLabel={t('Diffs to show')}
+          tabs={[filterTab('changes', t('Changes')), filterTab('staged', t('Staged'))]}
+          active={filter}
+          onChange={setFilter}
+        />
+      )}
+      <span className="flex shrink-0 gap-0.5">
+        <IconButton
+          size="sm"
+          label={t('Side by side')}
+          isActive={layout === 'split'}
+          onPress={() => setLayout('split')}
+        >
+          <Columns2 />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={t('Unified')}
+          isActive={layout === 'unified'}
+          onPress={() => setLayout('unified')}
+        >
+          <Rows2 />
+        </IconButton>
+        <RefreshButton {...state} />
+      </span>
+    </div>
+  )
+  const sidebar = (
+    <OverlayColumn onClose={props.onClose}>
+      <GitReviewPanelBody
+        {...state}
+        list={{ mode: 'overlay', selected, onSelectFile: setSelection }}
+        onMergeAndRemove={props.onMergeAndRemove}
+      />
+    </OverlayColumn>
+  )
+  const content = status?.isRepo ? (
+    <GitDiffContent {...{ review, status, selected, filter, layout, refreshKey }} />
+  ) : (
+    status && <EmptyState title={t('This folder is not a git repository.')} />
+  )
+  return <PageLayout title={t('Review')} contentHeaderChildren={header} sidebar={sidebar} content={content} />
+}

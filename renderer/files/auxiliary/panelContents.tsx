@@ -41,14 +41,10 @@ export function panelContents(
   } = state
   const isShown = (tab: RightPanelTab) => visible && (tab === activeTab || tab === split?.tab)
   const has = (tab: RightPanelTab) => isOpen[tab] && !dockedTabs.includes(tab)
-  const { setGitReviewContext, setGitOverlayOpen } = usePanelStore.getState()
+  const { setGitReviewContext } = usePanelStore.getState()
   return {
     git: has('git') && (
-      <GitPanelContent
-        gitPanelContext={gitContext}
-        onClose={() => setGitReviewContext(null)}
-        onExpandToOverlay={() => setGitOverlayOpen(true)}
-      />
+      <GitPanelContent gitPanelContext={gitContext} onClose={() => setGitReviewContext(null)} />
     ),
     files: has('files') && filesRoot && <FilesPanelContent rootContext={filesRoot} />,
     terminal:

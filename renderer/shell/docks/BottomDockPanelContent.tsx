@@ -39,7 +39,6 @@ function DockedGit() {
     <GitPanelContent
       gitPanelContext={context}
       onClose={() => usePanelStore.getState().setGitReviewContext(null)}
-      onExpandToOverlay={() => usePanelStore.getState().setGitOverlayOpen(true)}
     />
   )
 }

@@ -1,6 +1,4 @@
 import { type ReactNode, Suspense } from 'react'
-import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
-import type { Project } from '../../contracts/records/projects/project.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import {
   DeferredFileEditorOverlay,
@@ -8,14 +6,11 @@ import {
   DeferredPullRequestsOverlay,
   DeferredSettingsOverlay,
 } from '../../frame/deferred/deferredFeatures.ts'
-import { useAppStore } from '../../state/app/store.ts'
+import { worktreeReviewProps } from '../../git/worktreeReviewProps.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
-import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
-import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { AgentDiscoveryIndicator } from '../firstRun/AgentDiscoveryIndicator.tsx'
 import { AnalyticsConsentCard } from '../firstRun/AnalyticsConsentCard.tsx'
 import { WelcomePage } from '../firstRun/WelcomePage.tsx'
@@ -88,7 +83,7 @@ function GitReviewSurface() {
         <DeferredGitReviewOverlay
           key={`${project.id}:${worktreePath ?? ''}`}
           project={project}
-          {...(worktreePath && worktreeReviewProps(project, worktreePath))}
+          {...(worktreePath && worktreeReviewProps(project, worktreePath, forgetGitReview))}
           onClose={closeGitReview}
         />
       )}
@@ -101,24 +96,9 @@ function closeGitReview(): void {
   if (!panels().gitReviewAsPanel) panels().setGitReviewContext(null)
 }
 
-function worktreeReviewProps(project: Project, worktreePath: string) {
-  /** The review has merged by then. */
-  function removeWorktree() {
-    panels().setGitOverlayOpen(false)
-    panels().setGitReviewContext(null)
-    const threadIds = useAppStore
-      .getState()
-      .threads.filter((thread) => thread.projectId === project.id && thread.worktreePath === worktreePath)
-      .map(({ id }) => id)
-    deleteWorktreeGroup(project.id, worktreePath, threadIds)
-  }
-  return {
-    locationOverride: resolveWorktreeLocation(project.location, worktreePath),
-    statusKey: worktreePath,
-    worktreePath,
-    worktreeBranch: worktreeBranchForPath(project.id, worktreePath),
-    onMergeAndRemove: findExperimentByWorktree(project.id, worktreePath) ? undefined : removeWorktree,
-  }
+function forgetGitReview(): void {
+  panels().setGitOverlayOpen(false)
+  panels().setGitReviewContext(null)
 }
 
 function PullRequestsSurface() {

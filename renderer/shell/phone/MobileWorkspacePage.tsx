@@ -1,3 +1,94 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { type ReactNode, useMemo } from 'react'
+import { FilesPanelContent } from '../../files/FilesPanelContent.tsx'
+import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
+import { t } from '../../frame/text/t.ts'
+import { GitPanelContent } from '../../git/GitPanelContent.tsx'
+import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
+import { showFilesPanelFor } from '../../state/panels/followFocusedThread.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
+import { PageLayout } from '../frame/PageLayout.tsx'
+import { navigateMobileBack } from './pageHistory.ts'
+import { MobilePageBottomBar } from './pageSlots.tsx'
+import { useKeyboardAvoidance } from './useKeyboardAvoidance.ts'
 
-export const MobileWorkspacePage = notBuiltView('phone workspace page')
+/** The files and the changes of one project or worktree, as two tabs of a phone's page. */
+export function MobileWorkspacePage() {
+  const context = usePanelStore((state) => state.gitReviewContext)
+  const active = usePanelStore(({ rightPanelTab }) => (rightPanelTab === 'files' ? 'files' : 'changes'))
+  const project = useProject(context?.projectId)
+  const worktreePath = context?.worktreePath
+  const worktreeBranch = project && worktreePath && worktreeBranchForPath(project.id, worktreePath)
+  const filesRoot = useMemo(
+    () => project && makeFilesRootContext(project, worktreePath, worktreeBranch),
+    [project, worktreePath, worktreeBranch],
+  )
+  const avoidance = useKeyboardAvoidance()
+  const labels = { files: t('Files'), changes: t('Git') }
+
+  function choose(tab: typeof active) {
+    if (tab === 'files' && project) showFilesPanelFor({ projectId: project.id, worktreePath, worktreeBranch })
+    usePanelStore.getState().setRightPanelTab(tab === 'files' ? 'files' : 'git')
+  }
+
+  const content = (
+    <div className="flex h-full flex-col" {...avoidance}>
+      <div className="relative min-h-0 flex-1">
+        <TabPanel id="mobile-workspace-changes-panel" label={t('Changes')} isActive={active === 'changes'}>
+          <GitPanelContent
+            hideToolbar
+            touchMode
+            gitPanelContext={context}
+            compactHeaderActions={active === 'changes'}
+            onClose={navigateMobileBack}
+          />
+        </TabPanel>
+        <TabPanel id="mobile-workspace-files-panel" label={labels.files} isActive={active === 'files'}>
+          {filesRoot && (
+            <FilesPanelContent compact rootContext={filesRoot} compactActionsVisible={active === 'files'} />
+          )}
+        </TabPanel>
+      </div>
+      <MobilePageBottomBar>
+        <SegmentedTabs
+          equalWidth
+          delayActiveText
+          className="w-full"
+          ariaLabel={t('Workspace')}
+          tabs={(['files', 'changes'] as const).map((id) => ({ id, label: labels[id] }))}
+          active={active}
+          onChange={choose}
+        />
+      </MobilePageBottomBar>
+    </div>
+  )
+  return (
+    <PageLayout
+      mobileNavigation
+      title={labels.changes}
+      compactTitle={labels[active]}
+      compactHeaderChildren={<h1 className="truncate text-lg font-semibold">{labels[active]}</h1>}
+      onCompactBack={navigateMobileBack}
+      sidebar={null}
+      content={content}
+    />
+  )
+}
+
+type TabPanelProps = { id: string; label: string; isActive: boolean; children: ReactNode }
+
+/** Out of sight it keeps its scroll position and what was typed. */
+function TabPanel({ id, label, isActive, children }: TabPanelProps) {
+  return (
+    <div
+      id={id}
+      role="tabpanel"
+      aria-label={label}
+      inert={!isActive}
+      className={`absolute inset-0 ${isActive ? '' : 'invisible opacity-0'}`}
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,7 +1,6 @@
 import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { ExperimentCommand } from '../../contracts/records/automation/experimentCommand.ts'
-import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
 /*
  * What the start of a window needs of the subsystems above the stores. Start-up fills it; a port that nobody has
@@ -20,8 +19,6 @@ export interface HydrationPorts {
   setAutoResumeInactiveThreads: (isOn: boolean) => void
   ensureThreadHistoryHydrated: (threadId: string) => Promise<unknown>
   markThreadDoneCommand: (threadId: string) => Promise<unknown>
-  /** Brings the branch that a merged pull request went into up to date. */
-  queuePrMergeBaseSync: (projectId: string, pullRequest: PrSummary) => Promise<unknown>
 
   /** Reads the experiments of the host; false when there are none to read. */
   hydrateManagedExperimentState: () => Promise<boolean>
@@ -41,7 +38,6 @@ export const ports: HydrationPorts = {
   setAutoResumeInactiveThreads: () => undefined,
   ensureThreadHistoryHydrated: nothing,
   markThreadDoneCommand: nothing,
-  queuePrMergeBaseSync: notBuiltPort('git actions', nothing),
   hydrateManagedExperimentState: notBuiltPort('experiments', async () => false),
   listExperiments: () => [],
   commitManagedExperimentChange: notBuiltPort('experiments', nothing),

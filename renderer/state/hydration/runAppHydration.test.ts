@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
 import { testProject, testThread } from '../app/testStore.ts'
@@ -12,6 +13,8 @@ import { applyPrWatchStatusEvent } from './prWatchStatus.ts'
 import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
 import { runAppHydration } from './runAppHydration.ts'
 import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
+
+vi.mock('../../git/actions/mergeBaseSync.ts', { spy: true })
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 const running = (id: string, fields: Partial<Thread> = {}) =>
@@ -198,10 +201,8 @@ describe('a merged pull request', () => {
 
   it('marks the threads of its worktree done, once their agents rest', async () => {
     const done: string[] = []
-    const synced: string[] = []
     fillHydrationPorts({
       markThreadDoneCommand: async (id) => done.push(id),
-      queuePrMergeBaseSync: async (projectId) => synced.push(projectId),
     })
     useAppStore.setState({
       threads: [testThread('rests', { worktreePath: '/w' }), running('works', { worktreePath: '/w' })],
@@ -211,7 +212,7 @@ describe('a merged pull request', () => {
     setPrData('/w', summary('open'))
     setPrData('/w', summary('merged'))
     expect(done).toEqual(['rests'])
-    expect(synced).toEqual(['p1'])
+    expect(queuePrMergeBaseSync).toHaveBeenCalledExactlyOnceWith('p1', summary('merged'))
     useAppStore.setState(({ threads }) => ({ threads: threads.map((each) => ({ ...each, status: 'idle' })) }))
     expect(done).toContain('works')
     stop()

@@ -1,6 +1,7 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
 import { branchPrKey, mainBranchPrKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
@@ -36,7 +37,7 @@ export function watchMergedPullRequests(): () => void {
       const ofWorktree = threads.filter(({ worktreePath }) => worktreePath === prKey)
       const projectId = ofWorktree[0]?.projectId ?? projectOfPrKey(prKey)
       if (!projectId || isHeldByHost(projectId, summary)) continue
-      ports.queuePrMergeBaseSync(projectId, summary).catch(reportHydrationFailure)
+      queuePrMergeBaseSync(projectId, summary).catch(reportHydrationFailure)
       if (isAutoDoneOn()) for (const { id } of ofWorktree) markDone(id)
     }
   })

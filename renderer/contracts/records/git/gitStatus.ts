@@ -10,6 +10,8 @@ export const GitFileChangeSchema = lazy(() =>
     staged: flag,
     insertions: count,
     deletions: count,
+    /** Differs whenever the file's diff may, which the line counts don't always tell. */
+    revision: text.optional(),
   }),
 )
 export type GitFileChange = z.infer<typeof GitFileChangeSchema>

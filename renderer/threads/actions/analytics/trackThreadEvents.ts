@@ -7,7 +7,7 @@ import { threadAnalyticsProperties } from './threadAnalytics.ts'
 import type { AnalyticsProperties } from './threadConfigAnalytics.ts'
 
 export function trackThreadStarted(thread: Thread): void {
-  capture('thread.started', () => ({
+  captureProductEvent('thread.started', () => ({
     ...threadAnalyticsProperties(thread),
     launch_kind: thread.sessionRef ? 'resumed' : 'new',
   }))
@@ -19,7 +19,7 @@ export function trackThreadInputSubmitted(
   segments?: readonly PromptSegment[],
   source: PromptSource = 'follow_up',
 ): void {
-  capture('thread.input_submitted', () => ({
+  captureProductEvent('thread.input_submitted', () => ({
     ...threadAnalyticsProperties(thread, segments, { resolveCapabilities: source !== 'remote' }),
     ...promptAnalyticsProperties(prompt, segments, source),
     source,
@@ -30,7 +30,7 @@ export function trackThreadRequestResolved(
   thread: Thread | undefined,
   { outcome, requestType }: { outcome: string; requestType: string },
 ): void {
-  capture('thread.request_resolved', () => ({
+  captureProductEvent('thread.request_resolved', () => ({
     ...(thread && threadAnalyticsProperties(thread)),
     outcome,
     request_type: requestType,
@@ -42,10 +42,13 @@ export function trackCheckpointReverted(
   thread: Thread | undefined,
   outcome: 'complete' | 'local_only',
 ): void {
-  capture('thread.checkpoint_reverted', () => ({ ...(thread && threadAnalyticsProperties(thread)), outcome }))
+  captureProductEvent('thread.checkpoint_reverted', () => ({
+    ...(thread && threadAnalyticsProperties(thread)),
+    outcome,
+  }))
 }
 
-function capture(event: string, properties: () => AnalyticsProperties): void {
+export function captureProductEvent(event: string, properties: () => AnalyticsProperties): void {
   try {
     statePorts.captureAnalyticsEvent(event, properties())
   } catch (error) {

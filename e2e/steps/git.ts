@@ -1,0 +1,48 @@
+import type { App } from '../harness/withApp.ts'
+import { openThreadTool } from './files.ts'
+
+/** The review of the folder that a thread works in, beside the thread or as a phone's page. */
+export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
+  await app.openThread(thread)
+  await openThreadTool(app, 'Git')
+  await app.page.locator('.quorvane-git-review-panel').waitFor()
+}
+
+export async function openFullReview({ page, press }: App): Promise<void> {
+  await press(page.getByRole('button', { name: 'Open in full window' }))
+  await page.getByRole('region', { name: 'All diffs' }).waitFor()
+}
+
+type Section = 'Conflicts' | 'Staged' | 'Changes'
+
+export const fileRow = ({ page }: App, section: Section, path: string) =>
+  page
+    .getByRole('region', { name: section, exact: true })
+    .getByRole('group', { name: path, exact: true })
+    .last()
+
+/** By the buttons that hovering shows, or by the sheet that a long press opens. */
+export async function actOnFile(app: App, section: Section, path: string, action: string): Promise<void> {
+  const row = fileRow(app, section, path)
+  if (app.setting === 'phone') await app.openContextMenu(row)
+  else await row.hover()
+  const place = app.setting === 'phone' ? app.page.getByRole('dialog') : row
+  await app.press(place.getByRole('button', { name: action, exact: true }))
+}
+
+/** Leaves the bakery in a merge that has a conflict in its products. */
+export function mergeWithConflict({ projects: { bakery } }: App['world']): void {
+  const priced = (cents: number) => ({
+    'src/products.ts': bakery.read('src/products.ts').replace(/cents: 4\d\d/, `cents: ${cents}`),
+  })
+  bakery.commit('Give discounts', {})
+  bakery.git('switch', '--create', 'spring')
+  bakery.commit('Spring prices', priced(480))
+  bakery.git('switch', 'main')
+  bakery.commit('Cheaper rye', priced(400))
+  try {
+    bakery.git('merge', 'spring')
+  } catch {
+    // Git reports the conflict as a failure.
+  }
+}

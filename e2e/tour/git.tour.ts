@@ -1,0 +1,67 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Setting } from '../harness/appWindow.ts'
+import type { Stops } from '../harness/walkStop.ts'
+import { fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
+
+const WIDE: Setting[] = ['browser', 'desktop']
+
+export const stops: Stops = {
+  changes: {
+    async reach(app) {
+      await openReview(app)
+      await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
+      await app.page.locator('.quorvane-git-review-panel .diff-line').first().waitFor()
+    },
+  },
+  comment: {
+    on: WIDE,
+    async reach(app) {
+      await openReview(app)
+      await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
+      const line = app.page.locator('.diff-line', { hasText: 'sum - discountFor' })
+      await line.hover({ position: { x: 100, y: 8 } })
+      await line.getByRole('button').click()
+      await app.page.getByRole('textbox', { name: /^Comment on line/ }).fill('Never below zero, please.')
+    },
+  },
+  'full-window': {
+    on: WIDE,
+    async reach(app) {
+      await openReview(app)
+      await openFullReview(app)
+      await app.page.locator('[data-diff-key="u:src/legacyPrices.ts"] .diff-line').first().waitFor()
+    },
+  },
+  conflict: {
+    seed: mergeWithConflict,
+    async reach(app) {
+      await openReview(app)
+      await app.press(fileRow(app, 'Conflicts', 'src/products.ts'))
+      await app.page.getByText('>>>>>>>').waitFor()
+    },
+  },
+  'worktree-to-merge': {
+    seed: ({ worktree }) => worktree.commit('Explain gift cards', {}),
+    async reach(app) {
+      await openReview(app, app.world.threads.inWorktree)
+      await app.page.getByRole('button', { name: 'Merge into main' }).waitFor()
+    },
+  },
+  'file-sheet': {
+    on: ['phone'],
+    async reach(app) {
+      await openReview(app)
+      await app.openContextMenu(fileRow(app, 'Changes', 'src/cart.ts'))
+      await app.page.getByRole('button', { name: 'Discard changes' }).waitFor()
+    },
+  },
+  'no-repository': {
+    on: WIDE,
+    seed: ({ projects }) => rmSync(join(projects.bakery.path, '.git'), { recursive: true }),
+    async reach(app) {
+      await openReview(app)
+      await app.page.getByRole('button', { name: 'Create repository' }).waitFor()
+    },
+  },
+}

@@ -1,0 +1,147 @@
+import {
+  getHostAgentStatusLists,
+  selectAgentStatusesForLocation,
+} from '../../agents/statuses/hostAgentStatuses.ts'
+import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
+import {
+  analyticsEffort,
+  analyticsModelFamily,
+  analyticsModelId,
+  analyticsProviderKind,
+} from '../../frame/telemetry/analyticsValues.ts'
+import { describeError } from '../../frame/text/describeError.ts'
+import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import {
+  commitGenCandidates,
+  generateCommitMessageWithFallback,
+  getCommitGenSettings,
+} from '../agents/commitGen.ts'
+import { recordAiUsageEvent } from '../agents/usageEvents.ts'
+import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'
+import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { reportStashOutcome } from './merges.ts'
+import { patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { push } from './sync.ts'
+import { prepareGitEvent } from './trackGitEvents.ts'
+
+export type CommitOptions = { addAll: boolean; pushAfter: boolean }
+
+/** Without a message an agent writes one first, where one can. A message that wasn't committed stays in its field. */
+export function commit(review: Review, options: CommitOptions): Promise<void> {
+  const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
+  const { agentStatuses, provider } = writersOf(review)
+  const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
+
+  return withActionPhase(review, generates ? 'generating-message' : 'committing', async ({ advance }) => {
+    await withFlag(review, 'isCommitting', async () => {
+      if (generates) await fillMessage(review)
+      advance('committing')
+      await commitTypedMessage(review, options, generates)
+      if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
+      advance('pushing')
+      await withFlag(review, 'isSyncing', () => push(review))
+    }).catch(showCommitFailure)
+    // Also after a failure: a hook may have changed files, and everything may be staged by now.
+    review.onRefresh()
+  })
+}
+
+export function generateMessage(review: Review): Promise<void> {
+  return withActionPhase(review, 'generating-message', async () => {
+    const { provider, model } = await fillMessage(review)
+    captureProductEvent('git.commit_message_generated', () => ({
+      effort: analyticsEffort(writersOf(review).effort),
+      has_worktree: review.isWorktree,
+      model: analyticsModelId(model),
+      model_family: analyticsModelFamily(model),
+      provider: analyticsProviderKind(provider),
+    }))
+  }).catch(showFailure)
+}
+
+/** Git's own message for a merge fills the field, but never replaces what the user wrote. */
+export function takeMergeMessage(review: Review, template: string | null): void {
+  const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
+  if (template === mergeMessageTemplate) return
+  const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
+  patchPanel(review, {
+    mergeMessageTemplate: template,
+    // The message of a merge that was given up must not end up on the next commit.
+    ...(isUntouched && { commitMessage: template ?? '', commitGen: null }),
+  })
+}
+
+async function commitTypedMessage(
+  review: Review,
+  { addAll, pushAfter }: CommitOptions,
+  wasGenerated: boolean,
+) {
+  const { commitMessage, commitGen, pullStashCommit } = getGitReviewPanelState(review.storeKey)
+  const message = commitMessage.trim()
+  if (!message) throw new Error(t('Commit message is required'))
+  const before = getTargetStatus(review)
+  const stash = before?.mergeInProgress ? pullStashCommit : null
+  const track = prepareGitEvent(review, 'git.commit_created')
+
+  const outcome = await callHost('gitCommit', {
+    projectLocation: review.projectLocation,
+    message,
+    addAll,
+    ...(stash && { reapplyStashCommit: stash }),
+  })
+
+  if (stash) reportStashOutcome(review, outcome)
+  track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
+  if (commitGen?.text.trim() === message) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
+  patchPanel(review, { commitMessage: '', commitGen: null })
+  // Unless the host has told of the commit already.
+  if (before && before.headSha === getTargetStatus(review)?.headSha) {
+    patchTargetStatus(review, { ahead: before.ahead + 1, staged: [], ...(addAll && { unstaged: [] }) })
+  }
+}
+
+function fillMessage(review: Review) {
+  const { gitTextLanguage, locale } = readSharedSettings()
+  return withFlag(review, 'isGenerating', async () => {
+    const { message, ...writer } = await generateCommitMessageWithFallback({
+      ...writersOf(review),
+      projectLocation: review.projectLocation,
+      language: generatedTextLanguageName(gitTextLanguage, locale, readSystemLanguages()),
+      invoke: (request) => callHost('generateCommitMessage', request),
+    })
+    patchPanel(review, { commitMessage: message, commitGen: { text: message, ...writer } })
+    return writer
+  })
+}
+
+function writersOf({ project, projectLocation }: Review) {
+  const lists = getHostAgentStatusLists(projectLocation.remoteServerId ?? project.remoteServerId)
+  return {
+    ...getCommitGenSettings(projectLocation.kind, readSharedSettings()),
+    agentStatuses: selectAgentStatusesForLocation(lists, projectLocation),
+  }
+}
+
+const MAX_DETAIL_LINES = 12
+const MAX_DETAIL_LENGTH = 800
+
+/** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
+function showCommitFailure(error: unknown): void {
+  const { summary, details } = describeError(error)
+  if (!details) return void toast.danger(summary)
+  const shown = details.split('\n', MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
+  toast.danger(summary, {
+    description: shown === details ? shown : `${shown}\n…`,
+    actionProps: {
+      children: t('Copy details'),
+      isCopy: true,
+      onPress: () => void copyText(details).catch(showFailure),
+    },
+  })
+}

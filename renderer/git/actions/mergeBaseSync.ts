@@ -1,0 +1,27 @@
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { prDetailsKey } from '../../state/git/prKeys.ts'
+import { pullAndRefreshStatus } from '../../threads/actions/git/gitSync.ts'
+
+const pending = new Map<string, Promise<void>>()
+const lastOfProject = new Map<string, Promise<void>>()
+
+/** Brings the branch that a merged pull request went into up to date, one at a time for each project. Never fails. */
+export function queuePrMergeBaseSync(
+  projectId: string,
+  { number, baseBranch }: Pick<PrSummary, 'number' | 'baseBranch'>,
+): Promise<void> {
+  const key = prDetailsKey(projectId, number)
+  const known = pending.get(key)
+  if (known) return known
+
+  const sync: Promise<void> = Promise.resolve(lastOfProject.get(projectId)).then(async () => {
+    const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+    if (project) await pullAndRefreshStatus(project.location, baseBranch, projectId)
+    pending.delete(key)
+    if (lastOfProject.get(projectId) === sync) lastOfProject.delete(projectId)
+  })
+  pending.set(key, sync)
+  lastOfProject.set(projectId, sync)
+  return sync
+}

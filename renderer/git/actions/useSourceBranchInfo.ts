@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { targetPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
+
+/** The branch that the checkout's branch came from, and how far the two have moved apart. */
+export function useSourceBranchInfo(
+  target: ReviewTarget,
+  status: GitStatusEntry | undefined,
+  refreshKey: number,
+) {
+  const { project, projectLocation, worktreePath } = target
+  const branch = target.worktreeBranch ?? status?.branch
+  const headSha = status?.headSha
+  const key = targetPrKey(project.id, worktreePath)
+  const preferred = useGitStatusStore(({ prData }) => prData[key]?.baseBranch)
+  // Any commit in the repository may have moved the source branch.
+  const branches = useGitStatusStore((state) => state.branches[project.id])
+
+  useEffect(() => {
+    if (!branch) return undefined
+    let isWanted = true
+    const request = { projectLocation, branch, ...(preferred && { sourceBranchOverride: preferred }) }
+    void callHost('gitGetWorktreeSourceBranch', request)
+      .catch(() => undefined)
+      .then((answer) => {
+        if (!isWanted) return
+        const { sourceBranch = null, commitsAhead = 0, sourceAhead = 0 } = answer ?? {}
+        useGitStatusStore.getState().setWorktreeSourceInfo(key, { sourceBranch, commitsAhead, sourceAhead })
+      })
+    return () => void (isWanted = false)
+  }, [projectLocation, branch, key, preferred, headSha, branches, refreshKey])
+
+  return useGitStatusStore(({ worktreeSourceInfo }) => (branch ? worktreeSourceInfo[key] : undefined))
+}

@@ -1,0 +1,38 @@
+import { Sparkles } from 'lucide-react'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { abortMerge } from '../actions/merges.ts'
+import type { Review } from '../reviewTarget.ts'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { useConflictResolverLaunch } from './useConflictResolverLaunch.ts'
+
+type Props = { review: Review; conflicts: readonly GitFileChange[] }
+
+/** The two ways out of conflicts besides resolving them by hand. */
+export function MergeConflictActions({ review, conflicts }: Props) {
+  const { canResolveWithAgent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
+  const { isAbortingMerge } = useGitReviewPanelState(review.storeKey)
+  return (
+    <div className="@container">
+      <div className="grid gap-2 @2xs:grid-cols-2">
+        <Button
+          fullWidth
+          isDisabled={!canResolveWithAgent || isAbortingMerge}
+          onPress={handleResolveWithAgent}
+        >
+          <Sparkles />
+          {t('Resolve with agent')}
+        </Button>
+        <Button
+          fullWidth
+          variant="danger-soft"
+          isPending={isAbortingMerge}
+          onPress={() => void abortMerge(review)}
+        >
+          {t('Abort merge')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,82 @@
+import {
+  completeUtilityTaskSelection,
+  findMiniModelId,
+  listUtilityTaskProviders,
+  resolveUtilityTaskModel,
+  type UtilityTaskChoice,
+  type UtilityTaskModel,
+} from '../../agents/utilityTask.ts'
+import { commitGenTask } from '../../agents/utilityTaskDefaults.ts'
+import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { ModelSelection } from '../../contracts/records/threads/threadConfig.ts'
+import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { resolveFastForModel } from '../../state/config/threadConfigFields.ts'
+
+export type CommitGenSettings = UtilityTaskChoice & {
+  /** `auto`, or the one agent that may write. */
+  provider: string
+  selection?: ModelSelection | null | undefined
+}
+
+export type CommitMessageRequest = CommitGenSettings & {
+  projectLocation: ProjectLocation
+  agentStatuses: readonly AgentStatus[]
+  /** Absent for English. */
+  language?: string | undefined
+  invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<{ message: string }>
+}
+
+/** Asks one agent after another for a commit message, until one gives it. */
+export async function generateCommitMessageWithFallback(
+  request: CommitMessageRequest,
+): Promise<{ message: string; provider: string; model: string }> {
+  const { projectLocation, agentStatuses, provider, language, invoke } = request
+  const candidates = commitGenCandidates(agentStatuses, provider)
+  if (candidates.length === 0) throw new Error(t('No agent available to generate commit message'))
+
+  const notes: string[] = []
+  for (const agent of candidates) {
+    const selection = selectionFor(agent, request)
+    try {
+      const asked = { projectLocation, agentKind: agent.kind, selection, ...(language && { language }) }
+      const { message } = await invoke(asked)
+      return { message, provider: agent.kind, model: selection.model || 'default' }
+    } catch (error) {
+      if (provider !== 'auto') throw error
+      notes.push(`${agent.label}: ${translateErrorMessage(error)}`)
+    }
+  }
+  throw new Error(t('Auto commit generation failed. {reasons}', { reasons: notes.join(' | ') }))
+}
+
+export function getCommitGenSettings(kind: ProjectLocation['kind'], all: SharedSettings): CommitGenSettings {
+  const group = kind === 'wsl' ? 'wslCommitGen' : 'commitGen'
+  return {
+    provider: all[`${group}Provider`],
+    model: all[`${group}Model`],
+    effort: all[`${group}Effort`],
+    fast: all[`${group}Fast`],
+    selection: all[`${group}Selection`],
+  }
+}
+
+export function commitGenCandidates(statuses: readonly AgentStatus[], provider: string): AgentStatus[] {
+  return listUtilityTaskProviders(statuses, provider, commitGenTask.get, { requireOneShot: true })
+}
+
+function resolveCommitGenModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {
+  return resolveUtilityTaskModel(agent, model, effort, commitGenTask.get, {
+    modelIds: (status, defaults) => [defaults?.model, findMiniModelId(status)],
+  })
+}
+
+function selectionFor(agent: AgentStatus, settings: CommitGenSettings): ModelSelection {
+  return completeUtilityTaskSelection(settings.selection, settings, (choice) => {
+    const { model, effort } = resolveCommitGenModel(agent, choice.model, choice.effort)
+    return { model, effort, fast: resolveFastForModel(agent, model, choice.fast) }
+  })
+}

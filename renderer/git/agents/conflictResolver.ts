@@ -1,0 +1,105 @@
+import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
+import { listUtilityTaskProviders, resolveUtilityTaskModel } from '../../agents/utilityTask.ts'
+import { conflictResolverTask } from '../../agents/utilityTaskDefaults.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type {
+  ModelSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
+import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { t } from '../../frame/text/t.ts'
+import { resolveFastForModel } from '../../state/config/threadConfigFields.ts'
+
+export type ConflictResolverSettings = {
+  provider: string
+  selection: ModelSelection
+  /** `legacy`: made of the single settings, since no whole selection is stored. */
+  selectionSource: 'legacy' | 'canonical'
+  presentationMode: PresentationMode
+}
+
+export type ConflictResolverLaunch = {
+  agentKind: string
+  config: ThreadConfig
+  prompt: string
+  presentationMode: PresentationMode | undefined
+}
+
+/** The thread that resolves the conflicts in these files. None when no agent can. */
+export function planConflictResolverLaunch(
+  settings: ConflictResolverSettings,
+  statuses: readonly AgentStatus[],
+  paths: readonly string[],
+): ConflictResolverLaunch | undefined {
+  const [agent] = conflictResolverCandidates(statuses, settings.provider)
+  if (!agent || paths.length === 0) return undefined
+  const { bypassPermissions, presentationMode } = agent.capabilities
+  return {
+    agentKind: agent.kind,
+    config: {
+      ...resolveConflictResolverModelConfig(settings, agent),
+      approvalPolicy: bypassPermissions?.approvalPolicy ?? 'bypassPermissions',
+      ...(bypassPermissions?.sandboxMode && { sandboxMode: bypassPermissions.sandboxMode }),
+    },
+    prompt: t(
+      'Resolve the merge conflicts in these files:\n{fileList}\n\nKeep what both sides meant to do, remove all conflict markers, and stage each file once it is resolved. Do not commit.',
+      { fileList: paths.map((path) => `- ${path}`).join('\n') },
+    ),
+    presentationMode: supportsPresentationMode(agent, settings.presentationMode)
+      ? settings.presentationMode
+      : presentationMode,
+  }
+}
+
+/** Projects in WSL go by the native settings as long as their own are untouched. */
+export function getConflictResolverSettings(
+  kind: ProjectLocation['kind'],
+  all: SharedSettings,
+): ConflictResolverSettings {
+  const hasWslChoice =
+    all.wslConflictResolverProvider !== 'auto' ||
+    all.wslConflictResolverModel.trim() !== '' ||
+    Boolean(all.wslConflictResolverSelection)
+  const group = kind === 'wsl' && hasWslChoice ? 'wslConflictResolver' : 'conflictResolver'
+  const stored = all[`${group}Selection`]
+  return {
+    provider: all[`${group}Provider`],
+    selection: stored ?? {
+      model: all[`${group}Model`],
+      effort: all[`${group}Effort`],
+      fast: all[`${group}Fast`],
+    },
+    selectionSource: stored ? 'canonical' : 'legacy',
+    presentationMode: all[`${group}PresentationMode`],
+  }
+}
+
+export function conflictResolverCandidates(
+  statuses: readonly AgentStatus[],
+  provider: string,
+): AgentStatus[] {
+  return listUtilityTaskProviders(statuses, provider, conflictResolverTask.get)
+}
+
+function resolveConflictResolverModelConfig(
+  { provider, selection, selectionSource }: ConflictResolverSettings,
+  agent: AgentStatus,
+): ThreadConfig {
+  if (selectionSource === 'canonical') {
+    const { selectionBinding: _binding, ...config } = selection
+    return { ...config, model: config.model || resolveConflictResolverModel(agent, '', '').model }
+  }
+  const resolved = resolveConflictResolverModel(agent, selection.model, selection.effort ?? '')
+  // Who names both the agent and the model knows better than the agent's list.
+  const model = (provider !== 'auto' && selection.model.trim()) || resolved.model
+  return {
+    model,
+    ...(resolved.effort && { effort: resolved.effort }),
+    ...(resolveFastForModel(agent, model, selection.fast) && { fast: true }),
+  }
+}
+
+const resolveConflictResolverModel = (agent: AgentStatus, model: string, effort: string) =>
+  resolveUtilityTaskModel(agent, model, effort, conflictResolverTask.get)

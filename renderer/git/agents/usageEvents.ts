@@ -1,0 +1,47 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { UsageEvent } from '../../contracts/records/usage/profile.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+const MAX_BATCH = 1000
+const FLUSH_WITHIN_MS = 2000
+
+let queue: UsageEvent[] = []
+let cancelFlush: (() => void) | undefined
+
+/** Counts work of an agent that the user has carried through. */
+export function recordAiUsageEvent(
+  action: 'commit' | 'pr' | 'conflict',
+  provider: string,
+  model: string,
+): void {
+  queueUsageEvent({ ts: Date.now(), kind: `ai_${action}`, provider, model, value: 1 })
+}
+
+function queueUsageEvent(event: UsageEvent): void {
+  if (queue.push(event) >= MAX_BATCH) flushUsageEvents()
+  else cancelFlush ??= whenIdle(flushUsageEvents)
+}
+
+function flushUsageEvents(): void {
+  cancelFlush?.()
+  cancelFlush = undefined
+  if (queue.length === 0) return
+  const events = queue
+  queue = []
+  // Figures for the user's own interest are not worth a message or a second try.
+  ignoreFailure(callHost('appendUsageEvents', { events }))
+}
+
+function whenIdle(work: () => void): () => void {
+  if (typeof requestIdleCallback === 'function') {
+    const handle = requestIdleCallback(work, { timeout: FLUSH_WITHIN_MS })
+    return () => cancelIdleCallback(handle)
+  }
+  const timer = setTimeout(work, FLUSH_WITHIN_MS)
+  return () => clearTimeout(timer)
+}
+
+if (typeof document !== 'undefined') {
+  addEventListener('pagehide', flushUsageEvents)
+  document.addEventListener('visibilitychange', () => document.hidden && flushUsageEvents())
+}

@@ -1,0 +1,44 @@
+import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { readSharedSettings, useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { createAndLaunchThread } from '../../threads/actions/launch/createAndLaunchThread.ts'
+import { ports } from '../../threads/ports.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
+import {
+  conflictResolverCandidates,
+  getConflictResolverSettings,
+  planConflictResolverLaunch,
+} from './conflictResolver.ts'
+import { recordAiUsageEvent } from './usageEvents.ts'
+
+export function useConflictResolverLaunch(target: ReviewTarget, conflicts: readonly GitFileChange[]) {
+  const { project, projectLocation, worktreePath, worktreeBranch } = target
+  const statuses = useHostAgentStatuses(
+    projectLocation.remoteServerId ?? project.remoteServerId,
+    projectLocation,
+  )
+  const provider = useSharedSettingsStore(
+    (all) => getConflictResolverSettings(projectLocation.kind, all).provider,
+  )
+
+  function handleResolveWithAgent(): void {
+    const settings = getConflictResolverSettings(projectLocation.kind, readSharedSettings())
+    const paths = conflicts.map(({ path }) => path)
+    const launch = planConflictResolverLaunch(settings, statuses, paths)
+    if (!launch) return
+    const identity = ports.owningHostAdapter(project)?.projectThreadRow(crypto.randomUUID())
+    const place = { project, worktreePath, worktreeBranch, preserveActiveGroup: false }
+    // The thread tells itself when its agent doesn't start.
+    ignoreFailure(createAndLaunchThread({ ...launch, ...identity, ...place }))
+    // It would work unseen behind a review that fills the window.
+    usePanelStore.getState().setGitOverlayOpen(false)
+    recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')
+  }
+
+  return {
+    canResolveWithAgent: conflictResolverCandidates(statuses, provider).length > 0,
+    handleResolveWithAgent,
+  }
+}

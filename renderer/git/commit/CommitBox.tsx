@@ -1,0 +1,118 @@
+import { ArrowDown, ArrowUp, Check, GitMerge, RefreshCw } from 'lucide-react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { type Message, msg, t } from '../../frame/text/t.ts'
+import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import { commit } from '../actions/commit.ts'
+import { pullSourceBranch } from '../actions/merges.ts'
+import { needsPush, runSyncAction } from '../actions/sync.ts'
+import type { ReviewFacts } from '../panel/reviewFacts.ts'
+import type { Review } from '../reviewTarget.ts'
+import { type ActionPhase, useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { CommitMessageField } from './CommitMessageField.tsx'
+import {
+  availableCommitModes,
+  type CommitMode,
+  effectiveCommitMode,
+  syncMenuCommands,
+} from './commitModes.ts'
+import { type Choice, SplitButton } from './SplitButton.tsx'
+
+const PHASE_LABELS: Record<ActionPhase, Message> = {
+  'generating-message': msg('Writing the message…'),
+  committing: msg('Committing…'),
+  pushing: msg('Pushing…'),
+  pulling: msg('Pulling…'),
+  syncing: msg('Syncing…'),
+  'generating-pr-summary': msg('Writing the summary…'),
+  'creating-pr': msg('Creating the pull request…'),
+}
+
+type Props = { review: Review; status: GitStatusEntry; facts: ReviewFacts }
+
+/** Commits what has changed; with nothing to commit it brings the branch and its remote together. */
+export function CommitBox({ review, status, facts }: Props) {
+  const panel = useGitReviewPanelState(review.storeKey)
+  const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
+  const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
+  const isBusy =
+    actionPhase !== null || isSyncing || isPullingFromSource || panel.isMerging || panel.isAbortingMerge
+  const phaseText = actionPhase !== null && t(PHASE_LABELS[actionPhase])
+  const sync = (command: GitSyncCommand) => syncChoice(review, status, command)
+  const { sourceToPull } = facts
+  const fromSource: Choice[] = sourceToPull
+    ? [
+        {
+          id: 'pull-from-source',
+          label: t('Pull from {branch} ({count})', sourceToPull),
+          icon: GitMerge,
+          run: () => pullSourceBranch(review, sourceToPull.branch),
+        },
+      ]
+    : []
+
+  if (!facts.hasSomethingToCommit) {
+    const main = sync(needsPush(status) ? 'push' : 'sync')
+    const others = syncMenuCommands(status).filter((command) => command !== main.id)
+    return (
+      <SplitButton
+        main={main}
+        others={[...others.map(sync), ...fromSource]}
+        menuLabel={t('More ways to sync')}
+        variant={status.ahead + status.behind > 0 ? 'primary' : 'secondary'}
+        isDisabled={isBusy}
+        busyText={phaseText}
+      />
+    )
+  }
+
+  const mode = effectiveCommitMode(storedMode, status.hasRemote)
+  const canCommit = !isBusy && facts.conflicts.length === 0
+  const commitChoice = (id: CommitMode): Choice => ({
+    id,
+    label: id === 'commit' ? t('Commit') : t('Commit and push'),
+    icon: id === 'commit' ? Check : ArrowUp,
+    run() {
+      if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
+      return commit(review, { addAll: status.staged.length === 0, pushAfter: id === 'commit-push' })
+    },
+  })
+  const otherModes = availableCommitModes(status.hasRemote).filter((other) => other !== mode)
+  return (
+    <>
+      <CommitMessageField review={review} onSubmit={() => canCommit && commitChoice(mode).run()} />
+      <SplitButton
+        main={commitChoice(mode)}
+        others={[...otherModes.map(commitChoice), ...fromSource]}
+        menuLabel={t('More ways to commit')}
+        isDisabled={!canCommit}
+        busyText={(isCommitting || isPullingFromSource) && phaseText}
+      />
+      {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
+        <SplitButton
+          // A push would only be rejected while the remote is ahead too.
+          main={sync(needsPush(status) ? 'push' : 'sync')}
+          variant="secondary"
+          isDisabled={isBusy}
+          busyText={isSyncing && !isCommitting && phaseText}
+        />
+      )}
+    </>
+  )
+}
+
+function syncChoice(review: Review, { ahead, behind }: GitStatusEntry, command: GitSyncCommand): Choice {
+  const counts = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean)
+  const looks: Record<GitSyncCommand, Pick<Choice, 'label' | 'icon'>> = {
+    pull: { label: t('Pull ({behind})', { behind }), icon: ArrowDown },
+    pullRebase: { label: t('Pull with rebase ({behind})', { behind }), icon: ArrowDown },
+    push: {
+      label:
+        ahead > 0 ? t('{ahead, plural, one {Push # commit} other {Push # commits}}', { ahead }) : t('Push'),
+      icon: ArrowUp,
+    },
+    sync: { label: [t('Sync'), ...counts].join(' '), icon: RefreshCw },
+    syncRebase: { label: t('Sync with rebase'), icon: RefreshCw },
+  }
+  return { id: command, ...looks[command], run: () => runSyncAction(review, command) }
+}

@@ -1,0 +1,79 @@
+import { Archive, Sparkles } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { TextArea } from '../../frame/controls/TextArea.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { generateMessage } from '../actions/commit.ts'
+import { patchPanel } from '../actions/runPanelAction.ts'
+import { commitGenCandidates, getCommitGenSettings } from '../agents/commitGen.ts'
+import type { Review } from '../reviewTarget.ts'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+
+const CLEAR_OF_ICONS = ['', 'pe-10', 'pe-18']
+
+export function CommitMessageField({ review, onSubmit }: { review: Review; onSubmit: () => void }) {
+  const { project, projectLocation } = review
+  const { commitMessage, isCommitting, isGenerating, actionPhase, pullStashCommit } = useGitReviewPanelState(
+    review.storeKey,
+  )
+  const agents = useHostAgentStatuses(
+    projectLocation.remoteServerId ?? project.remoteServerId,
+    projectLocation,
+  )
+  const provider = useSharedSettingsStore((all) => getCommitGenSettings(projectLocation.kind, all).provider)
+  const canGenerateMessage = commitGenCandidates(agents, provider).length > 0
+  const isCompact = useCompactLayout()
+  const label = t('Commit message')
+  const stashNote = t('git.pull.reapplyAfterMerge')
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    onSubmit()
+  }
+
+  return (
+    <div className="relative flex">
+      <TextArea
+        autoSize
+        fullWidth
+        rows={1}
+        maxRows={8}
+        aria-label={label}
+        placeholder={canGenerateMessage && !isCompact ? t('Message, or empty to generate') : label}
+        className={CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(pullStashCommit !== null)]}
+        value={commitMessage}
+        // Unlike a disabled field it keeps the focus, for another try after a failure.
+        readOnly={isCommitting || isGenerating}
+        onChange={({ target }) => patchPanel(review, { commitMessage: target.value })}
+        onKeyDown={handleKeyDown}
+      />
+      <div className="absolute end-1 top-1 flex items-center gap-1">
+        {pullStashCommit && (
+          <Tooltip content={stashNote}>
+            <span role="img" tabIndex={0} aria-label={stashNote} className="p-1 text-warning">
+              <Archive className="size-4" />
+            </span>
+          </Tooltip>
+        )}
+        {canGenerateMessage && (
+          <IconButton
+            size="sm"
+            label={t('Generate commit message')}
+            tooltipDelay={0}
+            tooltipPlacement="top"
+            isPending={isGenerating}
+            isDisabled={actionPhase !== null}
+            onPress={() => void generateMessage(review)}
+          >
+            <Sparkles />
+          </IconButton>
+        )}
+      </div>
+    </div>
+  )
+}

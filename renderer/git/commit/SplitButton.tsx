@@ -1,0 +1,67 @@
+import { Dropdown } from '@heroui/react/dropdown'
+import { Label } from '@heroui/react/label'
+import { ChevronDown, type LucideIcon } from 'lucide-react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+
+export type Choice = { id: string; label: string; icon: LucideIcon; run: () => unknown }
+
+type Props = {
+  main: Omit<Choice, 'id'>
+  others?: readonly Choice[]
+  menuLabel?: string
+  variant?: 'primary' | 'secondary'
+  isDisabled: boolean
+  /** What is going on, in place of the label. */
+  busyText?: string | false | undefined
+}
+
+/** The usual action, and its relatives in a menu above it. */
+export function SplitButton({
+  main,
+  others = [],
+  menuLabel,
+  variant = 'primary',
+  isDisabled,
+  busyText,
+}: Props) {
+  const hasMenu = others.length > 0
+  return (
+    <div className="flex gap-px">
+      <Button
+        variant={variant}
+        isDisabled={isDisabled}
+        className={`min-w-0 flex-1 ${hasMenu ? 'rounded-e-none' : ''}`}
+        onPress={main.run}
+      >
+        {busyText ? <PixelLoader size="sm" /> : <main.icon />}
+        <span role={busyText ? 'status' : undefined} className="truncate">
+          {busyText || main.label}
+        </span>
+      </Button>
+      {hasMenu && (
+        <Dropdown>
+          <Button
+            isIconOnly
+            variant={variant}
+            isDisabled={isDisabled}
+            aria-label={menuLabel}
+            className="rounded-s-none"
+          >
+            <ChevronDown />
+          </Button>
+          <Dropdown.Popover placement="top end">
+            <Dropdown.Menu disabledKeys={isDisabled ? others.map(({ id }) => id) : []}>
+              {others.map(({ id, label, icon: Icon, run }) => (
+                <Dropdown.Item key={id} id={id} textValue={label} onAction={run}>
+                  <Icon className="size-4 text-muted" />
+                  <Label>{label}</Label>
+                </Dropdown.Item>
+              ))}
+            </Dropdown.Menu>
+          </Dropdown.Popover>
+        </Dropdown>
+      )}
+    </div>
+  )
+}

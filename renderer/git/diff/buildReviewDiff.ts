@@ -1,0 +1,56 @@
+import type { DiffFile } from '@git-diff-view/react'
+import type { DiffBuildItem } from './buildDiffFile.ts'
+import { buildDiffFiles, createDiffFile } from './diffBuildClient.ts'
+import { MAX_CONTENT_LENGTH, MAX_DIFF_LENGTH } from './diffLimits.ts'
+import { splitDiffText } from './splitDiffText.ts'
+
+export type DiffSource = { diff: string; oldContent?: string | undefined; newContent?: string | undefined }
+
+/** The lines of a diff, or why there are none. */
+export type ReviewDiff =
+  | { kind: 'lines'; model: DiffFile }
+  | { kind: 'none' | 'binary' | 'tooLong' | 'onlyHeader' | 'unreadable' }
+
+let lastBuild: Promise<unknown> = Promise.resolve()
+
+/**
+ * One after another, with a breath between: the worker's time limit runs from the request, and where it is built on
+ * this thread a screen of diffs would be one long block.
+ */
+export function buildReviewDiff(
+  filePath: string,
+  source: DiffSource,
+  signal: AbortSignal,
+): Promise<ReviewDiff> {
+  const built = lastBuild.then(() => {
+    signal.throwIfAborted()
+    return build(filePath, source)
+  })
+  lastBuild = built.then(
+    () => new Promise((resolve) => setTimeout(resolve)),
+    () => undefined,
+  )
+  return built
+}
+
+async function build(filePath: string, { diff, oldContent, newContent }: DiffSource): Promise<ReviewDiff> {
+  if (!/\S/.test(diff)) return { kind: 'none' }
+  if (!/^@@/m.test(diff)) return { kind: /^Binary files /m.test(diff) ? 'binary' : 'onlyHeader' }
+  if (diff.length > MAX_DIFF_LENGTH) return { kind: 'tooLong' }
+
+  // A file that became a link is told as two diffs, of which the last says what it is now.
+  const { displayPath: _path, ...piece } = splitDiffText(diff, filePath).at(-1)!
+  const item = { ...piece, key: filePath, fileLang: filePath.slice(filePath.lastIndexOf('.') + 1) }
+  const contents = { oldContent: withLineFeeds(oldContent), newContent: withLineFeeds(newContent) }
+  const length = Math.max(contents.oldContent.length, contents.newContent.length)
+  const attempts: DiffBuildItem[] =
+    length > 0 && length <= MAX_CONTENT_LENGTH ? [{ ...item, ...contents }, item] : [item]
+  for (const attempt of attempts) {
+    const [result] = await buildDiffFiles([attempt])
+    if (result?.bundle) return { kind: 'lines', model: createDiffFile(result.data, result.bundle) }
+  }
+  return { kind: 'unreadable' }
+}
+
+/** As the lines of the diff have them by now. */
+const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')

@@ -1,0 +1,11 @@
+type Counts = { insertions: number; deletions: number }
+
+const MAX_CHANGED_LINES = 500
+/** A bundle or a map can be a single line of megabytes. */
+export const MAX_DIFF_LENGTH = 400_000
+/** Whole files are highlighted line by line; beyond this only the hunks are. */
+export const MAX_CONTENT_LENGTH = 100_000
+
+export const changedLines = ({ insertions, deletions }: Counts): number => insertions + deletions
+
+export const isTooLarge = (counts: Counts): boolean => changedLines(counts) > MAX_CHANGED_LINES

@@ -1,0 +1,19 @@
+export type DiffLine = { text: string; hunk: string; oldNumber?: number; newNumber?: number }
+
+/** The lines of a file as its unified diff shows them. Inside a hunk only a line's first character says what it is. */
+export function* iterateDiffLines(diff: string): Generator<DiffLine> {
+  let hunk = ''
+  let [oldNumber, newNumber] = [0, 0]
+  for (const line of diff.split(/\r?\n/)) {
+    const header = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/.exec(line)
+    if (header) [hunk, oldNumber, newNumber] = [line, Number(header[1]), Number(header[2])]
+    else if (hunk && /^[ +-]/.test(line)) {
+      yield {
+        text: line.slice(1),
+        hunk,
+        ...(line[0] !== '+' && { oldNumber: oldNumber++ }),
+        ...(line[0] !== '-' && { newNumber: newNumber++ }),
+      }
+    }
+  }
+}

@@ -1,0 +1,94 @@
+import {
+  countTextMatches,
+  findTextRanges,
+  scrollRangeIntoView,
+  setFindHighlights,
+} from '../../shell/find/findInPage.ts'
+import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import { type GitDiffEntry, REVEAL_DIFF_EVENT } from '../overlay/diffEntries.ts'
+import {
+  type DiffSearchLine,
+  diffSearchLinesFromDom,
+  diffSearchLinesFromText,
+  SEARCHED_TEXT,
+} from './diffSearchLines.ts'
+import type { LargeDiffMatch } from './searchLargeDiff.ts'
+
+/** Either at a place in the section of the file with this key, or in a file too large to show. */
+export type DiffFindMatch = { id: string; entry: GitDiffEntry } & (
+  | { selector: string; occurrence: number; preview?: undefined }
+  | { selector?: undefined; preview: LargeDiffMatch }
+)
+
+export type DiffSearch = {
+  query: string
+  caseSensitive: boolean
+  entries: readonly GitDiffEntry[]
+  layout: DiffLayout
+  /** By the key of their file. */
+  largeMatches: ReadonlyMap<string, LargeDiffMatch[]> | undefined
+}
+
+/** One search in the files of a scroll area, whether they are drawn or not. */
+export function createDiffFinder(container: HTMLElement, search: DiffSearch) {
+  const { query, caseSensitive, entries, layout, largeMatches } = search
+  const fromText = new Map<GitDiffEntry, DiffFindMatch[]>()
+
+  const sectionsByKey = () =>
+    new Map(
+      Array.from(container.querySelectorAll<HTMLElement>('[data-diff-key]'), (one) => [
+        one.dataset.diffKey,
+        one,
+      ]),
+    )
+
+  const matchesIn = (entry: GitDiffEntry, lines: DiffSearchLine[]): DiffFindMatch[] =>
+    lines.flatMap(({ selector, text }) =>
+      Array.from({ length: countTextMatches(text, query, caseSensitive) }, (_, occurrence) => ({
+        id: [entry.key, selector, occurrence].join('\0'),
+        entry,
+        selector,
+        occurrence,
+      })),
+    )
+
+  function matchesOf(entry: GitDiffEntry, section: HTMLElement | undefined): DiffFindMatch[] {
+    const drawn = section && diffSearchLinesFromDom(section)
+    if (drawn) return matchesIn(entry, drawn)
+    if (!fromText.has(entry)) {
+      const previews = (largeMatches?.get(entry.key) ?? []).map((preview) => ({
+        id: [entry.key, preview.side, preview.line].join('\0'),
+        entry,
+        preview,
+      }))
+      fromText.set(entry, [...matchesIn(entry, diffSearchLinesFromText(entry, layout)), ...previews])
+    }
+    return fromText.get(entry)!
+  }
+
+  return {
+    /** In the order of the page. */
+    listMatches(): DiffFindMatch[] {
+      if (!query) return []
+      const sections = sectionsByKey()
+      return entries.flatMap((entry) => matchesOf(entry, sections.get(entry.key)))
+    },
+
+    /** Marks all that is drawn. To follow the match, its file is opened and scrolled to. */
+    show(match: DiffFindMatch | undefined, follows: boolean): void {
+      const rangesIn = (element: Element) => findTextRanges(element, query, caseSensitive)
+      const section = match && sectionsByKey().get(match.entry.key)
+      const line = match?.selector && section?.querySelector(match.selector)
+      const current = match?.selector && line ? rangesIn(line)[match.occurrence] : undefined
+      const drawn = query ? Array.from(container.querySelectorAll(SEARCHED_TEXT)) : []
+      const withMatch = drawn.filter(
+        ({ textContent }) => countTextMatches(textContent, query, caseSensitive) > 0,
+      )
+      setFindHighlights(withMatch.flatMap(rangesIn), current)
+      if (!follows || !section) return
+      section.dispatchEvent(new Event(REVEAL_DIFF_EVENT))
+      if (current) scrollRangeIntoView(container, current, { horizontally: true })
+      else container.scrollTop += section.getBoundingClientRect().top - container.getBoundingClientRect().top
+    },
+  }
+}

@@ -1,0 +1,12 @@
+import { create } from 'zustand'
+import { createFindCursorSlice, type FindCursor } from '../../shell/find/createFindCursorSlice.ts'
+
+/** Find in the diffs of the full review. The query stays for the next time. */
+export const useGitFindStore = create<
+  FindCursor & { isOpen: boolean; open: () => void; close: () => void }
+>()((set, get) => ({
+  ...createFindCursorSlice(set, get),
+  isOpen: false,
+  open: () => set({ isOpen: true, openToken: get().openToken + 1 }),
+  close: () => get().isOpen && set({ isOpen: false }),
+}))

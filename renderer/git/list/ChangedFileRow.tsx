@@ -1,0 +1,75 @@
+import { ChevronRight } from 'lucide-react'
+import { type DragEvent, memo, use } from 'react'
+import { PathLabel } from '../../agents/labels/PathLabel.tsx'
+import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { FileIcon } from '../../files/icons/FileIcon.tsx'
+import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
+import { useLongPress } from '../../frame/controls/useLongPress.ts'
+import type { Review } from '../reviewTarget.ts'
+import { GitMobileActionSheetContext } from './GitMobileActionSheets.tsx'
+import { GitStatusLetterBadge } from './GitStatusLetterBadge.tsx'
+import { fileRowActions, RowActionButtons, UNTIL_ACTIONS_SHOW } from './rowActions.tsx'
+
+type Props = {
+  review: Review
+  file: GitFileChange
+  /** For rows that open their diff below them. */
+  isExpanded?: boolean
+  /** For rows whose diff shows beside the list. */
+  isSelected?: boolean
+  onPress: (file: GitFileChange) => void
+}
+
+export const ChangedFileRow = memo(function ChangedFileRow({
+  review,
+  file,
+  isExpanded,
+  isSelected,
+  onPress,
+}: Props) {
+  const { path, oldPath, status, insertions, deletions } = file
+  const sheets = use(GitMobileActionSheetContext)
+  const longPress = useLongPress(sheets ? () => sheets.openFileMenu(file) : undefined)
+  const isStacked = isExpanded !== undefined
+
+  function handleDragStart({ dataTransfer }: DragEvent): void {
+    dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, JSON.stringify({ path, type: 'file' }))
+    dataTransfer.effectAllowed = 'copy'
+  }
+
+  return (
+    <div
+      role="group"
+      aria-label={path}
+      className={`group/row flex h-row items-center gap-1 pe-2 text-sm ${isStacked ? '' : 'rounded-md'} ${isSelected ? 'bg-row-active' : 'hover:bg-row-hover'}`}
+      {...longPress}
+    >
+      <button
+        type="button"
+        aria-expanded={isExpanded}
+        aria-current={isSelected}
+        draggable={!sheets}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md ps-2 text-start -outline-offset-2 outline-focus focus-visible:outline-2"
+        onDragStart={handleDragStart}
+        onClick={() => onPress(file)}
+      >
+        {isStacked && (
+          <ChevronRight className={`size-3.5 shrink-0 text-muted ${isExpanded ? 'rotate-90' : ''}`} />
+        )}
+        <FileIcon path={path} className="size-4 shrink-0" />
+        <PathLabel
+          path={path}
+          title={oldPath ? `${oldPath} → ${path}` : path}
+          basenameClassName={status === 'D' ? 'text-muted line-through' : 'text-foreground'}
+          dirClassName="text-xs text-muted"
+        />
+      </button>
+      <span className={`flex shrink-0 ${sheets ? '' : UNTIL_ACTIONS_SHOW}`}>
+        <DiffStatChip insertions={insertions} deletions={deletions} />
+      </span>
+      {!sheets && <RowActionButtons actions={fileRowActions(review, file)} />}
+      <GitStatusLetterBadge status={status} />
+    </div>
+  )
+})

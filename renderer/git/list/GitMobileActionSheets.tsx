@@ -1,0 +1,49 @@
+import { createContext, type ReactNode, useMemo, useState } from 'react'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
+import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
+import { splitDirAndBasename } from '../../frame/util/paths.ts'
+import type { Review } from '../reviewTarget.ts'
+import { type RowAction, fileRowActions, groupActions } from './rowActions.tsx'
+
+type Sheets = {
+  openFileMenu: (file: GitFileChange) => void
+  openGroupMenu: (group: { title: string; staged: boolean }) => void
+}
+
+/** Present where the list is for fingers. */
+export const GitMobileActionSheetContext = createContext<Sheets | null>(null)
+
+/** What a pointer finds by hovering over a row, a finger gets by resting on it. */
+export function GitMobileActionSheets({ review, children }: { review: Review; children: ReactNode }) {
+  const [sheet, setSheet] = useState({ isOpen: false, label: '', actions: [] as RowAction[] })
+  const sheets = useMemo<Sheets>(
+    () => ({
+      openFileMenu: (file) =>
+        setSheet({
+          isOpen: true,
+          label: splitDirAndBasename(file.path).basename,
+          actions: fileRowActions(review, file),
+        }),
+      openGroupMenu: ({ title, staged }) =>
+        setSheet({ isOpen: true, label: title, actions: groupActions(review, staged) }),
+    }),
+    [review],
+  )
+  const close = () => setSheet({ ...sheet, isOpen: false })
+
+  function choose(id: string): void {
+    close()
+    void sheet.actions.find((action) => action.id === id)?.run()
+  }
+
+  return (
+    <GitMobileActionSheetContext value={sheets}>
+      {children}
+      <MobileSheet isOpen={sheet.isOpen} label={sheet.label} onClose={close}>
+        <div className="m-sheet-head">{sheet.label}</div>
+        <SheetMenuList entries={sheet.actions} onChoose={choose} />
+      </MobileSheet>
+    </GitMobileActionSheetContext>
+  )
+}

@@ -1,0 +1,46 @@
+import { memo } from 'react'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { FileDiff } from '../diff/FileDiff.tsx'
+import { isTooLarge } from '../diff/diffLimits.ts'
+import { useReviewDiff } from '../diff/useReviewDiff.ts'
+import type { Review } from '../reviewTarget.ts'
+import { ChangedFileRow } from './ChangedFileRow.tsx'
+import { fileSignature } from './fileSignature.ts'
+import { loadGitFileDiff } from './loadGitFileDiff.ts'
+
+type Props = {
+  review: Review
+  file: GitFileChange
+  isExpanded: boolean
+  wrapLines: boolean
+  onToggle: (file: GitFileChange) => void
+}
+
+/** A row that opens into its diff. */
+export const StackedDiffRow = memo(function StackedDiffRow({
+  review,
+  file,
+  isExpanded,
+  wrapLines,
+  onToggle,
+}: Props) {
+  const { path: filePath, staged } = file
+  const diff = useReviewDiff({
+    filePath,
+    signature: fileSignature(file),
+    isWanted: isExpanded && !isTooLarge(file),
+    load: () => loadGitFileDiff({ projectLocation: review.projectLocation, filePath, staged }),
+  })
+  return (
+    <>
+      <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
+        <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
+      </div>
+      {isExpanded && (
+        <div className="isolate border-y border-border">
+          <FileDiff target={review} file={file} diff={diff} layout="unified" wrapLines={wrapLines} />
+        </div>
+      )}
+    </>
+  )
+})

@@ -1,0 +1,71 @@
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual'
+import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+
+const ROWS_BEYOND_SIGHT = 6
+/** Until the scroll area has a size. */
+const FIRST_ROWS = 17
+
+type Props<Row> = {
+  rows: readonly Row[]
+  keyOf: (row: Row) => string
+  /** Shared with the other sections. Its first child holds them all. */
+  scroller: HTMLElement | null
+  rowHeight: number
+  /** Rows that stay mounted out of sight, so that they keep their diff. */
+  keptKeys: ReadonlySet<string>
+  children: (row: Row) => ReactNode
+}
+
+export function VirtualRowList<Row>({ rows, keyOf, scroller, rowHeight, keptKeys, children }: Props<Row>) {
+  const list = useRef<HTMLDivElement>(null)
+  const [scrollMargin, setScrollMargin] = useState(0)
+
+  useLayoutEffect(() => {
+    if (!scroller) return undefined
+    const measure = () => {
+      const top = list.current?.getBoundingClientRect().top ?? 0
+      setScrollMargin(Math.round(top - scroller.getBoundingClientRect().top + scroller.scrollTop))
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(scroller)
+    if (scroller.firstElementChild) observer.observe(scroller.firstElementChild)
+    return () => observer.disconnect()
+  }, [scroller])
+
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller,
+    estimateSize: () => rowHeight,
+    getItemKey: useCallback((index: number) => keyOf(rows[index]!), [rows, keyOf]),
+    rangeExtractor: useCallback(
+      (range: Range) => {
+        const kept =
+          keptKeys.size > 0 ? rows.flatMap((row, index) => (keptKeys.has(keyOf(row)) ? index : [])) : []
+        return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((a, b) => a - b)
+      },
+      [rows, keyOf, keptKeys],
+    ),
+    // A section that appears later must not scroll the others back to the top.
+    initialOffset: () => scroller?.scrollTop ?? 0,
+    initialRect: { width: 0, height: (FIRST_ROWS - ROWS_BEYOND_SIGHT) * rowHeight },
+    overscan: ROWS_BEYOND_SIGHT,
+    scrollMargin,
+    useFlushSync: false,
+    directDomUpdates: true,
+    // The header of an open diff sticks to the scroll area's edge by its true place.
+    directDomUpdatesMode: 'position',
+  })
+
+  return (
+    <div ref={list}>
+      <div ref={virtual.containerRef} className="relative">
+        {virtual.getVirtualItems().map(({ key, index }) => (
+          <div key={key} ref={virtual.measureElement} data-index={index} className="absolute inset-x-0">
+            {children(rows[index]!)}
+          </div>
+        ))}
+      </div>
+    </div>
+  )
+}

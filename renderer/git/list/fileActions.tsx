@@ -1,0 +1,85 @@
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.ts'
+import { rich } from '../../frame/text/rich.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { rereadGitStatus } from '../rereadGitStatus.ts'
+import { getTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
+
+/* What the rows of the list and the sheets of a phone do. None of these fails. */
+
+const statuses = useGitStatusStore.getState
+
+export function toggleStaged(review: Review, { path: filePath, staged }: GitFileChange): Promise<void> {
+  const { projectLocation, storeKey, isWorktree } = review
+  return move(
+    review,
+    () =>
+      statuses()[staged ? 'optimisticUnstageFile' : 'optimisticStageFile'](storeKey, filePath, isWorktree),
+    () => callHost(staged ? 'gitUnstage' : 'gitStage', { projectLocation, filePath }),
+  )
+}
+
+export function toggleAllStaged(review: Review, staged: boolean): Promise<void> {
+  const { projectLocation, storeKey, isWorktree } = review
+  return move(
+    review,
+    () => statuses()[staged ? 'optimisticUnstageAll' : 'optimisticStageAll'](storeKey, isWorktree),
+    () => callHost(staged ? 'gitUnstageAll' : 'gitStageAll', { projectLocation }),
+  )
+}
+
+export function discardFile(review: Review, { path, status }: GitFileChange): Promise<void> {
+  const values = { file: <b className="font-medium wrap-anywhere text-foreground">{path}</b> }
+  const body =
+    status === '?'
+      ? rich("{file} is new and will be deleted. This can't be undone.", values)
+      : rich("The changes in {file} that are not staged will be lost. This can't be undone.", values)
+  return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, () =>
+    callHost('gitRevert', { projectLocation: review.projectLocation, filePath: path }),
+  )
+}
+
+export function discardAll(review: Review): Promise<void> {
+  const body = t("All changes that are not staged will be lost, and new files deleted. This can't be undone.")
+  return discard(review, { title: t('Discard all changes'), body, confirmLabel: t('Discard all') }, () =>
+    callHost('gitRevertAll', { projectLocation: review.projectLocation }),
+  )
+}
+
+export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
+  // In a conflict the editor shows the two sides by itself.
+  const options = status === 'U' ? {} : { gitDiff: { staged, status } }
+  return openProjectFileInEditor(review.project, review.worktreePath, review.worktreeBranch, path, options)
+}
+
+async function move(review: Review, showMove: () => void, call: () => Promise<void>): Promise<void> {
+  const before = getTargetStatus(review)
+  showMove()
+  const guess = getTargetStatus(review)
+  try {
+    await call()
+  } catch (error) {
+    showFailure(error)
+    // Without a connection no read would take the move back.
+    if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
+  }
+  await rereadGitStatus(review)
+}
+
+/** After a refusal the question comes again, so that the user can try once more or give up. */
+async function discard(review: Review, question: Question, call: () => Promise<void>): Promise<void> {
+  let isDone = false
+  while (!isDone && (await askToConfirm(question))) {
+    try {
+      await call()
+      isDone = true
+    } catch (error) {
+      showFailure(error)
+    }
+    await rereadGitStatus(review)
+  }
+}

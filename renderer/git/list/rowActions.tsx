@@ -1,0 +1,74 @@
+import { FilePen, Minus, Plus, Undo2 } from 'lucide-react'
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
+import { t } from '../../frame/text/t.ts'
+import { HEADER_ICON_BUTTON_CLASS } from '../../shell/chrome/chromeClasses.ts'
+import type { Review } from '../reviewTarget.ts'
+import { discardAll, discardFile, openInEditor, toggleAllStaged, toggleStaged } from './fileActions.tsx'
+
+export type RowAction = ContextMenuItem & { run: () => Promise<void> }
+
+export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
+  const { staged, status } = file
+  const actions: (RowAction | false)[] = [
+    status !== 'D' && {
+      id: 'open',
+      label: t('Open in editor'),
+      icon: <FilePen />,
+      run: () => openInEditor(review, file),
+    },
+    !staged &&
+      status !== 'U' && {
+        id: 'discard',
+        label: t('Discard changes'),
+        icon: <Undo2 />,
+        variant: 'danger',
+        run: () => discardFile(review, file),
+      },
+    {
+      id: 'stage',
+      label: staged ? t('Unstage') : t('Stage'),
+      icon: staged ? <Minus /> : <Plus />,
+      run: () => toggleStaged(review, file),
+    },
+  ]
+  return actions.filter((action) => action !== false)
+}
+
+export function groupActions(review: Review, staged: boolean): RowAction[] {
+  const run = () => toggleAllStaged(review, staged)
+  if (staged) return [{ id: 'stage', label: t('Unstage all'), icon: <Minus />, run }]
+  return [
+    {
+      id: 'discard',
+      label: t('Discard all'),
+      icon: <Undo2 />,
+      variant: 'danger',
+      run: () => discardAll(review),
+    },
+    { id: 'stage', label: t('Stage all'), icon: <Plus />, run },
+  ]
+}
+
+/** In a `group/row`, while the pointer or the focus is in it. Plain buttons: a screen of rows has a hundred. */
+export function RowActionButtons({ actions }: { actions: RowAction[] }) {
+  return (
+    <span className="hidden shrink-0 items-center group-hover/row:flex group-has-focus-visible/row:flex">
+      {actions.map(({ id, label, icon, variant, run }) => (
+        <button
+          key={id}
+          type="button"
+          title={label}
+          aria-label={label}
+          className={`${HEADER_ICON_BUTTON_CLASS} ${variant ? 'hover:text-danger!' : ''}`}
+          onClick={() => void run()}
+        >
+          {icon}
+        </button>
+      ))}
+    </span>
+  )
+}
+
+/** For what gives its place to the buttons. */
+export const UNTIL_ACTIONS_SHOW = 'group-hover/row:hidden group-has-focus-visible/row:hidden'

@@ -1,0 +1,126 @@
+import { ChevronRight } from 'lucide-react'
+import { memo, useEffect, useRef, useState } from 'react'
+import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import { isTooLarge } from '../diff/diffLimits.ts'
+import { FileDiff } from '../diff/FileDiff.tsx'
+import { useReviewDiff } from '../diff/useReviewDiff.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
+import {
+  diffPreviewLines,
+  estimatedHeight,
+  type GitDiffEntry,
+  layoutOfEntry,
+  REVEAL_DIFF_EVENT,
+} from './diffEntries.ts'
+
+const NEAR_PX = 600
+
+type Props = {
+  target: ReviewTarget
+  entry: GitDiffEntry
+  layout: DiffLayout
+  scroller: HTMLElement
+  /** The diffs are being read, so one that is missing may still come. */
+  isAwaited: boolean
+}
+
+/** One file among all diffs. It is drawn only near the view, and keeps its height elsewhere. */
+export const GitDiffFileSection = memo(function GitDiffFileSection({
+  target,
+  entry,
+  layout,
+  scroller,
+  isAwaited,
+}: Props) {
+  const { file, rawDiff } = entry
+  const { path: filePath, staged } = file
+  const section = useRef<HTMLElement>(null)
+  const body = useRef<HTMLDivElement>(null)
+  const [isCollapsed, setCollapsed] = useState(false)
+  const [isNear, setNear] = useState(false)
+  const [isEditing, setEditing] = useState(false)
+  const [height, setHeight] = useState<number>()
+  const isActive = (isNear && !isCollapsed) || isEditing
+
+  useEffect(() => {
+    const element = section.current!
+    const observer = new IntersectionObserver(
+      (seen) => {
+        const isNearNow = seen.at(-1)!.isIntersecting
+        if (!isNearNow && body.current?.hasChildNodes())
+          setHeight((held) => body.current?.offsetHeight || held)
+        setNear(isNearNow)
+      },
+      { root: scroller, rootMargin: `${NEAR_PX}px 0px` },
+    )
+    const reveal = () => {
+      setCollapsed(false)
+      setNear(true)
+    }
+    observer.observe(element)
+    element.addEventListener(REVEAL_DIFF_EVENT, reveal)
+    return () => {
+      observer.disconnect()
+      element.removeEventListener(REVEAL_DIFF_EVENT, reveal)
+    }
+  }, [scroller])
+
+  const diff = useReviewDiff({
+    filePath,
+    signature: rawDiff ?? '',
+    isWanted: isActive && !isTooLarge(file) && !isAwaited,
+    async load() {
+      const request = { projectLocation: target.projectLocation, filePath, staged }
+      // Without the whole file the hunks still show.
+      const contents = await callHost('getGitFileContent', request).catch(() => undefined)
+      return { diff: rawDiff ?? '', ...contents }
+    },
+  })
+  const hasOwnHeight = isTooLarge(file) || (isActive && diff.shown !== undefined)
+
+  return (
+    <section ref={section} data-diff-key={entry.key} className="border-b border-border">
+      <button
+        type="button"
+        aria-expanded={!isCollapsed}
+        className="sticky top-0 z-2 flex h-toolbar w-full items-center gap-2 bg-content px-3 text-start text-sm -outline-offset-2 outline-focus focus-visible:outline-2"
+        onClick={() => setCollapsed(!isCollapsed)}
+      >
+        <ChevronRight className={`size-3.5 shrink-0 text-muted ${isCollapsed ? '' : 'rotate-90'}`} />
+        {file.oldPath && <span className="truncate text-muted">{`${file.oldPath} →`}</span>}
+        <span data-diff-file-name className="truncate font-medium">
+          {filePath}
+        </span>
+        <span className={`me-auto shrink-0 text-xs ${staged ? 'text-success' : 'text-warning'}`}>
+          {staged ? t('Staged') : file.status === 'U' ? t('Conflict') : t('Not staged')}
+        </span>
+        <DiffStatChip insertions={file.insertions} deletions={file.deletions} />
+      </button>
+      <div
+        ref={body}
+        hidden={isCollapsed}
+        className="isolate overflow-clip"
+        style={hasOwnHeight ? undefined : { height: height ?? estimatedHeight(entry) }}
+      >
+        {(isActive || isTooLarge(file)) && (
+          <FileDiff
+            target={target}
+            file={file}
+            diff={diff}
+            layout={layoutOfEntry(entry, layout)}
+            preview={<GitDiffPreview entry={entry} />}
+            onEditingChange={setEditing}
+          />
+        )}
+      </div>
+    </section>
+  )
+})
+
+export function GitDiffPreview({ entry }: { entry: GitDiffEntry }) {
+  const text = diffPreviewLines(entry.rawDiff)
+  return text && <pre className="overflow-hidden px-3 font-mono text-xs">{text}</pre>
+}

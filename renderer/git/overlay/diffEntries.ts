@@ -1,0 +1,71 @@
+import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import { isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts'
+import { compareGitFileChanges } from '../list/compareGitFileChanges.ts'
+import { fileSignature } from '../list/fileSignature.ts'
+
+/** On a file's section: opens and draws it, wherever it is. */
+export const REVEAL_DIFF_EVENT = 'quorvane-reveal-diff'
+
+export type DiffFilter = 'changes' | 'staged'
+export type DiffBatch = ProcedureResult<'getGitDiffBatch'>
+
+/** One file among the diffs. It has no text until that is read. */
+export type GitDiffEntry = { key: string; file: GitFileChange; rawDiff: string | undefined }
+
+export const gitDiffEntryKey = ({ staged, path }: Pick<GitFileChange, 'staged' | 'path'>): string =>
+  `${staged ? 's' : 'u'}:${path}`
+
+export function filesOfFilter(status: GitStatusEntry, filter: DiffFilter): GitFileChange[] {
+  if (filter === 'staged') return status.staged.toSorted(compareGitFileChanges)
+  return [status.conflictFiles ?? [], status.unstaged].flatMap((files) =>
+    files.toSorted(compareGitFileChanges),
+  )
+}
+
+/** The chosen side, unless only the other has files. */
+export function effectiveFilter(status: GitStatusEntry, chosen: DiffFilter): DiffFilter {
+  const counts = {
+    staged: status.staged.length,
+    changes: status.unstaged.length + (status.conflictFiles?.length ?? 0),
+  }
+  const other = chosen === 'staged' ? 'changes' : 'staged'
+  return counts[chosen] === 0 && counts[other] > 0 ? other : chosen
+}
+
+export function diffEntryOf(file: GitFileChange, batch: DiffBatch | undefined): GitDiffEntry {
+  const diffs = batch?.[file.staged ? 'staged' : 'unstaged'] ?? {}
+  const path = [file.path, file.path.replaceAll('\\', '/')].find((name) => Object.hasOwn(diffs, name))
+  return { key: gitDiffEntryKey(file), file, rawDiff: path === undefined ? undefined : diffs[path] }
+}
+
+/** Stays the same as long as all diffs do. */
+export function gitStatusSignature({ branch, staged, unstaged, conflictFiles = [] }: GitStatusEntry): string {
+  return [branch, ...[...staged, ...unstaged, ...conflictFiles].map(fileSignature)].join('\n')
+}
+
+export const isEntryTooLarge = ({ file, rawDiff = '' }: GitDiffEntry): boolean =>
+  isTooLarge(file) || rawDiff.length > MAX_DIFF_LENGTH
+
+/** A new file has no other side to show. */
+export const layoutOfEntry = ({ file }: GitDiffEntry, chosen: DiffLayout): DiffLayout =>
+  file.status === '?' || file.status === 'A' ? 'unified' : chosen
+
+const LINE_HEIGHT = 20
+const MIN_HEIGHT = 64
+
+export function estimatedHeight({ rawDiff = '' }: GitDiffEntry): number {
+  return Math.max(MIN_HEIGHT, LINE_HEIGHT * (rawDiff.slice(rawDiff.indexOf('\n@@')).split('\n').length - 2))
+}
+
+/** The beginning of the first hunk, to read while the diff is built. */
+export function diffPreviewLines(diff = ''): string {
+  const start = diff.search(/^@@/m)
+  return start < 0
+    ? ''
+    : diff
+        .slice(start, start + 2400)
+        .split('\n', 12)
+        .join('\n')
+}

@@ -1,0 +1,34 @@
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
+
+type Read = { signature?: string; batch?: DiffBatch; error?: unknown }
+
+/**
+ * The texts of all diffs, read again whenever one may have changed. One read runs at a time and always counts: while
+ * an agent writes without a pause, dropping the overtaken ones would show nothing at all.
+ */
+export function useDiffBatch(projectLocation: ProjectLocation, status: GitStatusEntry, refreshKey: number) {
+  const signature = useMemo(() => `${refreshKey}\n${gitStatusSignature(status)}`, [status, refreshKey])
+  const [read, setRead] = useState<Read>({})
+  const isDue = read.signature !== signature
+
+  const readNow = useEffectEvent((): Promise<Read> => {
+    const untrackedPaths = status.unstaged.flatMap((file) => (file.status === '?' ? file.path : []))
+    return callHost('getGitDiffBatch', { projectLocation, untrackedPaths }).then(
+      (batch) => ({ signature, batch }),
+      (error: unknown) => ({ signature, batch: read.batch, error }),
+    )
+  })
+
+  useEffect(() => {
+    if (!isDue) return undefined
+    let isWanted = true
+    void readNow().then((next) => isWanted && setRead(next))
+    return () => void (isWanted = false)
+  }, [isDue, read])
+
+  return { batch: read.batch, error: read.error, isDue }
+}

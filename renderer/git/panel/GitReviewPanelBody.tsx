@@ -1,0 +1,103 @@
+import { CloudOff } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { findExperimentByWorktree } from '../../automation/useExperimentsStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { takeMergeMessage } from '../actions/commit.ts'
+import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
+import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
+import { CommitBox } from '../commit/CommitBox.tsx'
+import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
+import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
+import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
+import { NoChanges, NotARepository } from './emptyStates.tsx'
+import { reviewFacts } from './reviewFacts.ts'
+import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
+
+type Props = GitReviewState & Pick<GitReviewProps, 'onMergeAndRemove'> & { list: ListMode }
+
+/** The changed files, and below them what can be done with them. */
+export function GitReviewPanelBody({
+  review,
+  status,
+  readError,
+  isRefreshing,
+  refreshKey,
+  list,
+  onMergeAndRemove,
+}: Props) {
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const source = useSourceBranchInfo(review, status, refreshKey)
+  const mergeMessage = status && (status.mergeMessage ?? null)
+  useEffect(() => {
+    if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
+  }, [review, mergeMessage])
+
+  if (!status && readError === undefined) return <CenteredLoader size="md" />
+  if (!status) {
+    return (
+      <EmptyState
+        icon={CloudOff}
+        title={t("The changes couldn't be read.")}
+        description={translateErrorMessage(readError)}
+      >
+        <Button variant="secondary" isPending={isRefreshing} onPress={review.onRefresh}>
+          {t('Try again')}
+        </Button>
+      </EmptyState>
+    )
+  }
+
+  const facts = reviewFacts(status, {
+    source,
+    isWorktree: review.isWorktree,
+    isExperimentWorktree: findExperimentByWorktree(review.project.id, review.worktreePath) !== undefined,
+  })
+  const sections = [
+    { kind: 'conflicts', title: t('Conflicts'), files: facts.conflicts },
+    { kind: 'staged', title: t('Staged'), files: status.staged },
+    { kind: 'unstaged', title: t('Changes'), files: status.unstaged },
+  ] as const
+  return (
+    <>
+      <div ref={setScroller} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
+        <div className={facts.emptyState ? 'h-full' : 'flex flex-col gap-1 py-1'}>
+          {sections.map(
+            (section) =>
+              section.files.length > 0 && (
+                <ChangedFileSection
+                  key={section.kind}
+                  {...section}
+                  review={review}
+                  list={list}
+                  scroller={scroller}
+                />
+              ),
+          )}
+          {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
+          {facts.emptyState === 'no-changes' && <NoChanges review={review} hasRemote={status.hasRemote} />}
+        </div>
+      </div>
+      <div
+        data-keep-clear-of-toasts
+        className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
+      >
+        {facts.conflicts.length > 0 && <MergeConflictActions review={review} conflicts={facts.conflicts} />}
+        {(facts.hasSomethingToCommit || status.hasRemote) && (
+          <CommitBox review={review} status={status} facts={facts} />
+        )}
+        <PullRequestRows review={review} />
+        {facts.sourceToMergeInto && (
+          <MergeIntoSourceButton
+            review={review}
+            branch={facts.sourceToMergeInto}
+            onMergeAndRemove={onMergeAndRemove}
+          />
+        )}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,76 @@
+import { CircleCheck, FolderGit2 } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
+import type { Review } from '../reviewTarget.ts'
+import { addGitRemote, initGitRepository } from './repositorySetup.ts'
+
+export function NotARepository({ review }: { review: Review }) {
+  const { busy, run } = useAsyncOperation()
+  return (
+    <EmptyState icon={FolderGit2} title={t('This folder is not a git repository.')}>
+      <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
+        {t('Create repository')}
+      </Button>
+    </EmptyState>
+  )
+}
+
+export function NoChanges({ review, hasRemote }: { review: Review; hasRemote: boolean }) {
+  return (
+    <EmptyState
+      icon={CircleCheck}
+      title={t('No changes')}
+      description={hasRemote ? t('Everything is committed.') : t('Add a remote to push and pull.')}
+    >
+      {!hasRemote && <AddRemote review={review} />}
+    </EmptyState>
+  )
+}
+
+function AddRemote({ review }: { review: Review }) {
+  const [isOpen, setOpen] = useState(false)
+  const [name, setName] = useState('origin')
+  const [url, setUrl] = useState('')
+  const { busy, run } = useAsyncOperation()
+  const canAdd = !busy && name.trim() !== '' && url.trim() !== ''
+
+  function add(): void {
+    if (canAdd) run(async () => (await addGitRemote(review, name.trim(), url.trim())) && setOpen(false))
+  }
+
+  const footer = (
+    <>
+      <Button variant="ghost" onPress={() => setOpen(false)}>
+        {t('Cancel')}
+      </Button>
+      <Button isPending={busy} isDisabled={!canAdd} onPress={add}>
+        {t('Add')}
+      </Button>
+    </>
+  )
+  return (
+    <>
+      <Button variant="secondary" onPress={() => setOpen(true)}>
+        {t('Add remote')}
+      </Button>
+      <Modal size="sm" title={t('Add remote')} isOpen={isOpen} onOpenChange={setOpen} footer={footer}>
+        <div className="flex flex-col gap-3">
+          <TextField label={t('Name')} value={name} onChange={setName} />
+          <TextField
+            autoFocus
+            label={t('Address')}
+            placeholder="git@example.com:team/project.git"
+            value={url}
+            onChange={setUrl}
+            onEnter={add}
+          />
+        </div>
+      </Modal>
+    </>
+  )
+}

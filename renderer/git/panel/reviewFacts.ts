@@ -1,0 +1,42 @@
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
+
+/** What a review shows and offers. */
+export type ReviewFacts = {
+  conflicts: readonly GitFileChange[]
+  /** A merge wants its commit even when it changes no file. */
+  hasSomethingToCommit: boolean
+  emptyState: 'not-a-repository' | 'no-changes' | undefined
+  sourceToMergeInto: string | undefined
+  sourceToPull: { branch: string; count: number } | undefined
+}
+
+type Checkout = {
+  source: WorktreeSourceInfo | undefined
+  isWorktree: boolean
+  /** An experiment decides itself which of its worktrees is merged. */
+  isExperimentWorktree: boolean
+}
+
+export function reviewFacts(
+  status: GitStatusEntry,
+  { source, isWorktree, isExperimentWorktree }: Checkout,
+): ReviewFacts {
+  const isMerging = status.mergeInProgress === true
+  const hasSomethingToCommit = status.staged.length + status.unstaged.length > 0 || isMerging
+  const {
+    sourceBranch,
+    commitsAhead = 0,
+    sourceAhead = 0,
+  } = (isExperimentWorktree ? undefined : source) ?? {}
+  return {
+    conflicts: (isMerging && status.conflictFiles) || [],
+    hasSomethingToCommit,
+    emptyState: status.isRepo ? (hasSomethingToCommit ? undefined : 'no-changes') : 'not-a-repository',
+    sourceToMergeInto: (isWorktree && !hasSomethingToCommit && commitsAhead > 0 && sourceBranch) || undefined,
+    sourceToPull:
+      sourceBranch && sourceAhead > 0 && !isMerging
+        ? { branch: sourceBranch, count: sourceAhead }
+        : undefined,
+  }
+}

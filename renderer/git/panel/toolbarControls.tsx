@@ -1,0 +1,43 @@
+import { GitBranch, RefreshCw } from 'lucide-react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import type { Review } from '../reviewTarget.ts'
+import type { GitReviewState } from './useGitReview.ts'
+
+/** The branch, and how far it is from its remote. */
+export function BranchSummary({ status }: { review: Review; status: GitStatusEntry | undefined }) {
+  if (!status?.branch) return null
+  const { branch, ahead, behind } = status
+  return (
+    <>
+      <span title={branch} className="flex min-w-0 items-center gap-1 text-xs text-muted">
+        <GitBranch className="size-3.5 shrink-0" />
+        <span className="truncate">{branch}</span>
+      </span>
+      {ahead + behind > 0 && (
+        <span
+          title={t('{behind} to pull, {ahead} to push', { behind, ahead })}
+          className="shrink-0 px-1 text-xs text-muted tabular-nums"
+        >
+          {`↓${behind} ↑${ahead}`}
+        </span>
+      )}
+    </>
+  )
+}
+
+type RefreshProps = Pick<GitReviewState, 'review' | 'isRefreshing'> & { isRound?: boolean }
+
+export function RefreshButton({ review, isRefreshing, isRound }: RefreshProps) {
+  return (
+    <IconButton
+      size={isRound ? 'lg' : 'sm'}
+      className={isRound ? 'rounded-full' : ''}
+      label={t('Refresh')}
+      onPress={review.onRefresh}
+    >
+      <RefreshCw className={isRefreshing ? 'motion-safe:animate-spin' : ''} />
+    </IconButton>
+  )
+}

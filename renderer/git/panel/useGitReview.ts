@@ -1,0 +1,85 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { ports } from '../../threads/ports.ts'
+import { rereadGitStatus } from '../rereadGitStatus.ts'
+import {
+  getTargetStatus,
+  type Review,
+  type ReviewTarget,
+  setTargetStatus,
+  useTargetStatus,
+} from '../reviewTarget.ts'
+import { gitReviewPanelKey } from '../useGitReviewActionStore.ts'
+
+export type GitReviewProps = {
+  project: Project
+  /** These four for a worktree. */
+  locationOverride?: ProjectLocation
+  statusKey?: string
+  worktreePath?: string
+  worktreeBranch?: string | undefined
+  /** Called once the worktree is merged, when the user wants it gone. */
+  onMergeAndRemove?: (() => void) | undefined
+}
+
+export type GitReviewState = ReturnType<typeof useGitReview>
+
+/** The checkout's status, read whenever the review comes into sight, and the way to refresh it. */
+export function useGitReview(props: GitReviewProps, isVisible: boolean) {
+  const { project, statusKey, worktreePath, worktreeBranch } = props
+  // Callers make a worktree's location anew with each render.
+  const projectLocation = useShallow((location: ProjectLocation) => location)(
+    props.locationOverride ?? project.location,
+  )
+  const [refreshesRunning, setRefreshesRunning] = useState(0)
+  const [refreshKey, setRefreshKey] = useState(0)
+  const [readError, setReadError] = useState<unknown>()
+  const storeKey = gitReviewPanelKey(project.id, statusKey)
+  const isWorktree = statusKey !== undefined
+
+  const review = useMemo((): Review => {
+    const target = { project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch }
+    function onRefresh(): void {
+      setRefreshesRunning((count) => count + 1)
+      void refreshGitReview(target).then(() => {
+        setRefreshesRunning((count) => count - 1)
+        setRefreshKey((key) => key + 1)
+      })
+    }
+    return { ...target, onRefresh }
+  }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch])
+
+  useEffect(() => {
+    if (!isVisible) return undefined
+    let isWanted = true
+    callHost('getGitStatus', { projectLocation }).then(
+      (status) => isWanted && setTargetStatus({ storeKey, isWorktree }, status),
+      (error: unknown) => isWanted && setReadError(error),
+    )
+    return () => void (isWanted = false)
+  }, [isVisible, projectLocation, storeKey, isWorktree])
+
+  return {
+    review,
+    status: useTargetStatus(review),
+    readError,
+    isRefreshing: refreshesRunning > 0,
+    refreshKey,
+  }
+}
+
+async function refreshGitReview(target: ReviewTarget): Promise<void> {
+  // The list must not wait for the network.
+  await rereadGitStatus(target)
+  if (getTargetStatus(target)?.hasRemote) {
+    const fetch = { projectLocation: target.projectLocation, remote: 'origin', prune: true }
+    await callHost('gitFetch', fetch).then(
+      () => rereadGitStatus(target),
+      () => undefined, // Offline, what is known of the remote stays.
+    )
+  }
+  if (!target.isWorktree) ports.refreshProjectGitStatus(target.project, 'manual', 'full')
+}

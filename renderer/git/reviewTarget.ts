@@ -1,0 +1,45 @@
+import type { GitStatusEntry } from '../contracts/records/git/gitStatus.ts'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
+import type { Project } from '../contracts/records/projects/project.ts'
+import { useGitStatusStore } from '../state/git/useGitStatusStore.ts'
+
+/** The checkout under review: a project's own folder, or one of its worktrees. */
+export type ReviewTarget = {
+  project: Project
+  projectLocation: ProjectLocation
+  /** Names its status, its form and its lock. */
+  storeKey: string
+  isWorktree: boolean
+  worktreePath?: string | undefined
+  worktreeBranch?: string | undefined
+}
+
+/** What every action of a review works on. */
+export type Review = ReviewTarget & {
+  /** Reads everything anew, the remote included. */
+  onRefresh: () => void
+}
+
+export type StatusKey = Pick<ReviewTarget, 'storeKey' | 'isWorktree'>
+
+type Statuses = ReturnType<typeof useGitStatusStore.getState>
+
+const statusIn = (state: Statuses, { storeKey, isWorktree }: StatusKey) =>
+  (isWorktree ? state.worktreeStatuses : state.statuses)[storeKey]
+
+export const getTargetStatus = (key: StatusKey): GitStatusEntry | undefined =>
+  statusIn(useGitStatusStore.getState(), key)
+
+export const useTargetStatus = (key: StatusKey): GitStatusEntry | undefined =>
+  useGitStatusStore((state) => statusIn(state, key))
+
+export function setTargetStatus({ storeKey, isWorktree }: StatusKey, status: GitStatusEntry): void {
+  const { setStatus, setWorktreeStatus } = useGitStatusStore.getState()
+  ;(isWorktree ? setWorktreeStatus : setStatus)(storeKey, status)
+}
+
+/** Shows what an action has done before the host tells it. */
+export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry>): void {
+  const status = getTargetStatus(key)
+  if (status) setTargetStatus(key, { ...status, ...fields })
+}

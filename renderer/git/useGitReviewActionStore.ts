@@ -1,0 +1,87 @@
+import { create } from 'zustand'
+
+export type ActionPhase =
+  | 'generating-message'
+  | 'committing'
+  | 'pushing'
+  | 'pulling'
+  | 'syncing'
+  | 'generating-pr-summary'
+  | 'creating-pr'
+
+/** A text, and the agent that wrote it. */
+export type GeneratedText = { text: string; provider: string; model: string }
+
+export type GitReviewPanelState = {
+  commitMessage: string
+  /** What git had prepared for the merge when the status was last seen. */
+  mergeMessageTemplate: string | null
+  commitGen: GeneratedText | null
+  isGenerating: boolean
+  isCommitting: boolean
+  isSyncing: boolean
+  isMerging: boolean
+  isPullingFromSource: boolean
+  isAbortingMerge: boolean
+  isCreatingPr: boolean
+  /** The lock that the panel and the sidebar's row of the same checkout share. */
+  actionPhase: ActionPhase | null
+  /** Local changes set aside for a merge that has conflicts. They come back when it is committed or given up. */
+  pullStashCommit: string | null
+}
+
+export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze({
+  commitMessage: '',
+  mergeMessageTemplate: null,
+  commitGen: null,
+  isGenerating: false,
+  isCommitting: false,
+  isSyncing: false,
+  isMerging: false,
+  isPullingFromSource: false,
+  isAbortingMerge: false,
+  isCreatingPr: false,
+  actionPhase: null,
+  pullStashCommit: null,
+})
+
+type GitReviewActionStore = {
+  panels: Record<string, GitReviewPanelState>
+  patch: (key: string, fields: Partial<GitReviewPanelState>) => void
+  /** These three tell whether the lock was as expected, and change nothing otherwise. */
+  beginActionPhase: (key: string, phase: ActionPhase) => boolean
+  transitionActionPhase: (key: string, from: ActionPhase, to: ActionPhase) => boolean
+  clearActionPhase: (key: string, phase: ActionPhase) => boolean
+}
+
+/** What is typed and what runs for each checkout. It outlives the panels, which come and go. */
+export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get) => {
+  function swapPhase(key: string, from: ActionPhase | null, to: ActionPhase | null): boolean {
+    if (getGitReviewPanelState(key).actionPhase !== from) return false
+    get().patch(key, { actionPhase: to })
+    return true
+  }
+  return {
+    panels: {},
+    patch(key, fields) {
+      const held = getGitReviewPanelState(key)
+      const names = Object.keys(fields) as (keyof GitReviewPanelState)[]
+      if (names.every((name) => held[name] === fields[name])) return
+      set({ panels: { ...get().panels, [key]: { ...held, ...fields } } })
+    },
+    beginActionPhase: (key, phase) => swapPhase(key, null, phase),
+    transitionActionPhase: swapPhase,
+    clearActionPhase: (key, phase) => swapPhase(key, phase, null),
+  }
+})
+
+/** `statusKey` is the path of a worktree. */
+export const gitReviewPanelKey = (projectId: string, statusKey?: string): string => statusKey ?? projectId
+
+export function getGitReviewPanelState(key: string): GitReviewPanelState {
+  return useGitReviewActionStore.getState().panels[key] ?? DEFAULT_GIT_REVIEW_PANEL_STATE
+}
+
+export function useGitReviewPanelState(key: string): GitReviewPanelState {
+  return useGitReviewActionStore(({ panels }) => panels[key] ?? DEFAULT_GIT_REVIEW_PANEL_STATE)
+}
