@@ -47,13 +47,16 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
 function serveShell(link: WindowLink, isMac: boolean): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
-  link.listen('showNotification', ({ title, body, threadId }: ProcedurePayload<'showNotification'>) => {
-    const notification = new Notification(title, { body })
-    notification.onclick = () => {
-      notification.close()
-      tell('openNotification', threadId)
-    }
-  })
+  link.listen(
+    'showNotification',
+    ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
+      const notification = new Notification(title, { body, silent })
+      notification.onclick = () => {
+        notification.close()
+        tell('openNotification', threadId)
+      }
+    },
+  )
 
   let chords: string[] = []
   link.listen('quickComposerChords', (told: string[]) => (chords = told))

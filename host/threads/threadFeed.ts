@@ -9,6 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
+import { announceOutcomes } from './announceOutcomes.ts'
 import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
 /** A change of what a thread is doing. Null removes a member. */
@@ -39,6 +40,7 @@ const PRESSURE = { reports: 30, spanMs: 100 }
 
 export function createThreadFeed(host: HostContext, histories: Histories): ThreadFeed {
   const { store, catalog, events, log } = host
+  const announceOutcome = announceOutcomes(host)
   const gathered = new Map<string, RuntimeEvent[]>()
   /** When the latest reports came, the oldest first. */
   const arrivals: number[] = []
@@ -154,6 +156,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
           status: change.status ?? thread.status,
           attention: change.attention ?? thread.attention,
         })
+        announceOutcome(thread, next)
         // The row says more than the event: see there.
         if (next.status === 'finished') events.publish({ type: 'remote-threads-changed' })
       })

@@ -1,3 +1,5 @@
+import { useDraggable } from '@dnd-kit/react'
+import type { Thread } from '../contracts/records/threads/thread.ts'
 import { notBuiltPort } from '../contracts/notBuilt.ts'
 import { t } from '../frame/text/t.ts'
 import { useAppStore } from '../state/app/store.ts'
@@ -15,11 +17,18 @@ export const AppSidebar = notBuiltPort('sidebar', function BareList() {
           {t('New thread in {0}', { 0: name })}
         </button>
       ))}
-      {threads.map(({ id, title }) => (
-        <button key={id} type="button" className={ROW} onClick={() => navigateToThread(id)}>
-          {title}
-        </button>
+      {threads.map((thread) => (
+        <Row key={thread.id} thread={thread} />
       ))}
     </nav>
   )
 })
+
+function Row({ thread: { id, projectId, title } }: { thread: Thread }) {
+  const { ref } = useDraggable({ id, type: 'thread', data: { type: 'thread', threadId: id, projectId } })
+  return (
+    <button ref={ref} type="button" className={ROW} onClick={() => navigateToThread(id)}>
+      {title}
+    </button>
+  )
+}

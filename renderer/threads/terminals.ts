@@ -27,6 +27,7 @@ export type ShellTabs = Omit<TerminalPanel, 'tabs'> & {
   tabs: readonly ShellTab[]
   openPanel: (projectId: string) => void
   openWorktreePanel: (projectId: string, worktreePath: string) => void
+  openGlobalPanel: () => void
   /** Forgets what the panel showed; `hidePanel` keeps it. */
   closePanel: () => void
   hidePanel: () => void

@@ -6,7 +6,7 @@ import {
 } from '../../frame/deferred/deferredFeatures.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { CiRunsScreen, ProjectSettingsScreen } from '../overlays/contextScreens.tsx'
-import { goBackOnPhone } from '../phone/goBackOnPhone.ts'
+import { navigateMobileBack } from '../phone/pageHistory.ts'
 
 const FULL_PAGES = ['workspace', 'settings', 'projectSettings', 'githubActions'] as const
 type FullPage = (typeof FULL_PAGES)[number]
@@ -21,11 +21,13 @@ export function MobileFullPageRoute({ page }: { page: FullPage }) {
   return (
     <Suspense fallback={<CenteredLoader />}>
       {page === 'workspace' && <DeferredMobileWorkspacePage />}
-      {page === 'settings' && <DeferredSettingsOverlay onClose={goBackOnPhone} onBack={goBackOnPhone} />}
-      {page === 'projectSettings' && (
-        <ProjectSettingsScreen projectId={projectId} section={section} onClose={goBackOnPhone} />
+      {page === 'settings' && (
+        <DeferredSettingsOverlay onClose={navigateMobileBack} onBack={navigateMobileBack} />
       )}
-      {page === 'githubActions' && <CiRunsScreen context={ciContext} onClose={goBackOnPhone} />}
+      {page === 'projectSettings' && (
+        <ProjectSettingsScreen projectId={projectId} section={section} onClose={navigateMobileBack} />
+      )}
+      {page === 'githubActions' && <CiRunsScreen context={ciContext} onClose={navigateMobileBack} />}
     </Suspense>
   )
 }

@@ -1,9 +1,23 @@
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
+import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
+import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
+import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
+import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
+import { useMobilePageHistory } from '../phone/pageHistory.ts'
 import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
 
 export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean }
 
 /** The duties of the main window that belong to no screen. Apart, so that what they read redraws nothing. */
-export function RootEffects({ storeHydrated }: Readiness) {
+export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness) {
+  const isCompact = useCompactLayout()
+  useMobilePageHistory(isCompact)
+  useRootThreadEffects(storeHydrated && runtimeSnapshotsReady)
+  useRightPanelThreadLock()
+  useVisibleProjectPanelCleanup()
+  useDeviceSessionAdoption(!isCompact)
+  usePresentationCrashContext()
   useStartupAgentStatuses(storeHydrated)
   return null
 }

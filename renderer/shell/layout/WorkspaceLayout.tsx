@@ -14,7 +14,7 @@ import { MainPanelDropZone } from '../drag/MainPanelDropZone.tsx'
 import { PageLayout } from '../frame/PageLayout.tsx'
 import { KeepAliveThreadPanes } from '../panes/KeepAliveThreadPanes.tsx'
 import { MainContentRouter } from '../panes/MainContentRouter.tsx'
-import { goBackOnPhone } from '../phone/goBackOnPhone.ts'
+import { navigateMobileBack } from '../phone/pageHistory.ts'
 import { WorkspaceToolbar } from '../toolbar/WorkspaceToolbar.tsx'
 import { dismissSidePanel } from './dismissSidePanel.ts'
 import { usePhoneHeader } from './usePhoneHeader.tsx'
@@ -35,7 +35,7 @@ export function WorkspaceLayout() {
       title={appName(channel)}
       titleNode={<Wordmark isNightly={channel === 'nightly'} />}
       onTitleClick={() => startTransition(() => useAppStore.getState().openHome())}
-      onCompactBack={goBackOnPhone}
+      onCompactBack={navigateMobileBack}
       sidebarHeaderChildren={(!isCompact || phoneHeader.compactHome) && <WorkspaceToolbar />}
       sidebar={sidebar}
       content={content}

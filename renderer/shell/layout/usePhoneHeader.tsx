@@ -1,14 +1,20 @@
+import { lazy, Suspense } from 'react'
 import { getExperimentById } from '../../automation/useExperimentsStore.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import type { PageLayoutProps } from '../frame/PageLayout.tsx'
 import { PhoneThreadTopBar } from '../phone/PhoneThreadTopBar.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
+
+const SubAgentHeaderText = lazy(async () => ({
+  default: (await import('../../thread-pane/sub-agents/SubAgentHeaderText.tsx')).SubAgentHeaderText,
+}))
 
 const PAGE_TITLES: Partial<Record<string, Message>> = {
   profile: msg('Profile'),
@@ -34,11 +40,18 @@ export function usePhoneHeader(): Pick<
   const isHome = useAppStore(({ view }) => showsView && view.kind === 'home')
   const viewTitle = useAppStore((state) => (showsView ? selectViewTitle(state) : undefined))
   const threadId = useAppStore((state) => (showsView ? selectFocusedThread(state)?.id : undefined))
+  const subAgent = usePanelStore((panels) => (page === 'subagent' ? panels.subAgentPanelContext : null))
   const pageTitle = page === null ? undefined : PAGE_TITLES[page]
   return {
     compactHome: isHome,
     compactTitle: pageTitle ? t(pageTitle) : viewTitle,
-    compactHeaderChildren: threadId && <PhoneThreadTopBar key={threadId} threadId={threadId} />,
+    compactHeaderChildren: subAgent ? (
+      <Suspense>
+        <SubAgentHeaderText threadId={subAgent.threadId} parentItemId={subAgent.parentItemId} />
+      </Suspense>
+    ) : (
+      threadId && <PhoneThreadTopBar key={threadId} threadId={threadId} />
+    ),
   }
 }
 

@@ -4,6 +4,7 @@ import { create } from 'zustand'
 /** The surfaces that cover the window, the one opened last at the end. */
 const useSurfaceIds = create<string[]>()(() => [])
 
+export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
 export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
 
 /** A surface's place among those that cover the window: what opens later lies on top. */

@@ -7,8 +7,10 @@ import { syncThreadWindows } from '../../state/hydration/syncThreadWindows.ts'
 import { useAppHydration } from '../../state/hydration/useAppHydration.ts'
 import { ImageLightboxHost } from '../../timeline/media/ImageLightboxHost.tsx'
 import { MainLayout } from '../layout/MainLayout.tsx'
+import { MessageActionSheet } from '../phone/MessageActionSheet.tsx'
 import { applyAppUpdateStatus } from '../update/applyAppUpdateStatus.ts'
 import { StartupStalledScreen } from '../update/StartupStalledScreen.tsx'
+import { wireMainWindow } from './wiring.ts'
 
 const STALL_MS = 20_000
 
@@ -18,6 +20,7 @@ export function MainWindowApp() {
   useEffect(syncThreadWindows, [])
   useEffect(() => readBridge()?.onUpdateStatus?.((status) => applyAppUpdateStatus(status)), [])
   const { initialLoading, runtimeSnapshotsReady, storeHydrated } = useAppHydration()
+  useEffect(() => (initialLoading ? undefined : wireMainWindow()), [initialLoading])
   return (
     <AppProvider contentReady={!initialLoading}>
       {initialLoading ? (
@@ -26,6 +29,7 @@ export function MainWindowApp() {
         <>
           <MainLayout storeHydrated={storeHydrated} runtimeSnapshotsReady={runtimeSnapshotsReady} />
           <ImageLightboxHost />
+          <MessageActionSheet />
         </>
       )}
     </AppProvider>

@@ -101,7 +101,13 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   relaunchApp: {},
   openMicrophoneSettings: {},
   showNotification: {
-    payload: () => z.object({ title: text, body: text.optional(), threadId: nonEmpty.optional() }),
+    payload: () =>
+      z.object({
+        title: text,
+        body: text.optional(),
+        threadId: nonEmpty.optional(),
+        silent: flag.optional(),
+      }),
   },
   getKeybindings: { result: unchecked<StoredKeybindings>() },
   setKeybindings: { payload: KeybindingsFileSchema, result: unchecked<StoredKeybindings>() },

@@ -98,6 +98,18 @@ export const RemoteUserNotificationNoticeSchema = lazy(() =>
     type: z.literal('remote-user-notification'),
   }),
 )
+export const NOTIFIED_OUTCOMES = ['finished', 'needs_approval', 'needs_reply', 'error'] as const
+/** What a `remote-user-notification` tells of a thread that has ended or asks. */
+export const ThreadNoticeSchema = lazy(() =>
+  z.object({
+    threadId: nonEmpty,
+    projectId: nonEmpty,
+    title: text,
+    outcome: z.enum(NOTIFIED_OUTCOMES),
+    isTerminal: z.boolean(),
+  }),
+)
+export type ThreadNotice = z.infer<typeof ThreadNoticeSchema>
 export const PairedHostNoticeSchema = lazy(() =>
   z.discriminatedUnion('type', [
     RemoteGitSummariesNoticeSchema,

@@ -70,6 +70,7 @@ function createShellTabs(): StoreApi<ShellTabs> {
       tabs: [],
       streamingTabs: {},
       runningTabs: {},
+      openGlobalPanel: () => set({ isOpen: true, source: 'global' }),
       setPanelScope: () => undefined,
       openPanel: (projectId) => open(projectId, null),
       openWorktreePanel: open,

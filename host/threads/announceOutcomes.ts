@@ -1,0 +1,31 @@
+import { NOTIFIED_OUTCOMES } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { HostContext } from '../hostContext.ts'
+
+/** A turn that a queued message follows at once is no end that the user waits for. */
+const SETTLE_MS = 400
+
+/**
+ * Tells all clients when a thread has ended or asks something. Whether the user is notified, each decides by its own
+ * settings and by what it shows. The answer is called with each change of a thread's row.
+ */
+export function announceOutcomes({ catalog, events }: HostContext): (before: Thread, after: Thread) => void {
+  const waiting = new Map<string, ReturnType<typeof setTimeout>>()
+  return (before, { id: threadId, status }) => {
+    if (status === before.status) return
+    clearTimeout(waiting.get(threadId))
+    waiting.delete(threadId)
+    const outcome = NOTIFIED_OUTCOMES.find((notified) => notified === status)
+    if (!outcome) return
+    const announce = () => {
+      waiting.delete(threadId)
+      const thread = catalog.thread(threadId)
+      // A thread that a client has acknowledged meanwhile was seen there.
+      if (thread?.status !== outcome || thread.archived) return
+      const { projectId, title, presentationMode } = thread
+      const isTerminal = presentationMode === 'terminal'
+      events.publish({ type: 'remote-user-notification', threadId, projectId, title, outcome, isTerminal })
+    }
+    waiting.set(threadId, setTimeout(announce, SETTLE_MS).unref())
+  }
+}

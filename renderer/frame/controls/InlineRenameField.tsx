@@ -1,0 +1,47 @@
+import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { t } from '../text/t.ts'
+
+export interface InlineRenameFieldProps {
+  initialValue: string
+  /** With a trimmed text that is new and not empty; all other endings cancel. */
+  onCommit: (text: string) => void
+  onCancel: () => void
+  ariaLabel?: string
+}
+
+/** Takes the place of a name while it is changed. The row around hears nothing of its keys and clicks. */
+export function InlineRenameField({ initialValue, onCommit, onCancel, ariaLabel }: InlineRenameFieldProps) {
+  const hasEnded = useRef(false)
+  const takeFocus = useCallback((input: HTMLInputElement | null) => {
+    input?.focus()
+    input?.select()
+  }, [])
+
+  function end(text: string) {
+    if (hasEnded.current) return
+    hasEnded.current = true
+    if (text && text !== initialValue) onCommit(text)
+    else onCancel()
+  }
+
+  function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    event.preventDefault()
+    end(event.key === 'Enter' ? event.currentTarget.value.trim() : '')
+  }
+
+  return (
+    <input
+      ref={takeFocus}
+      aria-label={ariaLabel ?? t('Rename')}
+      defaultValue={initialValue}
+      enterKeyHint="done"
+      className="h-(--control-height-sm) w-full min-w-0 rounded-sm bg-field px-1.5 text-foreground ring-1 ring-focus outline-none"
+      onBlur={(event) => end(event.currentTarget.value.trim())}
+      onKeyDown={handleKeyDown}
+      onClick={(event) => event.stopPropagation()}
+      onPointerDown={(event) => event.stopPropagation()}
+    />
+  )
+}

@@ -1,0 +1,60 @@
+import { useEffect, useRef } from 'react'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useFocusedPaneId } from '../../state/selectors/panes.ts'
+import { useThread } from '../../state/selectors/records.ts'
+
+const REPEAT_MS = 2000
+
+/** Opens the device workspace when the focused thread's agent starts to drive a device. */
+export function useDeviceSessionAdoption(isEnabled: boolean): void {
+  const thread = useThread(useFocusedPaneId())
+  const threadId = thread?.id
+  const isWorking = thread?.status === 'working'
+  const isShown = usePanelStore((panels) => panels.deviceWorkspaceThreadId === threadId)
+  const isPluginOn = useSharedSettingsStore(
+    ({ installedPlugins }) => installedPlugins.devices?.enabled !== false,
+  )
+  const workingThreadId = useRef<string>(undefined)
+
+  useEffect(() => {
+    const hasJustStopped = !isWorking && workingThreadId.current === threadId
+    workingThreadId.current = isWorking ? threadId : undefined
+    if (!isEnabled || !threadId || isShown || !isPluginOn || !(isWorking || hasJustStopped)) return
+    let isCurrent = true
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const attempt = async () => {
+      // The next attempt makes up for a failed one.
+      await adopt(threadId, () => isCurrent).catch(() => undefined)
+      if (isCurrent && isWorking) timer = setTimeout(attempt, REPEAT_MS)
+    }
+    void attempt()
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [isEnabled, threadId, isShown, isPluginOn, isWorking])
+}
+
+/** The connections whose host has no devices, or won't show them. */
+const refusing = new Set<string>()
+
+async function adopt(threadId: string, isCurrent: () => boolean): Promise<void> {
+  const host = hostAdapterForThreadId(threadId)
+  if (!host || refusing.has(host.sessionKey)) return
+  const session = await host
+    .withClient((client) => client.adoptDeviceSession(host.hostId))
+    .catch((error: unknown) => {
+      if (error instanceof RemoteRequestError && [403, 404].includes(error.status))
+        refusing.add(host.sessionKey)
+    })
+  if (!session || !isCurrent()) return
+  const panels = usePanelStore.getState()
+  if (panels.deviceWorkspaceThreadId !== threadId && useAppStore.getState().view.kind === 'thread') {
+    return panels.openAdoptedDeviceWorkspace(threadId, session)
+  }
+  await host.withClient((client) => client.detachDevice(host.hostId, session.id))
+}

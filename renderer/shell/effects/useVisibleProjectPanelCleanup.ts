@@ -1,0 +1,40 @@
+import { useEffect } from 'react'
+import { useActiveWorkspaceProjectFilter } from '../../state/selectors/workspaces.ts'
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+
+/** Closes what shows a project that is gone, or of another workspace. */
+export function useVisibleProjectPanelCleanup(): void {
+  const gitProjectId = usePanelStore((panels) => panels.gitReviewContext?.projectId)
+  const isGitOverlayOpen = usePanelStore((panels) => panels.gitOverlayOpen)
+  const isGitLost = useIsOutOfSight(gitProjectId)
+  const areFilesLost = useIsOutOfSight(usePanelStore((panels) => panels.filesPanelContext?.projectId))
+  const isEditorLost = useIsOutOfSight(useFileEditorStore((editor) => editor.rootContext?.projectId))
+
+  useEffect(() => {
+    const panels = usePanelStore.getState()
+    if (isGitOverlayOpen && (isGitLost || gitProjectId === undefined)) panels.setGitOverlayOpen(false)
+    if (isGitLost) panels.setGitReviewContext(null)
+    if (areFilesLost) panels.setFilesPanelContext(null)
+  }, [gitProjectId, isGitOverlayOpen, isGitLost, areFilesLost])
+
+  useEffect(() => {
+    if (!isEditorLost) return
+    // Unsaved edits wait for the user's return.
+    if (hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setOverlayMode(null)
+    else useFileEditorStore.getState().clearSession()
+  }, [isEditorLost])
+}
+
+function useIsOutOfSight(projectId: string | undefined): boolean {
+  const isInWorkspace = useActiveWorkspaceProjectFilter()
+  return useAppStore(({ projects }) => {
+    if (projectId === undefined) return false
+    const project = projectsById(projects).get(projectId)
+    return !project || !(isHomeProject(project) || isInWorkspace(project))
+  })
+}

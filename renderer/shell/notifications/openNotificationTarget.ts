@@ -1,0 +1,57 @@
+import { t } from '../../frame/text/t.ts'
+import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { dismissAll } from '../overlays/dismissAll.ts'
+
+export type NotificationTarget =
+  | { kind: 'thread' }
+  | { kind: 'file'; path: string; lineNumber?: number }
+  | { kind: 'review' }
+
+/** Shows what a notification, or another window, asks for. A failure is a toast. */
+export function openNotificationTarget(
+  threadId: string,
+  target: NotificationTarget = { kind: 'thread' },
+): void {
+  open(threadId, target).catch(reportCommandFailure)
+}
+
+async function open(threadId: string, target: NotificationTarget): Promise<void> {
+  if (target.kind === 'thread' && useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)) {
+    return void (await callHost('focusThreadWindow', threadId))
+  }
+  const { thread, project } = await findThread(threadId)
+  if (target.kind === 'review') return openGitReview(project.id, thread.worktreePath)
+  if (target.kind === 'file') {
+    return openProjectFileInEditor(
+      project,
+      thread.worktreePath,
+      thread.worktreeBranch,
+      target.path,
+      target.lineNumber,
+    )
+  }
+  dismissAll()
+  usePanelStore.getState().closeMobileUtilityPage()
+  navigateToThread(threadId, { focusComposer: true, switchWorkspace: true })
+}
+
+/** A host's list comes in pages: a thread may be there and not here yet. */
+async function findThread(threadId: string) {
+  const listed = () => threadsById(useAppStore.getState().threads).get(threadId)
+  const host = listed() ? undefined : hostAdapterForThreadId(threadId)
+  if (host) await probeHostThreadPresence(host, threadId)
+  const thread = listed()
+  const project = thread && projectsById(useAppStore.getState().projects).get(thread.projectId)
+  if (!thread || !project) throw new Error(t('This thread no longer exists.'))
+  return { thread, project }
+}

@@ -1,0 +1,21 @@
+import type { ThreadNotice } from '../../contracts/records/hosts/hostEvent.ts'
+import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+
+export type NotificationSettings = Pick<
+  SharedSettings,
+  'notificationsEnabled' | 'notificationFilter' | 'notificationStatuses' | 'notifyL2Cli'
+>
+
+export type Attention = { isWindowFocused: boolean; isThreadShown: boolean }
+
+export function shouldNotify(
+  { outcome, isTerminal }: Pick<ThreadNotice, 'outcome' | 'isTerminal'>,
+  settings: NotificationSettings,
+  { isWindowFocused, isThreadShown }: Attention,
+): boolean {
+  const status = outcome === 'finished' ? 'done' : outcome === 'error' ? 'error' : 'needsAttention'
+  if (!settings.notificationsEnabled || !settings.notificationStatuses[status]) return false
+  if (isTerminal && !settings.notifyL2Cli) return false
+  // Nobody needs to be told of what they are looking at.
+  return !isWindowFocused || (settings.notificationFilter === 'all' && !isThreadShown)
+}

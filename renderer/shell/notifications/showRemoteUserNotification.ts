@@ -1,0 +1,55 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
+import { ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { msg, t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
+import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { selectIsThreadShown } from '../../state/selectors/panes.ts'
+import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { openNotificationTarget } from './openNotificationTarget.ts'
+import { shouldNotify } from './shouldNotify.ts'
+
+const OUTCOMES = {
+  finished: msg('Finished'),
+  needs_approval: msg('Needs your approval'),
+  needs_reply: msg('Waits for your answer'),
+  error: msg('Failed'),
+}
+
+/** Tells the user through the system that a thread has ended or asks, as far as the settings want that. */
+export function showRemoteUserNotification(message: unknown): void {
+  const notice = ThreadNoticeSchema.safeParse(message).data
+  if (!notice || isSideChatThread(notice.threadId)) return
+  const { threadId } = notice
+  const settings = useSharedSettingsStore.getState()
+  const state = useAppStore.getState()
+  const isThreadShown = selectIsThreadShown(state, threadId) && !isWorkspaceCovered()
+  if (!shouldNotify(notice, settings, { isWindowFocused: document.hasFocus(), isThreadShown })) return
+
+  const project = projectsById(state.projects).get(threadsById(state.threads).get(threadId)?.projectId ?? '')
+  const body = [t(OUTCOMES[notice.outcome]), project?.name].filter(Boolean).join(' · ')
+  const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
+  ignoreFailure(
+    hasDesktopPreload() ? callHost('showNotification', notification) : showInBrowser(notification),
+  )
+}
+
+/** Rejects on phones, where only a service worker may notify. */
+async function showInBrowser({
+  title,
+  threadId,
+  ...options
+}: ProcedurePayload<'showNotification'> & { threadId: string }) {
+  if (globalThis.Notification?.permission !== 'granted') return
+  // By the tag, several tabs of one browser show it once.
+  const notification = new Notification(title, { ...options, tag: threadId })
+  notification.onclick = () => {
+    notification.close()
+    window.focus()
+    openNotificationTarget(threadId)
+  }
+}

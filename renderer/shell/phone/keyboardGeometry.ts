@@ -1,0 +1,40 @@
+/** What the browser says of its viewports, in pixels. */
+export interface ViewportReading {
+  isAndroid: boolean
+  innerHeight: number
+  rootHeight: number
+  visual: { height: number; offsetTop: number; pageTop: number }
+}
+
+/** Less than this is rounding. */
+const NOISE_PX = 2
+
+/**
+ * How much the on-screen keyboard hides, against the tallest the viewport has been. iOS lays the keyboard over the
+ * page, so that content must be lifted; Android may shrink the page instead, and then nothing must.
+ */
+export function keyboardGeometry(reading: ViewportReading, earlierBaseline: number) {
+  const { isAndroid, innerHeight, rootHeight, visual } = reading
+  const visualTop = Math.max(0, visual.offsetTop, isAndroid ? visual.pageTop : 0)
+  const visualBottom = visual.height + visualTop
+  const cappedRoot =
+    rootHeight > 0 && innerHeight > 0 ? Math.min(rootHeight, innerHeight) : innerHeight || rootHeight
+  const layoutHeight = (isAndroid ? innerHeight || rootHeight : cappedRoot) || visual.height
+  const baselineExtent = Math.max(earlierBaseline, innerHeight, cappedRoot, visualBottom)
+  const layoutResizeOffset = aboveNoise(baselineExtent - layoutHeight)
+  const layoutResizedForKeyboard = isAndroid && layoutResizeOffset > 0
+  return {
+    baselineExtent,
+    visualTop,
+    visualBottom,
+    layoutHeight,
+    layoutResizeOffset,
+    layoutResizedForKeyboard,
+    liftOffset: layoutResizedForKeyboard ? 0 : aboveNoise(layoutHeight - visualBottom),
+    visibilityOffset: layoutResizedForKeyboard
+      ? layoutResizeOffset
+      : aboveNoise(baselineExtent - visualBottom),
+  }
+}
+
+const aboveNoise = (pixels: number): number => (pixels > NOISE_PX ? Math.round(pixels) : 0)

@@ -1,0 +1,76 @@
+import * as z from 'zod'
+import { lazy, nonEmpty, text } from '../../contracts/kit.ts'
+
+const PAGES = [
+  'profile',
+  'usage',
+  'projects',
+  'terminal',
+  'browser',
+  'ports',
+  'notes',
+  'workspace',
+  'pullRequests',
+  'schedules',
+  'githubActions',
+  'subagent',
+  'projectSettings',
+  'settings',
+] as const
+
+/** History entries outlive the version that wrote them: what can't be read of one is left out. */
+const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
+
+const StateSchema = lazy(() =>
+  z.object({
+    page: lenient(z.enum(PAGES).transform((page): string => page)),
+    settingsSection: lenient(text),
+    githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
+    projectSettingsId: lenient(text),
+    workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
+    subagentContext: lenient(z.object({ threadId: nonEmpty, parentItemId: nonEmpty })),
+    view: lenient(
+      z.discriminatedUnion('kind', [
+        z.object({ kind: z.literal('thread'), threadId: nonEmpty }),
+        z.object({ kind: z.literal('draft'), projectId: nonEmpty }),
+        z.object({ kind: z.literal('experiment'), experimentId: nonEmpty, projectId: nonEmpty }),
+        z.object({ kind: z.literal(['pullRequests', 'schedules']) }),
+      ]),
+    ),
+  }),
+)
+
+/** One screen of a phone: a view, and perhaps a page over it. Without either, home. */
+export type MobilePageHistoryState = z.infer<typeof StateSchema>
+export type MobileView = NonNullable<MobilePageHistoryState['view']>
+
+/** The screens that lead from home to the shown one, which is the last. Home itself is the empty trail. */
+export type Trail = readonly MobilePageHistoryState[]
+
+export function parseMobilePageState(value: unknown): MobilePageHistoryState {
+  const state = StateSchema.safeParse(value).data ?? {}
+  if (state.page === 'projectSettings' && !state.projectSettingsId) return {}
+  return state.page === 'subagent' && !state.subagentContext ? { view: state.view } : state
+}
+
+export function routeKey({ page, subagentContext: subagent, view }: MobilePageHistoryState): string {
+  if (page === 'subagent' && subagent) return `page:subagent:${subagent.threadId}:${subagent.parentItemId}`
+  if (page) return `page:${page}`
+  if (view?.kind === 'thread') return `thread:${view.threadId}`
+  if (view?.kind === 'draft') return `draft:${view.projectId}`
+  if (view?.kind === 'experiment') return `experiment:${view.experimentId}`
+  return view ? `view:${view.kind}` : 'home'
+}
+
+/** Where the way back leads once the phone shows `screen`. */
+export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail {
+  const key = routeKey(screen)
+  if (key === 'home') return []
+  const known = trail.findIndex((earlier) => routeKey(earlier) === key)
+  // Coming to a screen again is going back to it, so that the way home never runs in circles.
+  if (known >= 0) return [...trail.slice(0, known), screen]
+  if (screen.page) return [...trail, screen]
+  // Nobody wants to return to a page that has led on to a view, or to a draft that has become a thread.
+  const kept = trail.findLastIndex(({ page, view }) => !page && view?.kind !== 'draft')
+  return [...trail.slice(0, kept + 1), screen]
+}

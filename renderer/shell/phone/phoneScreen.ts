@@ -1,0 +1,84 @@
+import { useAppStore } from '../../state/app/store.ts'
+import type { PanelState } from '../../state/panels/panelState.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { shownPanes } from '../../state/view/viewPanes.ts'
+import { beginThreadNavigation } from '../../threads/actions/navigation/navigateToThread.ts'
+import { ports } from '../../threads/ports.ts'
+import type { MobilePageHistoryState, MobileView } from './pageState.ts'
+
+/** The screen that the stores stand for, with only the fields that belong to its page. */
+export function buildMobilePageState(): MobilePageHistoryState {
+  const panels = usePanelStore.getState()
+  const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
+  const view = currentView()
+  return {
+    ...(page && { page }),
+    ...(page === 'settings' && panels.settingsSection && { settingsSection: panels.settingsSection }),
+    ...(page === 'githubActions' && { githubActionsContext: panels.githubActionsContext ?? undefined }),
+    ...(page === 'projectSettings' && { projectSettingsId: panels.projectSettingsId ?? undefined }),
+    ...(page === 'workspace' &&
+      git && { workspaceContext: { projectId: git.projectId, worktreePath: git.worktreePath } }),
+    ...(page === 'subagent' &&
+      subagent && { subagentContext: { threadId: subagent.threadId, parentItemId: subagent.parentItemId } }),
+    ...(view && { view }),
+  }
+}
+
+function currentView(): MobileView | undefined {
+  const state = useAppStore.getState()
+  if (state.view.kind !== 'thread') return state.view.kind === 'home' ? undefined : state.view
+  const threadId = selectFocusedPaneId(state)
+  return threadId ? { kind: 'thread', threadId } : undefined
+}
+
+/** Moves the stores to a screen, at once. One whose thread or project is gone shows home. */
+export function applyMobilePageState(screen: MobilePageHistoryState): void {
+  // A thread that is still on its way would come over it.
+  beginThreadNavigation()
+  const left = usePanelStore.getState().mobileUtilityPage
+  if (left === 'terminal' && screen.page !== left) ports.terminals?.tabs.getState().closePanel()
+  const threadId = screen.subagentContext?.threadId
+  openView(threadId ? { kind: 'thread', threadId } : screen.view)
+  usePanelStore.setState((panels) => pageState(screen, panels, left))
+}
+
+function pageState(
+  screen: MobilePageHistoryState,
+  panels: PanelState,
+  left: string | null,
+): Partial<PanelState> {
+  const { page = null, subagentContext, workspaceContext } = screen
+  return {
+    mobileUtilityPage: page,
+    settingsOpen: false,
+    settingsSection: screen.settingsSection ?? null,
+    githubActionsContext:
+      page === 'githubActions' ? (screen.githubActionsContext ?? panels.githubActionsContext) : null,
+    projectSettingsId: screen.projectSettingsId ?? null,
+    projectSettingsSection: null,
+    ...(left === 'subagent' && { subAgentPanelContext: null, subAgentPanelOpen: false }),
+    ...(subagentContext && {
+      subAgentPanelContext: { ...subagentContext, projectLocation: null },
+      subAgentPanelOpen: true,
+    }),
+    ...(left === 'workspace' &&
+      page !== left && { gitOverlayOpen: false, gitReviewContext: null, filesPanelContext: null }),
+    ...(workspaceContext && { gitReviewContext: workspaceContext }),
+  }
+}
+
+function openView(view: MobileView | undefined): void {
+  const app = useAppStore.getState()
+  if (view?.kind === 'thread' && shownPanes(app.view).includes(view.threadId))
+    app.setFocusedPane(view.threadId)
+  else if (view?.kind === 'thread' && threadsById(app.threads).has(view.threadId))
+    app.openThread(view.threadId)
+  else if (view?.kind === 'draft' && projectsById(app.projects).has(view.projectId))
+    app.openDraft(view.projectId)
+  else if (view?.kind === 'experiment') app.openExperiment(view.experimentId, view.projectId)
+  else if (view?.kind === 'pullRequests' || view?.kind === 'schedules')
+    useAppStore.setState({ view: { kind: view.kind } })
+  else app.openHome()
+}

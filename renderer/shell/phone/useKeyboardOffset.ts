@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react'
+import { shallow } from 'zustand/shallow'
+import { readStoredText } from '../../contracts/settings/storedValues.ts'
+import { detectClientPlatform } from '../../runtime/values/platform.ts'
+import { keyboardGeometry } from './keyboardGeometry.ts'
+
+/** `liftOffset`: how far what stands at the page's bottom must rise. `visibilityOffset`: how much is hidden. */
+export function useKeyboardOffset(): { liftOffset: number; visibilityOffset: number } {
+  const [offsets, setOffsets] = useState({ liftOffset: 0, visibilityOffset: 0 })
+  useEffect(() => {
+    const visual = window.visualViewport
+    if (!visual) return
+    const root = document.documentElement
+    const isAndroid = detectClientPlatform() === 'android'
+    let baseline = 0
+    const measure = () => {
+      const geometry = keyboardGeometry(
+        { isAndroid, innerHeight, rootHeight: root.clientHeight, visual },
+        baseline,
+      )
+      const { liftOffset, visibilityOffset } = geometry
+      baseline = geometry.baselineExtent
+      if (isAndroid) {
+        root.style.setProperty('--m-viewport-baseline-height', `${baseline}px`)
+        root.style.setProperty('--m-keyboard-visibility-offset', `${visibilityOffset}px`)
+      }
+      traceKeyboard('keyboard-geometry', geometry)
+      const next = { liftOffset, visibilityOffset }
+      setOffsets((held) => (shallow(held, next) ? held : next))
+    }
+    measure()
+    const listening = new AbortController()
+    for (const type of ['resize', 'scroll'])
+      visual.addEventListener(type, measure, { signal: listening.signal })
+    return () => listening.abort()
+  }, [])
+  return offsets
+}
+
+export const useKeyboardLiftOffset = (): number => useKeyboardOffset().liftOffset
+export const useKeyboardVisibilityOffset = (): number => useKeyboardOffset().visibilityOffset
+
+const isTracing = readStoredText('quorvane-mobile-keyboard-debug') === '1'
+
+/** Keyboards can only be debugged on real phones: this tells a remote console what happened. */
+export function traceKeyboard(name: string, record: object): void {
+  if (isTracing) console.debug(name, { ...record, focused: document.activeElement?.localName })
+}

@@ -1,0 +1,87 @@
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { SideChatEntry, WindowPanelStateMessage } from '../../contracts/shell/sideChat.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { subscribeManagedRootCatalogStatus } from '../../remote/catalog/managedRootStatus.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { replaceSideChatThreadIds } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { selectPendingThreadLaunch } from '../../state/selectors/threads.ts'
+import {
+  setSideChatPanelEntries,
+  useSideChatPanelStore,
+} from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
+import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadCommand.ts'
+
+/** The threads of closed side chats. One whose row hasn't arrived, or whose host is away, is deleted later. */
+const disposedThreadIds = new Set<string>()
+const sourcesInQuestion = new Set<string>()
+
+/** Takes in where the desktop shell says that the side chats are. Only the main window has a panel for them. */
+export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel: boolean): void {
+  const { composerInput, panel, disposing = [], closedThreadId } = message
+  if (composerInput) {
+    const { composerId, text } = composerInput
+    useComposerInputInboxStore
+      .getState()
+      .enqueue(composerId, [{ kind: 'text', content: text, selection: true }])
+    useAppStore.getState().requestComposerFocus(composerId)
+  }
+  replaceSideChatThreadIds([...message.threadIds, ...message.hiddenThreadIds])
+  if (!hasPanel) return
+  if (panel !== undefined) setSideChatPanelEntries(panel, message.panels, message.detachedIds)
+  for (const { existingThreadId } of disposing) if (existingThreadId) disposedThreadIds.add(existingThreadId)
+  if (closedThreadId && !disposing.some(({ id }) => id === closedThreadId))
+    disposedThreadIds.add(closedThreadId)
+  catchUp()
+}
+
+/** Looks again whenever a host returns or a side chat's source leaves the list. Returns the end of that. */
+export function watchSideChatSources(): () => void {
+  const stops = [
+    subscribeManagedRootCatalogStatus(catchUp),
+    useRemoteServersStore.subscribe(({ runtime }, before) => {
+      const isBack = (key: string) =>
+        runtime[key]?.status === 'online' && before.runtime[key]?.status !== 'online'
+      if (runtime !== before.runtime && Object.keys(runtime).some(isBack)) catchUp()
+    }),
+    useAppStore.subscribe(({ threads }, before) => {
+      if (threads === before.threads) return
+      const hasLeft = (id: string) => threadsById(before.threads).has(id) && !threadsById(threads).has(id)
+      if (Object.keys(useSideChatPanelStore.getState().entries).some(hasLeft)) reconcileSideChatPanels()
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+function catchUp(): void {
+  for (const threadId of disposedThreadIds) {
+    if (threadsById(useAppStore.getState().threads).has(threadId)) deleteThreadCommand(threadId)
+  }
+  reconcileSideChatPanels()
+}
+
+/** Closes the side chats whose source its host no longer has. A row that is only missing here proves nothing. */
+function reconcileSideChatPanels(): void {
+  const state = useAppStore.getState()
+  for (const { source } of Object.values(useSideChatPanelStore.getState().entries)) {
+    const isStarting =
+      selectPendingThreadLaunch(state, source.id).prompt !== undefined ||
+      threadsById(state.threads).get(source.id)?.status === 'launching'
+    if (isStarting || sourcesInQuestion.has(source.id)) continue
+    sourcesInQuestion.add(source.id)
+    ignoreFailure(closeIfGone(source).finally(() => sourcesInQuestion.delete(source.id)))
+  }
+}
+
+async function closeIfGone(source: SideChatEntry['source']): Promise<void> {
+  const host = hostAdapterFor(source)
+  if (!host) return
+  const { existingThreadIds } = await host.withClient((client) =>
+    client.boundedCatalogMembership({ threadIds: [host.hostId], projectIds: [] }),
+  )
+  if (host.isCurrent() && !existingThreadIds.includes(host.hostId))
+    await readBridge()?.closeSideChatPanel?.(source.id)
+}

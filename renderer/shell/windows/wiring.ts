@@ -1,0 +1,25 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { readBridge } from '../../runtime/bridge.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
+import { ports } from '../../threads/ports.ts'
+import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
+import { openNotificationTarget } from '../notifications/openNotificationTarget.ts'
+import { showRemoteUserNotification } from '../notifications/showRemoteUserNotification.ts'
+import { applyWindowPanelState, watchSideChatSources } from './sideChats.ts'
+
+/** What the main window listens to once its stores are loaded. Returns the end of that. */
+export function wireMainWindow(): () => void {
+  const bridge = readBridge()
+  ports.showRemoteUserNotification = showRemoteUserNotification
+  const stops = [
+    bridge?.onThreadOpenRequested?.(({ threadId }) => openNotificationTarget(threadId)),
+    bridge?.onWindowPanelState?.((message) => applyWindowPanelState(message, true)),
+    watchSideChatSources(),
+    watchFeatureUsage(),
+    hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
+  ]
+  // Last: from now on the shell hands over what was written in the quick composer.
+  ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))
+  return () => stops.forEach((stop) => stop?.())
+}

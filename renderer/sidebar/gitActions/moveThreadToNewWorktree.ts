@@ -1,0 +1,79 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { setThreadWorktreeCommand } from '../../threads/actions/catalog/setThreadWorktreeCommand.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
+import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
+import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
+import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
+import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
+import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
+import { ports } from '../../threads/ports.ts'
+
+/** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
+export async function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): Promise<void> {
+  const thread = findThread(threadId)
+  const project = thread && projectsById(useAppStore.getState().projects).get(thread.projectId)
+  if (!thread || !project || thread.worktreePath || isThreadLocked(threadId)) return
+  if (thread.status === 'launching') return void toast.info(t("A thread can't be moved while it starts."))
+  await withThreadLock(threadId, () => move(thread, project, transferUncommitted))
+}
+
+async function move({ id, status }: Thread, project: Project, transferUncommitted: boolean): Promise<void> {
+  const currentBranch = useGitStatusStore.getState().statuses[project.id]?.branch || undefined
+  const newBranch = generateWorktreeBranchName()
+  let isStopped = false
+  let hasWorktree = false
+  try {
+    if (status !== 'inactive') {
+      await closeThreadSession(id)
+      isStopped = true
+    }
+    const { path, changesTransferred } = await addProjectWorktree(project, {
+      branch: newBranch,
+      startPoint: currentBranch,
+      createBranch: true,
+      transferUncommitted,
+      keepChangesInSource: false,
+    })
+    hasWorktree = true
+    if (!findThread(id)) return tellOfLeftWorktree(newBranch, transferUncommitted)
+    await setThreadWorktreeCommand(id, path, newBranch)
+    if (isStopped) resumeThread(id)
+    watchProjectWorktrees(project, [path])
+    ports.refreshProjectGitStatus(project, 'manual', 'full')
+    if (!transferUncommitted) toast.success(t('Moved to a new worktree on {branch}.', { branch: newBranch }))
+    else if (changesTransferred === false) {
+      toast.danger(t('Moved to a new worktree on {newBranch}, but the changes stayed behind.', { newBranch }))
+    } else if (currentBranch) {
+      toast.success(
+        t('Moved with its changes from {currentBranch} to {newBranch}.', { currentBranch, newBranch }),
+      )
+    } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
+  } catch (error) {
+    if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
+    else {
+      if (isStopped) resumeThread(id)
+      toast.danger(translateErrorMessage(error))
+    }
+    if (hasWorktree) tellOfLeftWorktree(newBranch, transferUncommitted)
+  }
+}
+
+/** The user's changes may be there now, and nothing else would lead to them. */
+function tellOfLeftWorktree(branch: string, hasChanges: boolean): void {
+  toast.warning(
+    hasChanges
+      ? t('Your uncommitted changes are in the new worktree on {branch}.', { branch })
+      : t('The new worktree on {branch} stays.', { branch }),
+  )
+}
+
+const findThread = (threadId: string) => threadsById(useAppStore.getState().threads).get(threadId)

@@ -1,0 +1,69 @@
+import { create } from 'zustand'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { SideChatEntry, SideChatSelection } from '../../contracts/shell/sideChat.ts'
+import { retainSideChatThread } from '../../state/app/sideChats.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+
+type SideChats = {
+  /** The one in the side panel. */
+  entry: SideChatEntry | null
+  /** By the id of the thread that each is about. */
+  entries: Readonly<Record<string, SideChatEntry>>
+  /** Those in windows of their own. */
+  detachedIds: ReadonlySet<string>
+}
+
+/** This window's copy of what the desktop shell knows of side chats. */
+export const useSideChatPanelStore = create<SideChats>()(() => ({
+  entry: null,
+  entries: {},
+  detachedIds: new Set(),
+}))
+
+/** Without a list, `entry` joins those that are known; none then means that there are none. */
+export function setSideChatPanelEntries(
+  entry: SideChatEntry | null,
+  list?: readonly SideChatEntry[],
+  detachedIds: readonly string[] = [],
+): void {
+  const before = useSideChatPanelStore.getState()
+  const listed = list ?? (entry ? [...Object.values(before.entries), entry] : [])
+  const entries = Object.fromEntries(listed.map((each) => [each.source.id, each]))
+  holdThreadsOf(entries)
+  useSideChatPanelStore.setState({ entry, entries, detachedIds: new Set(detachedIds) })
+  if (entry?.id === before.entry?.id && !entry === !before.entry) return
+  usePanelStore.setState({ sideChatPanelOpen: entry !== null, ...(entry && { rightPanelTab: 'sideChat' }) })
+}
+
+/** Keeps what the user has typed into the shown side chat, and the thread that it has become. */
+export function updateSideChatPanelEntry(
+  id: string | undefined,
+  prompt: string,
+  selection?: SideChatSelection,
+  segments?: readonly PromptSegment[],
+  threadId?: string,
+): void {
+  const { entry: shown, entries: known } = useSideChatPanelStore.getState()
+  if (!shown || shown.id !== id) return
+  const entry = {
+    ...shown,
+    prompt,
+    autoStart: false,
+    ...(selection && { selection }),
+    ...(segments && { segments }),
+    ...(threadId && { existingThreadId: threadId }),
+  }
+  const entries = { ...known, [entry.source.id]: entry }
+  holdThreadsOf(entries)
+  useSideChatPanelStore.setState({ entry, entries })
+}
+
+const holds = new Map<string, () => void>()
+
+function holdThreadsOf(entries: SideChats['entries']): void {
+  const wanted = new Set(Object.values(entries).flatMap(({ existingThreadId }) => existingThreadId ?? []))
+  for (const threadId of wanted) if (!holds.has(threadId)) holds.set(threadId, retainSideChatThread(threadId))
+  for (const [threadId, release] of holds) {
+    if (!wanted.has(threadId) && holds.delete(threadId)) release()
+  }
+}
