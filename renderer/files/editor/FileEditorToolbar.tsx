@@ -1,6 +1,8 @@
 import { Code, Eye, Maximize2, Save, X } from 'lucide-react'
+import { TOGGLE_MARKDOWN_PREVIEW_COMMAND } from '../../contracts/settings/keybindings.ts'
 import { IconButton, type IconButtonProps } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useKeybindingLabel } from '../../shell/keys/useKeybindingLabel.ts'
 import { MobilePageBottomActions, MobilePageHeaderActions } from '../../shell/phone/pageSlots.tsx'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { selectActiveBuffer, selectHasRenderedView, selectShowsPreview } from './editorSelectors.ts'
@@ -48,11 +50,14 @@ function PreviewToggle({ size }: Pick<IconButtonProps, 'size'>) {
   const isOffered = useFileEditorStore(selectHasRenderedView)
   const isShown = useFileEditorStore(selectShowsPreview)
   const toggle = useFileEditorStore((state) => state.toggleMarkdownPreview)
+  const keys = useKeybindingLabel(TOGGLE_MARKDOWN_PREVIEW_COMMAND)
   if (!isOffered) return null
+  const label = t(isShown ? 'Hide preview' : 'Show preview')
   return (
     <IconButton
       size={size}
-      label={t(isShown ? 'Hide preview' : 'Show preview')}
+      label={label}
+      tooltip={keys ? `${label} (${keys})` : label}
       tooltipDelay={300}
       onPress={toggle}
     >

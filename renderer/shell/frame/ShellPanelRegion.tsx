@@ -50,6 +50,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
       <div
         ref={regionRef}
         inert={!isOpen}
+        data-quorvane-panel=""
         data-shown={isShown || undefined}
         data-overlay={overlay && ''}
         data-still={isStill || undefined}

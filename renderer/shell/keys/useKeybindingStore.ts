@@ -21,6 +21,8 @@ export const useKeybindingStore = create<KeybindingState>()((set, get) => ({
     set({ path, keybindings: file.keybindings, loaded: true })
   },
   async save(keybindings) {
+    // Saving over a file that could not be read would replace the user's bindings by the defaults.
+    if (!get().loaded) await get().load()
     const before = get().keybindings
     set({ keybindings })
     try {

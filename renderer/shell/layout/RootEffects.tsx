@@ -4,6 +4,7 @@ import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
 import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
 import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
+import { useKeybindingDispatcher } from '../keys/useKeybindingDispatcher.ts'
 import { useMobilePageHistory } from '../phone/pageHistory.ts'
 import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
 
@@ -14,6 +15,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   const isCompact = useCompactLayout()
   useMobilePageHistory(isCompact)
   useRootThreadEffects(storeHydrated && runtimeSnapshotsReady)
+  useKeybindingDispatcher()
   useRightPanelThreadLock()
   useVisibleProjectPanelCleanup()
   useDeviceSessionAdoption(!isCompact)

@@ -27,7 +27,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   const find = useChatFindStore()
   const { query, caseSensitive, currentIndex, setMatchCount } = find
   const input = useRef<HTMLInputElement>(null)
-  useFindBarChrome(input, find.openToken)
+  useFindBarChrome(input, find.openToken, find.close)
 
   const version = useAppStore((state) => state.runtimeStructuralVersionByThread[threadId])
   const matches = useMemo(() => {

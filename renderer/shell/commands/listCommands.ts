@@ -1,0 +1,72 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { msg } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { withThreadConfigSubmission } from '../../threads/actions/input/withThreadConfigSubmission.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { reconcileUncertainThreadCommand } from '../../threads/actions/outcomes/reconcileUncertainThreadCommand.ts'
+import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
+import { runProjectAction } from '../../threads/actions/terminals/projectActions.ts'
+import type { CommandRegistryEntry } from './command.ts'
+import { listBuiltinCommands } from './listBuiltinCommands.ts'
+import { resolveCommandTarget } from './resolveCommandTarget.ts'
+
+/** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
+export function listCommands(): CommandRegistryEntry[] {
+  const { project, thread, worktreePath } = resolveCommandTarget()
+  return [
+    ...listBuiltinCommands(),
+    ...(project ? buildProjectActionEntries(project, worktreePath) : []),
+    ...(thread?.slashCommands?.map((command) => buildSlashCommandEntry(thread, command)) ?? []),
+  ]
+}
+
+function buildProjectActionEntries(
+  project: Project,
+  worktreePath: string | undefined,
+): CommandRegistryEntry[] {
+  return (project.scripts?.actions ?? []).map(({ id, name, command }) => ({
+    id: `script.${id}.run`,
+    title: name || id,
+    subtitle: project.name || undefined,
+    group: msg('Project actions'),
+    keywords: [command ?? '', 'project action', 'script'],
+    when: 'hasProject',
+    run: () => runProjectAction(project.id, id, worktreePath),
+  }))
+}
+
+function buildSlashCommandEntry(
+  thread: Thread,
+  { id, label, description, section, skillName }: NonNullable<Thread['slashCommands']>[number],
+): CommandRegistryEntry {
+  const name = (section === 'skills' && skillName) || id
+  return {
+    id: `chat.command.${id}`,
+    title: `/${name}`,
+    subtitle: description || label,
+    group: msg('Slash commands'),
+    keywords: [name, id, label, description ?? ''],
+    when: 'hasThread',
+    showInShortcuts: false,
+    run: () => sendSlashCommand(thread, `/${id}`),
+  }
+}
+
+async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
+  const { id: threadId, config } = thread
+  try {
+    await withThreadConfigSubmission(threadId, config, () =>
+      callHost('sendThreadInput', { threadId, prompt, config }),
+    )
+  } catch (error) {
+    if (!isOutcomeUncertainError(error)) throw error
+    warnUncertainThreadCommand()
+    await reconcileUncertainThreadCommand(thread)
+    return
+  }
+  trackThreadInputSubmitted(thread, prompt, undefined, 'command_palette')
+  useAppStore.getState().touchThread(threadId)
+}

@@ -1,0 +1,22 @@
+export type RecentThreadAnchor = { order: readonly string[]; index: number }
+
+/** Each step makes its thread the most recent, so a run of steps keeps the order that it began with. */
+export function stepRecentThreadCycle(step: {
+  candidateOrder: readonly string[]
+  activeThreadId: string | undefined
+  anchor: RecentThreadAnchor | null
+  direction: 1 | -1
+}): { targetThreadId: string | undefined; anchor: RecentThreadAnchor | null } {
+  const { candidateOrder, activeThreadId, anchor, direction } = step
+  const candidates = new Set(candidateOrder)
+  const goesOn =
+    anchor !== null &&
+    anchor.order[anchor.index] === activeThreadId &&
+    anchor.order.every((id) => candidates.has(id))
+  const order = goesOn ? anchor.order : candidateOrder
+  if (order.length === 0) return { targetThreadId: undefined, anchor: null }
+  const from = activeThreadId === undefined ? -1 : order.indexOf(activeThreadId)
+  const index =
+    from < 0 && direction < 0 ? order.length - 1 : (from + direction + order.length) % order.length
+  return { targetThreadId: order[index], anchor: { order, index } }
+}

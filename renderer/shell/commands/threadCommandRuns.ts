@@ -1,0 +1,63 @@
+import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
+import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getCrewLibrary, getCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
+import { toggleThreadStarCommand } from '../../threads/actions/catalog/threadCommands.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { resolveCommandTarget } from './resolveCommandTarget.ts'
+import { type RecentThreadAnchor, stepRecentThreadCycle } from './stepRecentThreadCycle.ts'
+
+let recentThreadAnchor: RecentThreadAnchor | null = null
+
+export function cycleRecentThread(direction: 1 | -1): void {
+  const { threads, lastViewedAtByThreadId: viewedAt } = useAppStore.getState()
+  const candidateOrder = threads
+    .filter(({ id, archived }) => !archived && viewedAt[id] !== undefined)
+    .map(({ id }) => id)
+    .sort((a, b) => viewedAt[b]! - viewedAt[a]!)
+  const activeThreadId = resolveCommandTarget().thread?.id
+  const step = stepRecentThreadCycle({
+    candidateOrder,
+    activeThreadId,
+    anchor: recentThreadAnchor,
+    direction,
+  })
+  recentThreadAnchor = step.anchor
+  if (step.targetThreadId && step.targetThreadId !== activeThreadId) navigateToThread(step.targetThreadId)
+}
+
+export function closeFocusedPane(): void {
+  const { view, focusedPaneId, closePane } = useAppStore.getState()
+  if (view.kind !== 'thread') return
+  const paneId = view.panes.find((id) => id === focusedPaneId) ?? view.panes.at(-1)
+  if (paneId) closePane(paneId)
+}
+
+/** A draft has no star: there it is the chosen crew or model that becomes a favorite. */
+export function toggleStarOrFavorite(): void {
+  const { thread, project } = resolveCommandTarget()
+  if (thread) {
+    toggleThreadStarCommand(thread.id)
+    toast.success(t(thread.starred ? 'Star removed' : 'Thread starred'))
+  } else if (project) toggleDraftFavorite(project)
+}
+
+function toggleDraftFavorite({ lastDraftConfig: config, location }: Project): void {
+  if (!config?.agentKind || !config.model) return
+  const scope = machineKeyOf(location)
+  const crewId = crewBindingFromConfig(config)?.crewId
+  const crew = getCrewsForScope(scope).find(({ id }) => id === crewId)
+  if (crew) {
+    getCrewLibrary(scope).setCrewFavorite(crew.id, !crew.favorite)
+    toast.success(t(crew.favorite ? 'Crew removed from favorites' : 'Crew added to favorites'))
+    return
+  }
+  const { toggleFavoriteModelAnyMode, lastPresentationModeByAgent } = useSharedSettingsStore.getState()
+  const mode = lastPresentationModeByAgent[config.agentKind] ?? 'terminal'
+  const isFavorite = toggleFavoriteModelAnyMode(config.agentKind, config.model, mode)
+  toast.success(t(isFavorite ? 'Model added to favorites' : 'Model removed from favorites'))
+}

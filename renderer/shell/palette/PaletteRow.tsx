@@ -1,0 +1,152 @@
+import { useDraggable } from '@dnd-kit/react'
+import { Ellipsis, GripVertical, type LucideIcon } from 'lucide-react'
+import { type ReactNode, type Ref, useId } from 'react'
+import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { FileIcon } from '../../files/icons/FileIcon.tsx'
+import { KeyHint } from '../../frame/controls/KeyHint.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import type { ThreadDragSource } from '../drag/dragData.ts'
+import { useDndEntityCleanup } from '../drag/useDndEntityCleanup.ts'
+import { useKeybindingLabel } from '../keys/useKeybindingLabel.ts'
+import { HighlightedText } from '../search/HighlightedText.tsx'
+import type { PreparedSearchQuery } from '../search/searchMatching.ts'
+import { type PaletteResult, SCOPE_LABELS } from './paletteResults.ts'
+import { SCOPE_ICONS } from './scopeIcons.ts'
+
+export const resultRowId = (index: number) => `everything-search-result-${index}`
+
+type Props = {
+  result: PaletteResult
+  index: number
+  query: PreparedSearchQuery
+  isActive: boolean
+  onHover: (key: string) => void
+  onActivate: (result: PaletteResult) => void
+}
+
+export function PaletteRow(props: Props) {
+  const { result } = props
+  const isCompact = useCompactLayout()
+  if (isCompact) return <PaletteResultRow {...props} isStacked />
+  if (result.kind === 'thread') return <PaletteThreadRow {...props} thread={result.thread} />
+  return (
+    <PaletteResultRow {...props}>
+      {'command' in result && <Shortcut commandId={result.command.id} />}
+    </PaletteResultRow>
+  )
+}
+
+function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
+  const { id: threadId, projectId, worktreePath } = thread
+  const data: ThreadDragSource = {
+    type: 'thread',
+    threadId,
+    projectId,
+    ...(worktreePath && { worktreePath }),
+  }
+  const { ref, handleRef } = useDraggable({ id: `everything-search:${useId()}`, type: 'thread', data })
+  useDndEntityCleanup({ ref, handleRef })
+  return (
+    <PaletteResultRow {...row} ref={ref}>
+      {/* For the pointer only: an option can't hold a control, and the keys stay in the query. */}
+      <span
+        ref={handleRef}
+        aria-hidden
+        tabIndex={-1}
+        title={t('Drag {0}', { 0: thread.title })}
+        className={`grid size-5 shrink-0 cursor-grab touch-none place-items-center text-muted hover:text-foreground ${row.isActive ? '' : 'opacity-0'}`}
+      >
+        <GripVertical className="size-3.5" />
+      </span>
+    </PaletteResultRow>
+  )
+}
+
+function Shortcut({ commandId }: { commandId: string }) {
+  const label = useKeybindingLabel(commandId)
+  return label && <KeyHint>{label}</KeyHint>
+}
+
+function PaletteResultRow({
+  result,
+  index,
+  query,
+  isActive,
+  onHover,
+  onActivate,
+  isStacked = result.kind === 'message',
+  ref,
+  children,
+}: Props & { isStacked?: boolean; ref?: Ref<HTMLDivElement>; children?: ReactNode }) {
+  const { icon, title, subtitle } = describeResult(result)
+  const isDone = result.kind === 'thread' && result.thread.done
+  const mark = (text: string, fuzzy: boolean) =>
+    result.kind === 'more' ? text : <HighlightedText text={text} query={query} fuzzy={fuzzy} />
+  return (
+    <div
+      ref={ref}
+      id={resultRowId(index)}
+      role="option"
+      aria-selected={isActive}
+      data-search-index={index}
+      className={`flex min-h-row cursor-default items-center gap-2.5 rounded-md px-2 py-1 select-none ${isActive ? 'bg-row-active' : ''}`}
+      onPointerMove={({ pointerType }) => pointerType !== 'touch' && onHover(result.key)}
+      onClick={() => onActivate(result)}
+    >
+      {icon}
+      <span className={`flex min-w-0 flex-1 ${isStacked ? 'flex-col' : 'items-baseline gap-2'}`}>
+        <span className={`max-w-full shrink-0 truncate ${isDone ? 'text-muted line-through' : ''}`}>
+          {mark(title, true)}
+        </span>{' '}
+        <span
+          className={`min-w-0 text-xs text-muted ${result.kind === 'message' ? 'line-clamp-2 wrap-anywhere' : 'truncate'}`}
+        >
+          {mark(subtitle, false)}
+        </span>
+      </span>
+      {children}
+    </div>
+  )
+}
+
+const glyph = (Icon: LucideIcon) => <Icon aria-hidden className="size-4 shrink-0 text-muted" />
+const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+function describeResult(result: PaletteResult): { icon: ReactNode; title: string; subtitle: string } {
+  switch (result.kind) {
+    case 'thread': {
+      const { thread, project } = result
+      const icon = <ThreadProviderIcon thread={thread} className="size-4 shrink-0" />
+      return {
+        icon,
+        title: thread.title,
+        subtitle: joined(project.name, thread.worktreeBranch || thread.worktreePath),
+      }
+    }
+    case 'message': {
+      const { sourceLabel, projectName, title, archived, excerpt } = result.hit
+      return {
+        icon: glyph(SCOPE_ICONS.messages),
+        title: joined(sourceLabel, projectName, title, archived && t('Archived')),
+        subtitle: excerpt,
+      }
+    }
+    case 'command':
+    case 'action':
+      return { icon: glyph(SCOPE_ICONS[`${result.kind}s`]), title: result.title, subtitle: result.subtitle }
+    case 'setting':
+      return {
+        icon: glyph(SCOPE_ICONS.settings),
+        title: result.title,
+        subtitle: result.snippet ?? t('Settings'),
+      }
+    case 'file': {
+      const { name, path } = result.entry
+      return { icon: <FileIcon path={path} className="size-4 shrink-0" />, title: name, subtitle: path }
+    }
+    case 'more':
+      return { icon: glyph(Ellipsis), title: t('Show more'), subtitle: t(SCOPE_LABELS[result.category]) }
+  }
+}

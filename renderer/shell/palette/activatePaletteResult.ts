@@ -1,0 +1,66 @@
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { activateFilesRoot } from '../../threads/actions/panels/activateFilesRoot.ts'
+import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
+import { runCommand } from '../commands/command.ts'
+import { openConversationSearchHit } from './openConversationSearchHit.ts'
+import type { PaletteResult } from './paletteResults.ts'
+import type { PaletteFileScope } from './usePaletteFileScope.ts'
+import { usePaletteStore } from './usePaletteStore.ts'
+
+export function activatePaletteResult(
+  result: Exclude<PaletteResult, { kind: 'more' }>,
+  query: string,
+  fileScope: PaletteFileScope,
+): void {
+  const { originTarget: target, close } = usePaletteStore.getState()
+  switch (result.kind) {
+    case 'thread':
+      closeSurfacesForPaletteTarget('thread')
+      navigateToThread(result.thread.id)
+      return close()
+    case 'message':
+      closeSurfacesForPaletteTarget('thread')
+      close()
+      return void openConversationSearchHit(result.hit, query)
+    case 'command':
+    case 'action':
+      close()
+      // While the dialog stands, it takes back any focus that a command gives away.
+      return void requestAnimationFrame(() => runCommand(result.command, undefined, { target }))
+    case 'setting':
+      closeSurfacesForPaletteTarget('setting')
+      close()
+      return usePanelStore.getState().openSettingsSection(result.section, result.anchor)
+    case 'file':
+      return openFile(result.entry.path, fileScope)
+    default:
+      result satisfies never
+  }
+}
+
+function openFile(path: string, { project, worktreePath, worktreeBranch }: PaletteFileScope): void {
+  if (!project) return
+  const branch = worktreeBranch ?? (worktreePath && worktreeBranchForPath(project.id, worktreePath))
+  if (!activateFilesRoot(makeFilesRootContext(project, worktreePath, branch))) return
+  closeSurfacesForPaletteTarget('file')
+  usePaletteStore.getState().close()
+  openProjectFileInEditor(project, worktreePath, branch, path).catch(showFailure)
+}
+
+/** Whatever would cover the thing that is opened. */
+function closeSurfacesForPaletteTarget(kind: 'thread' | 'setting' | 'file'): void {
+  const panels = usePanelStore.getState()
+  panels.closeSettings()
+  panels.closeProjectSettings()
+  panels.closeMobileUtilityPage()
+  panels.setGitOverlayOpen(false)
+  panels.setBrowserOverlayOpen(false)
+  panels.closePullRequestsOverlay()
+  panels.setGitHubActionsContext(null)
+  if (kind !== 'file') useFileEditorStore.getState().setOverlayMode(null)
+}

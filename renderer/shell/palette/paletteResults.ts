@@ -1,0 +1,56 @@
+import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { ConversationSearchEntry } from '../../contracts/records/threads/conversationSearch.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { type Message, msg } from '../../frame/text/t.ts'
+import type { CommandRegistryEntry } from '../commands/command.ts'
+import type { ConversationSearchSource } from '../find/useSearchMatchTargetStore.ts'
+
+/** In the order of their chips. */
+export const PALETTE_SCOPES = [
+  'all',
+  'threads',
+  'messages',
+  'commands',
+  'settings',
+  'files',
+  'actions',
+] as const
+export type PaletteScope = (typeof PALETTE_SCOPES)[number]
+export type PaletteCategory = Exclude<PaletteScope, 'all'>
+
+export const SCOPE_LABELS: Record<PaletteScope, Message> = {
+  all: msg('All'),
+  threads: msg('Threads'),
+  messages: msg('Messages'),
+  commands: msg('Commands'),
+  settings: msg('Settings'),
+  files: msg('Files'),
+  actions: msg('Actions'),
+}
+
+export const CATEGORY_RESULT_LIMIT = 200
+
+export const scopeCovers = (scope: PaletteScope, category: PaletteCategory) =>
+  scope === 'all' || scope === category
+
+export type ConversationSearchHit = ConversationSearchEntry & {
+  key: string
+  source: ConversationSearchSource
+  /** The paired host's label; empty for this machine. */
+  sourceLabel: string
+}
+
+export type PaletteResult = { key: string; score: number } & (
+  | { kind: 'thread'; thread: Thread; project: Project }
+  | { kind: 'message'; hit: ConversationSearchHit }
+  | { kind: 'command' | 'action'; command: CommandRegistryEntry; title: string; subtitle: string }
+  | { kind: 'setting'; section: string; anchor: string; title: string; snippet?: string | undefined }
+  | { kind: 'file'; entry: ProjectTreeEntry }
+  | { kind: 'more'; category: PaletteCategory }
+)
+
+export type PaletteResultOf<Kind extends PaletteResult['kind']> = PaletteResult & { kind: Kind }
+
+/** `total` counts the rows that were cut, too. */
+export type PaletteSection = { category: PaletteCategory; results: PaletteResult[]; total: number }

@@ -1,0 +1,72 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useSearchConfig } from '../../files/useSearchConfig.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
+import { CATEGORY_RESULT_LIMIT, type PaletteResultOf } from './paletteResults.ts'
+import type { PaletteFileScope } from './usePaletteFileScope.ts'
+
+const TYPING_PAUSE_MS = 120
+
+type Entries = readonly PaletteResultOf<'file'>['entry'][]
+type Found = { key: string; entries: Entries; failed: boolean; provisional: boolean }
+
+const NO_ENTRIES: Entries = []
+
+/** A host that is still listing the folder answers with what it has, and is asked again for the rest. */
+export function useFileSearchResults(
+  { project, worktreePath }: PaletteFileScope,
+  query: string,
+  enabled: boolean,
+) {
+  const [attempt, setAttempt] = useState(0)
+  const [found, setFound] = useState<Found>()
+  const searchConfig = useSearchConfig(project?.remoteServerId, project?.id)
+  const request =
+    enabled && project && query.trim()
+      ? {
+          projectLocation: makeFilesRootContext(project, worktreePath).projectLocation,
+          query: query.trim(),
+          limit: CATEGORY_RESULT_LIMIT,
+          entryType: 'file' as const,
+          searchConfig,
+        }
+      : null
+  const key = request && JSON.stringify([project?.id, request, attempt])
+
+  const search = useEffectEvent(async (signal: AbortSignal) => {
+    if (!request || !key) return
+    let entries = NO_ENTRIES
+    try {
+      for (const isFirst of [true, false]) {
+        const answer = await callHost('searchProjectTree', {
+          ...request,
+          ...(isFirst && { provisional: true }),
+        })
+        if (signal.aborted) return
+        const provisional = isFirst && answer.provisional === true
+        entries = answer.entries.filter(({ type }) => type === 'file')
+        setFound({ key, entries, failed: false, provisional })
+        if (!provisional) return
+      }
+    } catch {
+      if (!signal.aborted) setFound({ key, entries, failed: true, provisional: false })
+    }
+  })
+  useEffect(() => {
+    if (!key) return
+    const run = new AbortController()
+    const timer = setTimeout(() => void search(run.signal), TYPING_PAUSE_MS)
+    return () => {
+      clearTimeout(timer)
+      run.abort()
+    }
+  }, [key])
+
+  const current = found?.key === key ? found : undefined
+  return {
+    entries: current?.entries ?? NO_ENTRIES,
+    loading: key !== null && (current?.provisional ?? true),
+    failed: current?.failed ?? false,
+    retry: () => setAttempt(attempt + 1),
+  }
+}

@@ -1,0 +1,80 @@
+import { useMemo, useState } from 'react'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+import { buildWhenClauseContext } from '../commands/buildWhenClauseContext.ts'
+import { type CommandRegistryEntry, isCommandEnabled } from '../commands/command.ts'
+import { listCommands } from '../commands/listCommands.ts'
+import { prepareSearchQuery, scoreFileEntry } from '../search/searchMatching.ts'
+import { buildPaletteSections, rankPaletteCommands, rankPaletteThreads } from './paletteRanking.ts'
+import { type PaletteScope, scopeCovers } from './paletteResults.ts'
+import { useConversationSearchResults } from './useConversationSearchResults.ts'
+import { useFileSearchResults } from './useFileSearchResults.ts'
+import { usePaletteFileScope } from './usePaletteFileScope.ts'
+import { usePaletteStore } from './usePaletteStore.ts'
+
+/** Below a hit in a title, above one in a lesser field. */
+const MESSAGE_SCORE = 100
+
+const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
+  'sidebar.toggle',
+  'thread.new.panel',
+  'thread.next',
+  'thread.previous',
+  'thread.recent.next',
+  'thread.recent.previous',
+  'terminal.toggle',
+  'pane.close',
+  'tab.next',
+  'tab.previous',
+  'browser.focus-address-bar',
+  'browser.tab.new',
+  'editor.save',
+  'editor.close',
+])
+
+export type PaletteSearch = ReturnType<typeof usePaletteSearch>
+
+/** Answers one query from all the sources of a scope. */
+export function usePaletteSearch(text: string, scope: PaletteScope) {
+  const [origin] = useState(() => usePaletteStore.getState().originTarget)
+  const query = useMemo(() => prepareSearchQuery(text), [text])
+  const threads = useAppStore((state) => state.threads)
+  const projects = useAppStore((state) => state.projects)
+  const rankedThreads = useMemo(
+    () => (scopeCovers(scope, 'threads') ? rankPaletteThreads(threads, projectsById(projects), query) : []),
+    [scope, threads, projects, query],
+  )
+  const fileScope = usePaletteFileScope(origin)
+  const files = useFileSearchResults(fileScope, text, scopeCovers(scope, 'files'))
+  const messages = useConversationSearchResults(text, scopeCovers(scope, 'messages'))
+  const commands = listOfferedCommands(origin)
+  const sections = buildPaletteSections(scope, {
+    threads: rankedThreads,
+    messages: messages.entries.map((hit) => ({
+      kind: 'message',
+      key: `message:${hit.key}`,
+      score: MESSAGE_SCORE,
+      hit,
+    })),
+    commands: rankPaletteCommands(commands, query, 'command'),
+    actions: rankPaletteCommands(commands, query, 'action'),
+    settings: [],
+    files: files.entries.map((entry) => ({
+      kind: 'file',
+      key: `file:${entry.path}`,
+      score: scoreFileEntry(entry, query) ?? 0,
+      entry,
+    })),
+  })
+  return { scope, query, sections, fileScope, files, messages }
+}
+
+function listOfferedCommands(origin: Element | null): CommandRegistryEntry[] {
+  const context = buildWhenClauseContext(origin)
+  const isHidden = (id: string) =>
+    isCompactLayout() &&
+    (PHONE_HIDDEN_PALETTE_COMMANDS.has(id) || (id === 'project.add' && isRemoteHttpWebsocketTransport()))
+  return listCommands().filter((command) => !isHidden(command.id) && isCommandEnabled(command, context))
+}

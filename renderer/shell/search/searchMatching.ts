@@ -1,0 +1,94 @@
+export type PreparedSearchQuery = { text: string; terms: string[] }
+export type SearchField = { text: string | null | undefined; weight?: number; fuzzy?: boolean }
+/** Offsets in the text as it is shown; `end` is exclusive. */
+export type MatchRange = { start: number; end: number }
+
+const NOT_ASCII = /\P{ASCII}/u
+const LETTER_OR_NUMBER = /[\p{L}\p{N}]/u
+const MAX_FUZZY_GAP = 32
+
+/** Without accents and case. */
+export function normalizeSearchText(text: string): string {
+  if (!NOT_ASCII.test(text)) return text.toLowerCase()
+  // A sigma is lowered differently at the end of a word, where a half-typed query always ends.
+  return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().replaceAll('ς', 'σ')
+}
+
+export function prepareSearchQuery(raw: string): PreparedSearchQuery {
+  const text = normalizeSearchText(raw.trim())
+  return { text, terms: text.split(/\s+/).filter(Boolean) }
+}
+
+/** Null when some term is in none of the fields. */
+export function scoreSearchFields(fields: readonly SearchField[], query: PreparedSearchQuery): number | null {
+  if (query.terms.length === 0) return 0
+  const plain = fields.map(({ text, weight = 1, fuzzy = false }) => ({
+    text: normalizeSearchText(text ?? ''),
+    weight,
+    fuzzy,
+  }))
+  let total = 0
+  for (const term of query.terms) {
+    const best = Math.max(0, ...plain.map(({ text, weight, fuzzy }) => scoreTerm(text, term, fuzzy) * weight))
+    if (best === 0) return null
+    total += best
+  }
+  const main = plain.filter(({ weight }) => weight >= 1)
+  if (main.some(({ text }) => text === query.text)) return total + 200
+  return main.some(({ text }) => text.startsWith(query.text)) ? total + 60 : total
+}
+
+export function scoreFileEntry({ name, path }: { name: string; path: string }, query: PreparedSearchQuery) {
+  return scoreSearchFields(
+    [
+      { text: name, fuzzy: true },
+      { text: path, weight: 0.4, fuzzy: true },
+    ],
+    query,
+  )
+}
+
+/** What to mark in a text, sorted and merged. */
+export function searchMatchRanges(text: string, query: PreparedSearchQuery, fuzzy = true): MatchRange[] {
+  if (query.terms.length === 0) return []
+  let plain = ''
+  const origins: MatchRange[] = []
+  // A letter and its accents are one: a mark must not end between them.
+  for (const { 0: letter, index: start } of text.matchAll(/\P{M}\p{M}*/gu)) {
+    plain += normalizeSearchText(letter)
+    while (origins.length < plain.length) origins.push({ start, end: start + letter.length })
+  }
+  const positions = new Set<number>()
+  for (const term of query.terms) scoreTerm(plain, term, fuzzy, positions)
+  const ranges: MatchRange[] = []
+  for (const origin of origins.filter((_origin, position) => positions.has(position))) {
+    const last = ranges.at(-1)
+    if (last && origin.start <= last.end) last.end = origin.end
+    else ranges.push({ ...origin })
+  }
+  return ranges
+}
+
+/** 110 to 240 for the term in one piece, 20 to 70 for its letters in order, else 0. */
+function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<number>): number {
+  const at = text.indexOf(term)
+  if (at >= 0) {
+    if (positions) for (let offset = 0; offset < term.length; offset++) positions.add(at + offset)
+    if (at === 0) return text === term ? 240 : 200
+    return (LETTER_OR_NUMBER.test(text.charAt(at - 1)) ? 140 : 160) - Math.min(at, 30)
+  }
+  if (!fuzzy || term.length < 2) return 0
+  const found: number[] = []
+  let end = 0
+  for (const letter of term) {
+    const index = text.indexOf(letter, end)
+    if (index < 0) return 0
+    found.push(index)
+    end = index + letter.length
+  }
+  const first = found[0] ?? 0
+  const gap = end - first - term.length
+  if (gap > MAX_FUZZY_GAP) return 0
+  for (const index of found) positions?.add(index)
+  return (first === 0 ? 70 : 60) - Math.min(first + gap, 40)
+}
