@@ -6,7 +6,7 @@ export type HomeSection = {
   projects: Project[]
 }
 
-/** The home projects, then each workspace that has projects, then the rest. */
+/** The home projects, then each workspace that has projects, then the rest: "other" only beside some. */
 export function homeSections(projects: readonly Project[], workspaces: readonly Workspace[]): HomeSection[] {
   const regular = projects.filter((project) => !isHomeProject(project))
   const unfiled = regular.filter(({ workspaceId }) => !workspaces.some(({ id }) => id === workspaceId))
@@ -16,7 +16,7 @@ export function homeSections(projects: readonly Project[], workspaces: readonly 
       workspace,
       projects: regular.filter(({ workspaceId }) => workspaceId === workspace.id),
     })),
-    { projects: unfiled, ...(workspaces.length > 0 && { workspace: 'other' }) },
+    { projects: unfiled, ...(unfiled.length < regular.length && { workspace: 'other' }) },
   ]
   return sections.filter((section) => section.projects.length > 0)
 }

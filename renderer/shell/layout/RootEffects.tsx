@@ -2,6 +2,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
+import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
 import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
 import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
 import { useKeybindingDispatcher } from '../keys/useKeybindingDispatcher.ts'
@@ -15,6 +16,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   const isCompact = useCompactLayout()
   useMobilePageHistory(isCompact)
   useRootThreadEffects(storeHydrated && runtimeSnapshotsReady)
+  useProjectAgentPrewarm(storeHydrated && runtimeSnapshotsReady)
   useKeybindingDispatcher()
   useRightPanelThreadLock()
   useVisibleProjectPanelCleanup()

@@ -27,7 +27,8 @@ export function openNotificationTarget(
 
 async function open(threadId: string, target: NotificationTarget): Promise<void> {
   if (target.kind === 'thread' && useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)) {
-    return void (await callHost('focusThreadWindow', threadId))
+    await callHost('focusThreadWindow', threadId)
+    return
   }
   const { thread, project } = await findThread(threadId)
   if (target.kind === 'review') return openGitReview(project.id, thread.worktreePath)

@@ -36,7 +36,8 @@ const PAGES: Partial<Record<string, ComponentType>> = {
 
 /** The body of the page that a phone shows; the workspace layout gives it its header. */
 export function MobileUtilityPage() {
-  const Page = usePanelStore(({ mobileUtilityPage }) => PAGES[mobileUtilityPage ?? ''])
+  const page = usePanelStore((panels) => panels.mobileUtilityPage)
+  const Page = PAGES[page ?? '']
   const isCovered = usePanelStore(isPullRequestsOverlayOpen)
   return (
     <div inert={isCovered} className="relative h-full">
@@ -46,7 +47,10 @@ export function MobileUtilityPage() {
 }
 
 const closePage = () => usePanelStore.getState().closeMobileUtilityPage()
-const chooseMachine = (key: string | null) => void (key && useSettingsHostStore.getState().choose(key))
+
+function chooseMachine(key: string | null): void {
+  if (key) useSettingsHostStore.getState().choose(key)
+}
 
 function HostPage({ children }: { children: ReactNode }) {
   return (

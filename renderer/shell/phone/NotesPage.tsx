@@ -33,7 +33,10 @@ export function NotesPage() {
         <div className="min-h-0 flex-1">
           <ProjectNotesPanel key={selected.id} projectId={selected.id} />
         </div>
-        <div className="flex justify-center px-3 pt-2 pb-[max(0.75rem,env(safe-area-inset-bottom))]">
+        <div
+          data-keep-clear-of-toasts
+          className="flex justify-center px-3 pt-2 pb-[max(0.75rem,env(safe-area-inset-bottom))]"
+        >
           <NotesProjectPicker projects={projects} selected={selected} onChange={setChosenId} />
         </div>
       </div>

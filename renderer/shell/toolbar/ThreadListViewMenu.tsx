@@ -33,7 +33,7 @@ export function ThreadListViewMenu() {
         <Icon />
       </IconButton>
       <Popover placement="bottom end" offset={4} className="menu-popover">
-        <Menu>
+        <Menu className="outline-none">
           <Section
             label={t('Sort by')}
             choices={THREAD_SORT_MODES}
@@ -70,7 +70,7 @@ function Section<Id extends string>({ label, choices, chosen, onChoose }: Sectio
           <MenuItem key={id} id={id} textValue={text} onAction={() => onChoose(id)}>
             <Icon aria-hidden className="size-4 shrink-0 text-muted" />
             <span className="menu-row__label">{text}</span>
-            <Check aria-hidden className={`size-4 shrink-0 ${id === chosen ? '' : 'invisible'}`} />
+            <Check aria-hidden className={`ml-auto size-4 shrink-0 ${id === chosen ? '' : 'invisible'}`} />
           </MenuItem>
         )
       })}

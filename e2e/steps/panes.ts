@@ -1,0 +1,31 @@
+import type { Locator, Page } from 'playwright-core'
+
+/** Where in a target: 0 is its left or top edge, 1 its right or bottom one. */
+type Spot = { x: number; y: number }
+
+/** What shows that a drop would do something. */
+const PANE_SIGN = '[data-drop-indicator], [role=separator][data-active]'
+
+export const paneOf = (page: Page, { id }: { id: string }) => page.locator(`[data-pane-id$="${id}"]`)
+
+export const sidebarRow = (page: Page, { title }: { title: string }) =>
+  page.locator('.quorvane-shell-sidebar').getByText(title, { exact: true })
+
+/** Takes something with the pointer and holds it over a target. `page.mouse.up()` drops it. */
+export async function holdOver(page: Page, source: Locator, target: Locator, spot: Spot, sign = PANE_SIGN) {
+  await source.hover()
+  const from = (await source.boundingBox())!
+  const to = (await target.boundingBox())!
+  await page.mouse.down()
+  await page.mouse.move(from.x + from.width / 2 + 12, from.y + from.height / 2, { steps: 3 })
+  await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
+  await page.mouse.move(to.x + to.width * spot.x, to.y + to.height * spot.y, { steps: 8 })
+  // The toolkit looks at the pointer once for each frame.
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await page.locator(sign).first().waitFor()
+}
+
+export async function dropOn(page: Page, source: Locator, target: Locator, spot: Spot, sign?: string) {
+  await holdOver(page, source, target, spot, sign)
+  await page.mouse.up()
+}

@@ -1,0 +1,153 @@
+import type { Locator } from 'playwright-core'
+import { expect } from 'vitest'
+import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
+import { journey } from './harness/journey.ts'
+import { dropOn, paneOf, sidebarRow } from './steps/panes.ts'
+import { scripted } from './world/world.ts'
+
+const box = async (target: Locator) => (await target.boundingBox())!
+
+journey(
+  'panes are split, swapped, resized, moved and closed',
+  { on: ['browser', 'desktop'], viewport: { width: 1500, height: 900 } },
+  async ({ page, world, openThread, reload }) => {
+    const { finished, starred } = world.threads
+    const [first, second] = [paneOf(page, finished), paneOf(page, starred)]
+    const grip = first.getByRole('button', { name: 'Move pane' })
+    const isFirstLeft = async () => (await box(first)).x < (await box(second)).x
+    await openThread(finished)
+    await first.getByRole('textbox').fill('Not sent yet')
+
+    await dropOn(page, sidebarRow(page, starred), first, { x: 0.95, y: 0.5 })
+    await expect.poll(isFirstLeft).toBe(true)
+    await dropOn(page, grip, second, { x: 0.5, y: 0.5 })
+    await expect.poll(isFirstLeft).toBe(false)
+
+    const divider = page.getByRole('separator', { name: 'Resize panes side by side' })
+    await divider.hover()
+    await page.mouse.down()
+    await page.mouse.move(0, 400, { steps: 4 })
+    await page.mouse.up()
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('15')
+    for (let step = 0; step < 10; step += 1) await divider.press('ArrowRight')
+    await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('35')
+    await page.getByRole('separator', { name: 'Resize sidebar' }).press('ArrowLeft')
+    expect(await first.getByRole('textbox').innerText()).toContain('Not sent yet')
+
+    await expect.poll(async () => (await box(second)).x).toBe(326)
+    await reload()
+    expect(await divider.getAttribute('aria-valuenow')).toBe('35')
+    expect((await box(second)).x).toBe(326)
+
+    await grip.press('Space')
+    await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
+    for (let step = 0; step < 4; step += 1) await page.keyboard.press('Shift+ArrowLeft', { delay: 50 })
+    await page.locator('[data-drop-indicator]').waitFor()
+    await page.keyboard.press('Space')
+    await expect.poll(async () => (await box(first)).y < (await box(second)).y).toBe(true)
+
+    await second.getByRole('button', { name: 'Close thread' }).click()
+    await second.waitFor({ state: 'detached' })
+    expect(await box(first)).toEqual(await box(page.getByRole('main')))
+  },
+)
+
+journey(
+  'back, reload and fast taps on a phone land where the user expects',
+  { on: ['phone'] },
+  async ({ page, world, press, openThread, reload }) => {
+    const { finished } = world.threads
+    const home = page.locator('[data-mobile-home]')
+    const thread = page.getByRole('button', { name: 'Thread actions' })
+    const notes = page.locator('.m-back', { hasText: 'Notes' })
+    const depth = () => page.evaluate(() => history.state.__quorvaneMobilePage.below.length)
+    async function openNotes() {
+      await openThread(finished)
+      await press(thread)
+      await press(page.getByRole('dialog').getByRole('button', { name: 'Notes' }))
+      await notes.waitFor()
+    }
+
+    await openNotes()
+    await reload()
+    await notes.waitFor()
+    await page.goBack()
+    await thread.waitFor()
+    await page.goForward()
+    await press(notes)
+    await thread.waitFor()
+    await expect.poll(depth).toBe(0)
+    await page.goBack()
+    await home.waitFor()
+    await reload()
+    await home.waitFor()
+
+    // Faster than the browser steps: none of them may lead out of the app.
+    await openNotes()
+    await page.evaluate(() => {
+      const back = document.querySelector<HTMLElement>('.m-back')!
+      for (let tap = 0; tap < 4; tap += 1) back.click()
+    })
+    await home.waitFor()
+    await openThread(finished)
+    await press(thread)
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Rename' }))
+    await page.getByRole('textbox', { name: 'Rename' }).fill('A walk')
+    await page.keyboard.press('Enter')
+    await page.getByRole('heading', { name: 'A walk' }).first().waitFor()
+    await page.goBack()
+    await home.waitFor()
+  },
+)
+
+journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async ({ page, world }) => {
+  // The system's own notifications can be neither read nor clicked from here.
+  await page.evaluate(() => {
+    const shown: object[] = []
+    function Notification(this: object, title: string, options: object) {
+      shown.push(Object.assign(this, { title, close() {} }, options))
+    }
+    Object.assign(window, { shown, Notification })
+  })
+  const shown = () => page.evaluate('shown.map(({ title, body }) => `${title}: ${body}`)')
+  await world.addThread({ title: 'Hours', prompt: 'Edit docs/hours.md', until: 'needs_approval' })
+  await world.addThread({ title: 'Greeting', prompt: scripted('Hello', { say: 'Good morning.' }) })
+  await expect.poll(shown).toEqual(['Hours: Needs your approval · bakery', 'Greeting: Finished · bakery'])
+
+  await page.evaluate('shown[1].onclick()')
+  await page.getByText('Good morning.').last().waitFor()
+})
+
+journey('a finished thread that was seen is no news on other devices', {}, async ({ world, openThread }) => {
+  const { finished } = world.threads
+  const status = async () =>
+    (await world.client.get<ThreadSnapshot>(`/api/threads/${finished.id}/history`)).thread.status
+  expect(await status()).toBe('finished')
+  await openThread(finished)
+  await expect.poll(status).not.toBe('finished')
+})
+
+journey(
+  'a panel is docked under the panes, resized and undocked',
+  {
+    on: ['desktop'],
+    viewport: { width: 1500, height: 900 },
+  },
+  async ({ page, world, openThread }) => {
+    await openThread(world.threads.finished)
+    await page.getByRole('main').getByRole('textbox').click()
+    await page.keyboard.press('Control+Shift+G')
+    const main = page.getByRole('main')
+    const tab = page.getByRole('button', { name: 'Notes', exact: true })
+    await dropOn(page, tab, main, { x: 0.75, y: 0.95 }, '.border-accent:text("Right")')
+    const dock = page.getByRole('region', { name: 'Notes' }).filter({ has: page.getByLabel('Move Notes') })
+    await expect.poll(async () => (await box(dock)).y).toBeGreaterThan(590)
+    const half = (await box(dock)).width
+    await page.getByRole('separator', { name: 'Resize split' }).first().press('End')
+    await expect.poll(async () => (await box(dock)).width).toBeCloseTo(half * 1.7, -1)
+    await page.getByRole('separator', { name: 'Resize right panel' }).press('ArrowUp')
+    await expect.poll(async () => (await box(dock)).height).toBe(324)
+    await dock.getByRole('button', { name: 'Close Notes' }).click()
+    await dock.waitFor({ state: 'detached' })
+  },
+)

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import { FLAT_THREAD_SORT_GROUP, type ThreadDragSource } from './dragData.ts'
+import { projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
+
+it('a project goes beside the row that it passed, whatever the index says', () => {
+  const sort = { initialIndex: 1, index: 1, passed: { type: 'project', projectId: 'b' } } as const
+  expect(projectReorderTarget(['a', 'b', 'c'], 'a', sort)).toEqual({ targetId: 'b', placement: 'after' })
+  expect(projectReorderTarget(['a', 'b', 'c'], 'c', sort)).toEqual({ targetId: 'b', placement: 'before' })
+})
+
+const threads = [{ id: 'a' }, { id: 'done', done: true }, { id: 'b' }, { id: 'star', starred: true }].map(
+  (thread) => ({ projectId: 'p', done: false, starred: false, archived: false, ...thread }),
+)
+const row = (threadId: string, more: Partial<ThreadDragSource> = {}): ThreadDragSource => ({
+  type: 'thread',
+  threadId,
+  projectId: 'p',
+  ...more,
+})
+const flat = { sortGroup: FLAT_THREAD_SORT_GROUP }
+
+it.each([
+  ['counts starred threads first and done ones not', row('a'), null, 'b'],
+  ['crosses projects in the flat list', row('a', flat), row('x', { ...flat, projectId: 'q' }), 'x'],
+  ['stays in the flat list unless it passed a row', row('a', flat), null, undefined],
+  ['stays while sorting is off', row('a', { sortDisabled: true }), row('b'), undefined],
+])('a thread %s', (_name, source, passed, targetId) => {
+  expect(threadReorderTarget(threads, source, { initialIndex: 1, index: 2, passed })?.targetId).toBe(targetId)
+})

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { type NotificationSettings, shouldNotify } from './shouldNotify.ts'
+
+const all: NotificationSettings = {
+  notificationsEnabled: true,
+  notificationFilter: 'all',
+  notificationStatuses: { done: true, needsAttention: true, error: true },
+  notifyL2Cli: true,
+}
+const noQuestions = { notificationStatuses: { ...all.notificationStatuses, needsAttention: false } }
+
+it.each([
+  ['of another thread', {}, true, false, true],
+  ['of the thread in view', {}, true, true, false],
+  ['of that thread while the user is elsewhere', {}, false, true, true],
+  ['in front, if only wanted from behind', { notificationFilter: 'unfocused' as const }, true, false, false],
+  ['while all are off', { notificationsEnabled: false }, false, false, false],
+  ['while questions are off', noQuestions, false, false, false],
+  ['while those of terminals are off', { notifyL2Cli: false }, false, false, false],
+])('a question %s', (_name, settings, isWindowFocused, isThreadShown, notifies) => {
+  const notice = { outcome: 'needs_reply', isTerminal: true } as const
+  expect(shouldNotify(notice, { ...all, ...settings }, { isWindowFocused, isThreadShown })).toBe(notifies)
+})

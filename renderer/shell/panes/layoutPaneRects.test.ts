@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import type { PaneLayout } from '../../state/view/paneLayout.ts'
+import { layoutPaneRects, moveDivider, type PaneRect, toPixels } from './layoutPaneRects.ts'
+
+const leaf = (paneId: string): PaneLayout => ({ kind: 'leaf', paneId })
+const inWindow = ({ left, top, width, height }: PaneRect) =>
+  [toPixels(left, 1016), toPixels(top, 608), toPixels(width, 1016), toPixels(height, 608)].map(Math.round)
+
+it('shares out what the dividers leave, also in a split inside another', () => {
+  const stack: PaneLayout = { kind: 'split', axis: 'horizontal', children: [leaf('b'), leaf('c')] }
+  const { panes, dividers } = layoutPaneRects(
+    { kind: 'split', axis: 'vertical', children: [leaf('a'), stack, leaf('d')] },
+    (_key, count) => (count === 3 ? [25, 50, 25] : [50, 50]),
+  )
+  expect(Object.fromEntries([...panes].map(([id, rect]) => [id, inWindow(rect)]))).toEqual({
+    a: [0, 0, 250, 608],
+    b: [258, 0, 500, 300],
+    c: [258, 308, 500, 300],
+    d: [766, 0, 250, 608],
+  })
+  expect(dividers.map(({ zoneId, rect }) => [zoneId, inWindow(rect)])).toEqual([
+    ['pane-insert:vertical::1', [250, 0, 8, 608]],
+    ['pane-insert:horizontal:1:1', [258, 300, 500, 8]],
+    ['pane-insert:vertical::2', [758, 0, 8, 608]],
+  ])
+})
+
+it.each([
+  ['moves only its neighbours', [25, 50, 25], 10, [35, 40, 25]],
+  ['stops at the least share', [25, 50, 25], -40, [15, 60, 25]],
+  ['lets a pane that is too small grow', [10, 40, 50], 2, [12, 38, 50]],
+  ['lets it shrink no further', [10, 40, 50], -2, [10, 40, 50]],
+])('a divider %s', (_name, sizes, points, moved) => {
+  expect(moveDivider(sizes, 1, points)).toEqual(moved)
+})

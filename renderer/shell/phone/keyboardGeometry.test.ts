@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { keyboardGeometry } from './keyboardGeometry.ts'
+
+it.each([
+  ['lies over the page', false, 800, 500, 0, [300, 300]],
+  ['lies over a page that was panned', false, 800, 500, 100, [200, 200]],
+  ['has shrunk the page', true, 500, 500, 0, [0, 300]],
+  ['is only rounding', false, 800, 798, 0, [0, 0]],
+])('a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets) => {
+  const visual = { height, offsetTop, pageTop: 0 }
+  const { liftOffset, visibilityOffset } = keyboardGeometry(
+    { isAndroid, innerHeight: page, rootHeight: page, visual },
+    800,
+  )
+  expect([liftOffset, visibilityOffset]).toEqual(offsets)
+})

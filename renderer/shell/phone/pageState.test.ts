@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import {
+  followTrail,
+  type MobilePageHistoryState,
+  parseMobilePageState,
+  routeKey,
+  type Trail,
+} from './pageState.ts'
+
+const SCREENS: Record<string, MobilePageHistoryState> = {
+  home: {},
+  a: { view: { kind: 'thread', threadId: 'a' } },
+  b: { view: { kind: 'thread', threadId: 'b' } },
+  draft: { view: { kind: 'draft', projectId: 'p' } },
+  notes: { page: 'notes' },
+}
+
+it.each([
+  ['a notes', 'thread:a page:notes'],
+  ['a notes a', 'thread:a'],
+  ['a notes b', 'thread:a thread:b'],
+  ['a b a', 'thread:a'],
+  ['draft a', 'thread:a'],
+  ['draft notes', 'draft:p page:notes'],
+  ['a b notes home', ''],
+])('after "%s" the way back is "%s"', (visited, way) => {
+  const trail = visited.split(' ').reduce<Trail>((held, name) => followTrail(held, SCREENS[name]!), [])
+  expect(trail.map(routeKey).join(' ')).toBe(way)
+})
+
+it.each([
+  ['foreign', 7, 'home'],
+  ['of an unknown page', { page: 'games', ...SCREENS.a }, 'thread:a'],
+  ['of a sub-agent without its context', { page: 'subagent', ...SCREENS.a }, 'thread:a'],
+  ['of project settings without a project', { page: 'projectSettings', ...SCREENS.a }, 'home'],
+])('reads what it can of an entry that is %s', (_name, entry, key) => {
+  expect(routeKey(parseMobilePageState(entry))).toBe(key)
+})
