@@ -8,13 +8,19 @@ type StandIn = {
   /** Permission modes in the same form. */
   modes?: Record<string, string>
   hasFastMode?: boolean
+  /** Its answer to every prompt. */
+  says?: string
+  /** How long it takes to start. */
+  startMs?: number
+  /** A file that gets a line with its folder at each start. */
+  startLog?: string
 }
 
 /** Installs a program under an agent's command that says which models it has, and ends each turn at once. */
 export function installStandInAgent(
   place: Pick<Place, 'bin'>,
   command: string,
-  { models, modes, hasFastMode }: StandIn,
+  { models, modes, hasFastMode, says, startMs = 0, startLog }: StandIn,
 ): void {
   const select = (id: string, category: string, names: Record<string, string>) => {
     const options = Object.entries(names).map(([value, name]) => ({ value, name }))
@@ -32,10 +38,16 @@ export function installStandInAgent(
     'session/set_config_option': { configOptions },
     'session/prompt': { stopReason: 'end_turn' },
   }
+  const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: says } }
+  const saying = { jsonrpc: '2.0', method: 'session/update', params: { sessionId: 'stand-in', update } }
   const program = `#!${process.execPath}
 const answers = ${JSON.stringify(answers)}
+const startLog = ${JSON.stringify(startLog)}
+if (startLog) require('node:fs').appendFileSync(startLog, process.cwd() + '\\n')
+Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startMs})
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method } = JSON.parse(line)
+  if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}))
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
 })
 `

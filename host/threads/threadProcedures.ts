@@ -1,3 +1,4 @@
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
@@ -16,6 +17,11 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     throw new HostError(409, 'not_a_chat', 'Queued follow-ups are only supported for chat threads.')
   }
   return [
+    procedure('prewarmAgent', ({ projectLocation, agentKind, ...servers }) => {
+      const path = locationHostPath(projectLocation)
+      const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
+      if (project) threads.prewarm(project, agentKind, servers)
+    }),
     procedure('queueThreadFollowUp', (input) => {
       requireChat(input.threadId)
       if (!threads.isLive(input.threadId)) {

@@ -13,7 +13,7 @@ import type { SessionRef, Thread } from '../../renderer/contracts/records/thread
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
-import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
+import { isSignInMissing, type AgentSession, type SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
@@ -38,6 +38,7 @@ type Options = {
   usage: UsageLog
   /** What was said before, for an agent that does not remember it. */
   transcript: string
+  startAgent(start: SessionStart): Promise<AgentSession>
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
   onTurnEnded(): void
@@ -118,7 +119,7 @@ export class ThreadSession {
   async open(): Promise<void> {
     const { threadId, definition, cwd, resume, mcpServers, appVersion, feed, agents } = this.#options
     try {
-      this.#session = await startAgentSession({
+      this.#session = await this.#options.startAgent({
         definition,
         cwd,
         resume,

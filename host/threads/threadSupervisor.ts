@@ -9,14 +9,17 @@ import {
   McpServerConfigSchema,
   type McpServerConfig,
 } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
+import { createWarmAgent } from '../agents/warmAgent.ts'
 import { HostError } from '../http/hostError.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
@@ -32,10 +35,14 @@ export type LaunchInput = Omit<ThreadInput, 'threadId'> &
     isHandoff?: boolean
   }
 
+type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
+
 /** Runs the agents of all threads. What a client asks of a conversation comes through here. */
 export type ThreadSupervisor = {
   /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
   launch(thread: Thread, input: LaunchInput): void
+  /** Starts the agent that the next new thread of a project is likely to want. */
+  prewarm(project: Project, agentKind: string, servers: ServerChoice): void
   send(input: ThreadInput): void
   steer(input: SteerInput): Promise<void>
   /** Sends a queued message as soon as possible. */
@@ -70,6 +77,7 @@ export function createThreadSupervisor(
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
+  const warmAgent = createWarmAgent()
 
   /** The message is in the history before anyone hears that it was taken. */
   function recordMessage(
@@ -129,12 +137,13 @@ export function createThreadSupervisor(
       cwd: locationHostPath(location),
       config: launch.config,
       resume: thread.sessionRef?.providerSessionId,
-      mcpServers: mcpServersOf(thread, launch),
+      mcpServers: mcpServersOf(thread.projectId, launch.config),
       appVersion,
       feed,
       agents,
       usage: parts.usage,
       transcript,
+      startAgent: (start) => warmAgent.start(start),
       nextInput: () =>
         inOneWrite(() => {
           const next = followUps.next(thread.id)
@@ -155,8 +164,8 @@ export function createThreadSupervisor(
     return session
   }
 
-  function mcpServersOf(thread: Thread, { config }: LaunchInput): McpServerConfig[] {
-    const { mcpServers: entries = [] } = catalog.project(thread.projectId) ?? {}
+  function mcpServersOf(projectId: string, config: ServerChoice): McpServerConfig[] {
+    const { mcpServers: entries = [] } = catalog.project(projectId) ?? {}
     const mcpServers = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
     return resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers
   }
@@ -289,6 +298,12 @@ export function createThreadSupervisor(
         ignoreFailure(session.close())
       }
     },
+    prewarm({ id, location }, agentKind, servers) {
+      const definition = agents.find(agentKind)
+      if (!definition) return
+      const mcpServers = toAgentMcpServers(mcpServersOf(id, servers))
+      warmAgent.prepare({ definition, cwd: locationHostPath(location), mcpServers, appVersion })
+    },
     async closeAll() {
       const stopped = [...sessions].map(async ([threadId, session]) => {
         const startedAt = catalog.thread(threadId)?.activeTurnStartedAt
@@ -297,7 +312,7 @@ export function createThreadSupervisor(
         if (!wasWorking) return
         feed.update(threadId, { interruptedTurn: { startedAt, reason: 'host_stopped' } })
       })
-      await Promise.all(stopped)
+      await Promise.all([...stopped, warmAgent.close()])
       feed.flush()
     },
   }

@@ -31,9 +31,9 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 150,
-    supervisor: 239,
+    supervisor: 240,
   })
-  expect(tally(kinds)).toEqual({ value: 159, void: 76, unchecked: 154 })
+  expect(tally(kinds)).toEqual({ value: 159, void: 77, unchecked: 154 })
   expect(withoutArguments).toHaveLength(37)
 })
 
@@ -64,7 +64,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('routes what may run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 111,
+    projectLocation: 112,
     desktop: 29,
     thread: 29,
     optionalProjectLocation: 12,
@@ -77,7 +77,7 @@ it('routes what may run on another desktop', () => {
     none: 1,
   })
   expect(tally(routes.map(({ scope }) => scope))).toEqual({
-    'session:operate': 116,
+    'session:operate': 117,
     'session:read': 71,
     'projects:manage': 7,
   })
@@ -252,5 +252,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(389)
+  expect(Object.keys(procedures)).toHaveLength(390)
 })

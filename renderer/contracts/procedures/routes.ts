@@ -168,6 +168,7 @@ const routes = [
     owner: 'projectLocation',
     scope: 'session:operate',
     names: [
+      'prewarmAgent',
       'writeProjectFile',
       'createProjectEntry',
       'renameProjectEntry',

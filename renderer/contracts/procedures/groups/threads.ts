@@ -219,6 +219,16 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   readTerminalSize: { payload: onThread, result: () => TerminalSizeSchema.nullable() },
   readTerminalSnapshot: { payload: onThread, result: () => TerminalSnapshotSchema.nullable() },
   readThreadBackgroundTasks: { payload: onThread, result: () => z.array(BackgroundTaskSchema) },
+  /** A hint that a thread may soon start in this project. The host keeps one agent ready at most. */
+  prewarmAgent: {
+    payload: () =>
+      z.object({
+        projectLocation: ProjectLocationSchema,
+        agentKind: nonEmpty,
+        mcpServerOverrides: z.record(z.string(), flag).optional(),
+      }),
+    result: VOID_RESULT,
+  },
   getTerminalShellSnapshots: {},
   getAvailableWindowsShells: {
     result: unchecked<{ kind: 'pwsh' | 'powershell' | 'cmd'; path: string; version?: string }[]>(),

@@ -1,0 +1,63 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import type { AgentSession, SessionListener, SessionStart } from './agentSession.ts'
+import { createWarmAgent } from './warmAgent.ts'
+
+const definition = { kind: 'one', label: 'One', command: 'one', args: [] }
+const IN_SHOP = { definition, cwd: '/shop', mcpServers: [], appVersion: '1' }
+
+function setUp() {
+  const started: (SessionStart & { exit: () => void })[] = []
+  const warm = createWarmAgent((start) => {
+    const exited = new Promise((resolve) => started.push({ ...start, exit: () => resolve(1) }))
+    return Promise.resolve({ id: `agent ${started.length}`, exited, close: async () => {} } as AgentSession)
+  })
+  const onUpdate = vi.fn<SessionListener['onUpdate']>()
+  const listener = { onUpdate } as Partial<SessionListener> as SessionListener
+  const take = async (change?: Partial<SessionStart>) =>
+    (await warm.start({ ...IN_SHOP, listener, ...change })).id
+  const ended = () => started.map(({ signal }) => signal?.aborted)
+  return { warm, started, take, ended, onUpdate }
+}
+
+afterEach(() => vi.useRealTimers())
+
+it('gives the waiting agent to one thread, with what it said meanwhile', async () => {
+  const { warm, started, take, onUpdate } = setUp()
+  warm.prepare(IN_SHOP)
+  warm.prepare(IN_SHOP)
+  const notice = { sessionUpdate: 'notice', severity: 'warning', title: 'No server' } as const
+  started[0]?.listener.onUpdate(notice)
+  expect([await take(), await take()]).toEqual(['agent 1', 'agent 2'])
+  expect(onUpdate.mock.calls).toEqual([[notice]])
+})
+
+it.each<[string, Partial<SessionStart>]>([
+  ['another folder', { cwd: '/tides' }],
+  ['another agent', { definition: { ...definition, kind: 'two' } }],
+  ['other servers', { mcpServers: [{ name: 'db', command: 'db', args: [], env: [] }] }],
+  ['an earlier session', { resume: 'old' }],
+])('keeps it from a thread with %s', async (_name, change) => {
+  const { warm, take } = setUp()
+  warm.prepare(IN_SHOP)
+  expect([await take(change), await take()]).toEqual(['agent 2', 'agent 1'])
+})
+
+it('ends an agent that is replaced or never taken, but not one that was taken', async () => {
+  vi.useFakeTimers()
+  const { warm, take, ended } = setUp()
+  warm.prepare({ ...IN_SHOP, cwd: '/tides' })
+  warm.prepare(IN_SHOP)
+  await take()
+  warm.prepare(IN_SHOP)
+  expect(ended()).toEqual([true, false, false])
+  await vi.runAllTimersAsync()
+  expect(ended()).toEqual([true, false, true])
+})
+
+it('starts anew when the waiting agent has died', async () => {
+  const { warm, started, take } = setUp()
+  warm.prepare(IN_SHOP)
+  started[0]?.exit()
+  await new Promise((resolve) => setImmediate(resolve))
+  expect(await take()).toBe('agent 2')
+})
