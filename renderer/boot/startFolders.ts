@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
 import { ports as settingsPorts } from '../contracts/settings/ports.ts'
 import { startSharedSettings } from '../contracts/settings/sharedSettingsStore.ts'
+import { readStoredFlag } from '../contracts/settings/storedValues.ts'
 import { startDraftStorage } from '../drafts/store/startDraftStorage.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
@@ -35,4 +36,9 @@ export function startFolders(): void {
   // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
+  if (readStoredFlag('quorvane-perf-diagnostics', false)) {
+    ignoreFailure(
+      import('../shell/perf/installPerfDiagnostics.ts').then((perf) => perf.installPerfDiagnostics()),
+    )
+  }
 }

@@ -10,6 +10,7 @@ import { addExistingProjectFolder } from '../../projects/create/localProjects.ts
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { toggleSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
@@ -162,6 +163,14 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     keywords: ['star', 'unstar', 'favorite', 'favourite', 'pin'],
     when: `(${ROW_FOCUS}) || draftView`,
     run: toggleStarOrFavorite,
+  },
+  {
+    id: 'thread.rename',
+    group: THREAD,
+    title: msg('Rename thread'),
+    subtitle: msg('Edit its title in the sidebar'),
+    when: ROW_FOCUS,
+    run: withThread(({ id }) => useSidebarUiStore.getState().setEditingThreadId(id)),
   },
   {
     id: 'thread.next',

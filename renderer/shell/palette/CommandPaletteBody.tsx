@@ -90,7 +90,7 @@ export function CommandPaletteBody() {
             <Button
               size="sm"
               variant="ghost"
-              aria-label={`${t('Close search')} (Esc)`}
+              aria-label={`Esc: ${t('Close search')}`}
               className="text-xs text-muted"
               onPress={close}
             >

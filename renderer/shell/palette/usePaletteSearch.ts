@@ -9,6 +9,7 @@ import { listCommands } from '../commands/listCommands.ts'
 import { prepareSearchQuery, scoreFileEntry } from '../search/searchMatching.ts'
 import { buildPaletteSections, rankPaletteCommands, rankPaletteThreads } from './paletteRanking.ts'
 import { type PaletteScope, scopeCovers } from './paletteResults.ts'
+import { searchPaletteSettings } from './searchPaletteSettings.ts'
 import { useConversationSearchResults } from './useConversationSearchResults.ts'
 import { useFileSearchResults } from './useFileSearchResults.ts'
 import { usePaletteFileScope } from './usePaletteFileScope.ts'
@@ -60,7 +61,7 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
     })),
     commands: rankPaletteCommands(commands, query, 'command'),
     actions: rankPaletteCommands(commands, query, 'action'),
-    settings: [],
+    settings: searchPaletteSettings(text, scope),
     files: files.entries.map((entry) => ({
       kind: 'file',
       key: `file:${entry.path}`,

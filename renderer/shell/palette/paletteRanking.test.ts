@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { prepareSearchQuery } from '../search/searchMatching.ts'
+import { buildPaletteSections, rankPaletteCommands, rankPaletteThreads } from './paletteRanking.ts'
+import type { PaletteScope } from './paletteResults.ts'
+
+const projects = new Map([['shop', { id: 'shop', name: 'Bakery' } as Project]])
+const thread = (title: string, day: number, more?: Partial<Thread>) =>
+  ({ id: title, title, projectId: 'shop', updatedAt: `2026-03-0${day}`, ...more }) as Thread
+const threads = [
+  ...[1, 2, 3, 4, 5].map((day) => thread(`Mend the cart ${day}`, day)),
+  thread('Starred', 1, { starred: true }),
+  thread('Archived cart', 9, { archived: true }),
+  thread('Stray cart', 9, { projectId: 'gone' }),
+]
+const commands = [
+  { id: 'script.cart.run', title: 'Cart tests' },
+  { id: 'script.cart', title: 'Show a cart' },
+  { id: 'hidden', title: 'Cart', showInPalette: false },
+].map((command) => ({ ...command, group: 'Shop', run() {} }))
+
+function keysOf(text: string, scope: PaletteScope): string[][] {
+  const query = prepareSearchQuery(text)
+  const sections = buildPaletteSections(scope, {
+    threads: rankPaletteThreads(threads, projects, query),
+    commands: rankPaletteCommands(commands, query, 'command'),
+    actions: rankPaletteCommands(commands, query, 'action'),
+    messages: [],
+    settings: [],
+    files: [],
+  })
+  return sections.map(({ results }) => results.map(({ key }) => key.replace('thread:Mend the cart ', '')))
+}
+
+it('begins with starred and recent threads, cut to a few', () => {
+  expect(keysOf('', 'all')[0]).toEqual(['thread:Starred', '5', '4', '3', '2', 'more:threads'])
+  expect(keysOf('', 'threads')).toEqual([['thread:Starred', '5', '4', '3', '2', '1']])
+})
+
+it('puts the section with the best hit first', () => {
+  expect(keysOf('cart', 'all')).toEqual([
+    ['action:script.cart.run'],
+    ['command:script.cart'],
+    ['5', '4', '3', '2', '1'],
+  ])
+})

@@ -1,0 +1,35 @@
+import { t } from '../../frame/text/t.ts'
+import { isDevBuild, isWindowsPlatform } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isSettingsSectionVisible } from '../../settings/isSettingsSectionVisible.ts'
+import {
+  isSettingsEntryVisible,
+  searchSettings,
+  SETTINGS_SEARCH_INDEX,
+} from '../../settings/settingsSearchIndex.ts'
+import { type PaletteResult, type PaletteScope, scopeCovers } from './paletteResults.ts'
+
+/** Without a query, only the settings' own scope lists them. */
+export function searchPaletteSettings(text: string, scope: PaletteScope): PaletteResult[] {
+  if (!scopeCovers(scope, 'settings')) return []
+  const options = {
+    devMode: isDevBuild(),
+    remoteSession: isRemoteHttpWebsocketTransport(),
+    windows: isWindowsPlatform(),
+  }
+  const found =
+    text.trim() || scope !== 'settings'
+      ? searchSettings(text, options)
+      : SETTINGS_SEARCH_INDEX.filter((entry) => isSettingsEntryVisible(entry, options)).map(
+          ({ section, anchor, title, description }) => ({
+            section,
+            anchor,
+            title: t(title),
+            snippet: description && t(description),
+            score: 0,
+          }),
+        )
+  return found
+    .filter(({ section }) => isSettingsSectionVisible(section, options.remoteSession))
+    .map((setting) => ({ kind: 'setting', key: `setting:${setting.anchor}`, ...setting }))
+}

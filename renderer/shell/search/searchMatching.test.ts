@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { prepareSearchQuery, scoreSearchFields, searchMatchRanges } from './searchMatching.ts'
+
+it.each([
+  ['rev', 'git review', 156],
+  ['vi', 'review', 138],
+  ['Thème', 'theme', 440],
+  ['git', 'github', 260],
+  ['gr', 'git review', 67],
+  ['az', `a${'-'.repeat(33)}z`, null],
+  ['git push', 'git review', null],
+  ['  ', 'anything', 0],
+])('scores "%s" in "%s"', (query, text, score) => {
+  expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBe(score)
+})
+
+it('weighs lesser fields down, and matches them in one piece only', () => {
+  const fields = [
+    { text: 'Checkout', fuzzy: true },
+    { text: 'bakery', weight: 0.4 },
+  ]
+  expect(scoreSearchFields(fields, prepareSearchQuery('bakery'))).toBe(96)
+  expect(scoreSearchFields(fields, prepareSearchQuery('bkr'))).toBeNull()
+})
+
+it.each([
+  ['cafe', 'Le CAFE\u0301 noir', ['CAFE\u0301']],
+  ['cart', 'İİ 😀 cart', ['cart']],
+  ['rev git', 'gitreview', ['gitrev']],
+  ['gr', 'git review', ['g', 'r']],
+  ['οδος', 'Η ΟΔΟΣ', ['ΟΔΟΣ']],
+])('marks "%s" in "%s"', (query, text, marked) => {
+  const ranges = searchMatchRanges(text, prepareSearchQuery(query))
+  expect(ranges.map(({ start, end }) => text.slice(start, end))).toEqual(marked)
+})
