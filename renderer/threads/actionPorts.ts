@@ -72,9 +72,6 @@ export interface ActionPorts {
   setActiveWorkspaceId: (workspaceId: string) => void
   confirmsThreadDeletes: () => boolean
   setWorktreeCollapsed: (worktreePath: string, isCollapsed: boolean) => void
-  /** The worktrees whose git state the sidebar follows. */
-  visibleWorktreePaths: (projectId: string) => readonly string[]
-  refreshProjectGitStatus: (project: Project, reason: 'manual', scope: 'full') => void
   /** The threads as the sidebar lists them when everything is unfolded. */
   sortForSidebar: (threads: readonly Thread[], sortMode: ThreadSortMode) => readonly Thread[]
   /** Whether the filter above the list lets the project through. */
@@ -115,8 +112,6 @@ export const absentActionPorts: ActionPorts = {
   setActiveWorkspaceId: () => undefined,
   confirmsThreadDeletes: notBuiltPort('thread settings', () => true),
   setWorktreeCollapsed: notBuiltPort('sidebar', () => undefined),
-  visibleWorktreePaths: notBuiltPort('sidebar', () => []),
-  refreshProjectGitStatus: notBuiltPort('git status', () => undefined),
   sortForSidebar: notBuiltPort('sidebar', (threads) => threads),
   isProjectListed: notBuiltPort('sidebar', () => true),
   terminals: notBuiltPort('terminals', null),

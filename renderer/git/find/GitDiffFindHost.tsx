@@ -15,7 +15,7 @@ function GitDiffFind(scope: DiffFindScope) {
   const find = useGitFindStore()
   const { current, isSearchingLargeDiffs, isCapped } = useDiffFind(scope)
   const input = useRef<HTMLInputElement>(null)
-  useFindBarChrome(input, find.openToken)
+  useFindBarChrome(input, find.openToken, find.close)
   const preview = current?.preview
   const where = { file: current?.entry.file.path ?? '', line: preview?.line ?? 0 }
 

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/shallow'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { ports } from '../../threads/ports.ts'
+import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import {
   getTargetStatus,
@@ -74,12 +74,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
 async function refreshGitReview(target: ReviewTarget): Promise<void> {
   // The list must not wait for the network.
   await rereadGitStatus(target)
-  if (getTargetStatus(target)?.hasRemote) {
-    const fetch = { projectLocation: target.projectLocation, remote: 'origin', prune: true }
-    await callHost('gitFetch', fetch).then(
-      () => rereadGitStatus(target),
-      () => undefined, // Offline, what is known of the remote stays.
-    )
-  }
-  if (!target.isWorktree) ports.refreshProjectGitStatus(target.project, 'manual', 'full')
+  const fetchRemote = getTargetStatus(target)?.hasRemote
+  // A project's worktrees share its remotes, and may have been merged into it.
+  await refreshProjectGitStatus(target.project, 'manual', 'full', { fetchRemote })
 }

@@ -1,6 +1,8 @@
+import { FolderChangeNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
@@ -63,6 +65,7 @@ function deliver(
   )
   const followed = followedThreadIds(connectionKey)
   noteTerminal(connectionKey, event, followed)
+  if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)
   const isWanted =
     message !== null &&
@@ -73,6 +76,12 @@ function deliver(
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
   noteCatalogChange(connectionKey, event.type, seq, isWanted)
+}
+
+/** How git sees the change comes by itself, as a patch of the git state. */
+function noteFilesChanged(connectionKey: string, event: HostMessage): void {
+  const notice = FolderChangeNoticeSchema.safeParse(event).data
+  if (notice) filesChanged(remoteProjectId(connectionKey, notice.projectId), notice.worktreePath)
 }
 
 function forward(connectionKey: string, message: HostMessage, seq: number): void {

@@ -4,6 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import type { AppState } from '../../state/app/types.ts'
+import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -15,7 +16,6 @@ import { remoteServers } from '../servers/state.ts'
 import { buildRemoteProjectRows } from './buildRemoteProjectRows.ts'
 import { buildRemoteThreadRows } from './buildRemoteThreadRows.ts'
 import { closeThreadPanes, forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
-import { ports } from './ports.ts'
 import { replaceHostRows } from './replaceHostRows.ts'
 import { unconfirmedThreads } from './unconfirmedThreads.ts'
 
@@ -125,8 +125,7 @@ function missingRows<Row extends Project | Thread>(
 }
 
 function refreshGitStates(key: string): void {
-  const { refreshProjectGitStatus } = ports
-  if (!refreshProjectGitStatus || remoteServers.getState().runtime[key]?.status !== 'online') return
+  if (remoteServers.getState().runtime[key]?.status !== 'online') return
   const { statuses } = useGitStatusStore.getState()
   for (const project of useAppStore.getState().projects) {
     if (project.remoteServerId !== key || isHomeProject(project)) continue

@@ -1,3 +1,4 @@
+import { useGitRefresh } from '../../git/refresh/useGitRefresh.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
@@ -23,5 +24,6 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useDeviceSessionAdoption(!isCompact)
   usePresentationCrashContext()
   useStartupAgentStatuses(storeHydrated)
+  useGitRefresh(storeHydrated)
   return null
 }

@@ -7,6 +7,7 @@ import {
   DeferredThreadForkDialog,
 } from '../../frame/deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { PullFromSourceStashDialog } from '../../sidebar/gitActions/PullFromSourceStashDialog.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
@@ -35,6 +36,7 @@ export function WindowDialogs() {
       <Suspense>{hasCreate && <DeferredCreateProjectModal />}</Suspense>
       <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
       <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
+      <PullFromSourceStashDialog />
     </>
   )
 }

@@ -15,7 +15,7 @@ import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLock
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
-import { ports } from '../../threads/ports.ts'
+import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts'
 
 /** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
 export async function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): Promise<void> {
@@ -48,7 +48,7 @@ async function move({ id, status }: Thread, project: Project, transferUncommitte
     await setThreadWorktreeCommand(id, path, newBranch)
     if (isStopped) resumeThread(id)
     watchProjectWorktrees(project, [path])
-    ports.refreshProjectGitStatus(project, 'manual', 'full')
+    void refreshProjectGitStatus(project, 'manual', 'full')
     if (!transferUncommitted) toast.success(t('Moved to a new worktree on {branch}.', { branch: newBranch }))
     else if (changesTransferred === false) {
       toast.danger(t('Moved to a new worktree on {newBranch}, but the changes stayed behind.', { newBranch }))

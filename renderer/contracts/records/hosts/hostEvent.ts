@@ -71,6 +71,16 @@ export const hostEventSchema = lazy(() =>
 export type HostEvent = z.infer<typeof hostEventSchema>
 export type HostEventOf<T extends HostEvent['type']> = Extract<HostEvent, { type: T }>
 
+/** Something changed in a watched folder. `gitChanged` is false when git sees it as before. */
+export const FolderChangeNoticeSchema = lazy(() =>
+  z.object({
+    type: z.enum(['git-changed', 'project-tree-changed']),
+    projectId: nonEmpty,
+    worktreePath: text.optional(),
+    gitChanged: flag.optional(),
+  }),
+)
+
 /** Notices of a paired host, which are no host events of the thread pipeline. */
 export const RemoteGitSummariesNoticeSchema = lazy(() =>
   z.object({

@@ -1,6 +1,7 @@
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { refreshProjectGitStatus } from '../../../sidebar/gitStatus/refreshProjectGitStatus.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
@@ -85,5 +86,5 @@ function newThreadIdentity(project: Project, threadId?: string): Partial<ThreadR
 
 function refreshGitStatus(projectId: string): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
-  if (project) ports.refreshProjectGitStatus(project, 'manual', 'full')
+  if (project) void refreshProjectGitStatus(project, 'manual', 'full')
 }

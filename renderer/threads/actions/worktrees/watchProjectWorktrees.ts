@@ -1,14 +1,14 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { sidebarVisibleWorktreePaths } from '../../../sidebar/gitStatus/sidebarVisibleWorktreePaths.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { ports } from '../../ports.ts'
 
 /** Has the host follow the git state of these worktrees too, beside those that the sidebar shows. */
 export function watchProjectWorktrees({ id, location }: Project, paths: readonly string[]): void {
   const added = [...new Set(paths.filter(Boolean))]
   if (added.length === 0) return
-  const worktreePaths = [...new Set([...ports.visibleWorktreePaths(id), ...added])].sort()
+  const worktreePaths = [...new Set([...sidebarVisibleWorktreePaths(id), ...added])].sort()
   const watched = callHost('gitWatchWorktrees', { projectId: id, worktreePaths }).catch(() => undefined)
   // Inside WSL each read starts a process, so its worktrees wait for the next change.
   if (location.kind === 'wsl') return

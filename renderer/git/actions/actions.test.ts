@@ -1,0 +1,141 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { toggleStaged } from '../list/fileActions.tsx'
+import { rereadGitStatus } from '../rereadGitStatus.ts'
+import { getTargetStatus, patchTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
+import { testChange, testStatus } from '../testStatus.ts'
+import {
+  DEFAULT_GIT_REVIEW_PANEL_STATE,
+  getGitReviewPanelState,
+  useGitReviewActionStore,
+} from '../useGitReviewActionStore.ts'
+import { commit, takeMergeMessage } from './commit.ts'
+import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
+import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
+import { patchPanel } from './runPanelAction.ts'
+import { runSyncAction } from './sync.ts'
+
+vi.mock('../../runtime/bridge.ts', { spy: true })
+const danger = vi.spyOn(toast, 'danger')
+
+const project = testProject('p1')
+const onRefresh = vi.fn()
+const review: Review = {
+  project,
+  projectLocation: project.location,
+  storeKey: '/w',
+  isWorktree: true,
+  worktreePath: '/w',
+  worktreeBranch: 'fix',
+  onRefresh,
+}
+const panel = () => getGitReviewPanelState(review.storeKey)
+const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
+const shipAll = () => commit(review, { addAll: true, pushAfter: true })
+
+function hostAnswers(answer: (name: string) => unknown): void {
+  vi.mocked(callHost).mockImplementation(async (name) => answer(name) as never)
+}
+
+function hostRefuses(refused: string): void {
+  hostAnswers((name) => (name === refused ? Promise.reject(new Error('Refused.')) : {}))
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  hostAnswers(() => ({}))
+  useGitReviewActionStore.setState({ panels: {} })
+  useGitStatusStore.setState({ worktreeStatuses: {} })
+  setTargetStatus(review, testStatus({ unstaged: [testChange('a.ts')] }))
+  patchPanel(review, { commitMessage: 'Mend it' })
+})
+
+it.each([
+  ['gitCommit', shipAll, 'Mend it', 1],
+  ['gitPush', shipAll, '', 0],
+  ['gitSync', () => runSyncAction(review, 'sync'), 'Mend it', 1],
+  ['gitMergeToSource', () => mergeIntoSource(review, 'main', expect.unreachable), 'Mend it', 1],
+  ['gitPullFromSource', () => pullSourceBranch(review, 'main'), 'Mend it', 1],
+  ['gitAbortMerge', () => abortMerge(review), 'Mend it', 1],
+])('a refused %s is told, frees the panel and refreshes', async (refused, act, commitMessage, filesLeft) => {
+  hostRefuses(refused)
+  await act()
+  expect(danger).toHaveBeenCalledOnce()
+  expect(panel()).toEqual({ ...DEFAULT_GIT_REVIEW_PANEL_STATE, commitMessage })
+  expect(getTargetStatus(review)?.unstaged).toHaveLength(filesLeft)
+  expect(onRefresh).toHaveBeenCalledOnce()
+})
+
+it('keeps one lock from the commit to the end of the push', async () => {
+  hostAnswers(async () => void (await runSyncAction(review, 'pull')))
+  await Promise.all([shipAll(), shipAll()])
+  expect(called()).toEqual(['gitCommit', 'gitPush'])
+})
+
+it('commits nothing without a message when no agent can write one', async () => {
+  patchPanel(review, { commitMessage: ' \n' })
+  await shipAll()
+  expect(called()).toEqual([])
+  expect(danger).toHaveBeenCalledWith('Commit message is required')
+})
+
+it.each<[Partial<GitStatusEntry>, unknown[]]>([
+  [{ tracking: '' }, [{ setUpstream: true }]],
+  [{}, [{ setUpstream: false }]],
+  [{ tracking: '', hasRemote: false }, []],
+])('pushes after a commit with %j as %j', async (status, pushes) => {
+  patchTargetStatus(review, status)
+  await shipAll()
+  expect(
+    vi
+      .mocked(callHost)
+      .mock.calls.slice(1)
+      .map(([, payload]) => payload),
+  ).toMatchObject(pushes)
+})
+
+it('hands the changes that were set aside back with the commit of their merge', async () => {
+  patchTargetStatus(review, { mergeInProgress: true })
+  patchPanel(review, { pullStashCommit: 'abc' })
+  await shipAll()
+  expect(callHost).toHaveBeenCalledWith('gitCommit', expect.objectContaining({ reapplyStashCommit: 'abc' }))
+  expect(panel().pullStashCommit).toBeNull()
+})
+
+it("takes git's merge message only in place of none or of its own", () => {
+  takeMergeMessage(review, 'Merge a')
+  expect(panel().commitMessage).toBe('Mend it')
+  patchPanel(review, { commitMessage: '' })
+  takeMergeMessage(review, 'Merge b')
+  expect(panel().commitMessage).toBe('Merge b')
+  takeMergeMessage(review, null)
+  expect(panel().commitMessage).toBe('')
+})
+
+it('takes a move back when the host can be reached neither for it nor for the truth', async () => {
+  hostAnswers(() => Promise.reject(new Error('Offline.')))
+  const staging = toggleStaged(review, testChange('a.ts'))
+  expect(getTargetStatus(review)?.staged).toHaveLength(1)
+  await staging
+  expect(getTargetStatus(review)?.staged).toEqual([])
+})
+
+it('reads once more for all that was asked during a read', async () => {
+  hostAnswers(() => testStatus({ ahead: called().length }))
+  await Promise.all([1, 2, 3, 4].map(() => rereadGitStatus(review)))
+  expect(getTargetStatus(review)?.ahead).toBe(2)
+})
+
+it('brings the base of merged pull requests up to date one after the other, each once', async () => {
+  useAppStore.setState({ projects: [project] })
+  hostAnswers(() => testStatus())
+  const sync = (number: number) => queuePrMergeBaseSync(project.id, { number, baseBranch: 'main' })
+  await Promise.all([sync(1), sync(2), sync(1)])
+  const oneSync = ['getGitStatus', 'gitPull', 'getGitStatus']
+  expect(called()).toEqual([...oneSync, ...oneSync])
+})

@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { generateCommitMessageWithFallback, getCommitGenSettings } from './commitGen.ts'
+import { getConflictResolverSettings, planConflictResolverLaunch } from './conflictResolver.ts'
+
+function agent(kind: string, supportsOneShot = true): AgentStatus {
+  const models = ['large', 'a-mini'].map((id) => ({ id, label: id }))
+  const capabilities = { models, supportsOneShot, presentationMode: 'terminal' }
+  return { kind, label: kind, installed: true, capabilities } as AgentStatus
+}
+const agents = [agent('mute', false), agent('first'), agent('second')]
+
+const generate = (provider: string, failing: string[]) =>
+  generateCommitMessageWithFallback({
+    ...getCommitGenSettings('posix', DEFAULT_SHARED_SETTINGS),
+    provider,
+    projectLocation: testProject('p1').location,
+    agentStatuses: agents,
+    invoke: ({ agentKind }) =>
+      failing.includes(agentKind) ? Promise.reject(new Error('Tired')) : Promise.resolve({ message: 'Done' }),
+  })
+
+it('has the next agent write the message, with its small model', async () => {
+  expect(await generate('auto', ['first'])).toEqual({ message: 'Done', provider: 'second', model: 'a-mini' })
+})
+
+it.each([
+  ['auto', ['first', 'second'], 'Auto commit generation failed. first: Tired | second: Tired'],
+  ['first', ['first'], 'Tired'],
+  ['mute', [], 'No agent available to generate commit message'],
+])('with %s and %j failing it says why there is none', async (provider, failing, message) => {
+  await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
+})
+
+it.each<[Partial<SharedSettings>, string, string]>([
+  [{ conflictResolverModel: 'unlisted' }, 'mute', 'large'],
+  [{ conflictResolverProvider: 'first', conflictResolverModel: 'unlisted' }, 'first', 'unlisted'],
+  [{ conflictResolverProvider: 'first', wslConflictResolverProvider: 'second' }, 'second', 'large'],
+  [{ conflictResolverSelection: { model: 'a-mini' } }, 'mute', 'a-mini'],
+])('in WSL with %j conflicts go to %s and its model %s', (chosen, agentKind, model) => {
+  const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
+  expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({
+    agentKind,
+    config: { model, approvalPolicy: 'bypassPermissions' },
+    prompt: expect.stringContaining('\n- a.ts\n- b.ts\n'),
+    presentationMode: 'terminal',
+  })
+})

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { testThread } from '../../state/app/testStore.ts'
+import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
+
+const threads = [
+  testThread('old', { updatedAt: '2026-01' }),
+  testThread('new', { updatedAt: '2026-02' }),
+  testThread('done', { updatedAt: '2026-03', done: true }),
+  testThread('in-w', { updatedAt: '2026-04', worktreePath: '/w' }),
+  testThread('elsewhere', { updatedAt: '2026-05', projectId: 'p2' }),
+]
+
+it.each<[string, [string, ...string[]], string | undefined, string | undefined, string]>([
+  ['the composer that opened the review', ['new'], undefined, 'old', 'old'],
+  ['not that one when it works elsewhere', ['old'], undefined, 'in-w', 'old'],
+  ['the focused pane', ['new', 'draft:p1#1'], undefined, undefined, 'draft:p1#1'],
+  ['the latest live thread of the checkout', ['elsewhere'], undefined, undefined, 'new'],
+  ["a worktree's thread, never a draft of the project", ['draft:p1#1'], '/w', undefined, 'in-w'],
+  ['the next thread of a worktree that has none', ['new'], '/x', undefined, 'worktree:p1:/x'],
+])('a comment goes to %s', (_name, panes, worktreePath, origin, composer) => {
+  const shown = { threads, view: { kind: 'thread' as const, panes }, focusedPaneId: panes.at(-1)! }
+  expect(resolveDiffCommentTarget(shown, 'p1', worktreePath, origin)).toBe(composer)
+})

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { callHost } from '../../runtime/bridge.ts'
+import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { testStatus } from '../testStatus.ts'
+import { type FollowedProject, followProject } from './followProject.ts'
+
+vi.mock('../../runtime/bridge.ts', { spy: true })
+
+const ANSWER_MS = 10
+const project = testProject('p1')
+let followed: FollowedProject
+
+async function callsWithin(ms: number): Promise<string[]> {
+  await vi.advanceTimersByTimeAsync(ms)
+  const names = vi.mocked(callHost).mock.calls.map(([name]) => name)
+  vi.mocked(callHost).mockClear()
+  return names
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  const answer = { ...testStatus(), status: testStatus(), statuses: {} }
+  vi.mocked(callHost).mockImplementation(
+    () => new Promise((resolve) => setTimeout(resolve, ANSWER_MS, answer as never)),
+  )
+  useAppStore.setState({ projects: [project], threads: [testThread('t1', { worktreePath: '/w' })] })
+  followed = followProject(project)
+  await callsWithin(100)
+})
+
+afterEach(async () => {
+  followed.stop({ isHostThere: false })
+  await callsWithin(100)
+  vi.useRealTimers()
+})
+
+it('reads a worktree that never rests every two seconds, and only that', async () => {
+  const calls: string[] = []
+  for (let tick = 0; tick < 30; tick++) {
+    followed.changed('/w')
+    calls.push(...(await callsWithin(100)))
+  }
+  expect(calls).toEqual(['gitWorktreeStatusBatch'])
+  expect(await callsWithin(200)).toEqual(['gitWorktreeStatusBatch'])
+})
+
+it('makes one refresh of all that were asked for during another', async () => {
+  for (const scope of ['status', 'full', 'status'] as const)
+    void refreshProjectGitStatus(project, 'manual', scope)
+  expect((await callsWithin(100)).filter((name) => !name.includes('Worktree'))).toEqual([
+    'getGitStatus',
+    'gitProjectSnapshot',
+  ])
+})
+
+it('fetches again when the project comes into view, not with every tick', async () => {
+  const fetches = async (isInView: boolean) => {
+    followed.fetchIfDue(isInView)
+    return (await callsWithin(1000)).includes('gitFetch')
+  }
+  expect([await fetches(false), await fetches(false), await fetches(true), await fetches(true)]).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ])
+})
+
+it('drops what is on its way when it stops', async () => {
+  followed.changed(undefined)
+  await callsWithin(255)
+  useGitStatusStore.getState().clearStatus(project.id)
+  followed.stop({ isHostThere: true })
+  expect(await callsWithin(5000)).toEqual(['gitUnwatchProject'])
+  expect(useGitStatusStore.getState().statuses).toEqual({})
+})
