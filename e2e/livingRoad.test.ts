@@ -3,13 +3,10 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'takes a message from a fresh start to an agent and back, and keeps it',
-  { on: ['browser', 'phone'], fresh: true },
-  async ({ page, world, press, send, reload }) => {
-    await page.getByLabel('Folder on the host').fill(world.projects.bakery.path)
-    await press(page.getByRole('button', { name: 'Add', exact: true }))
-
-    await press(page.getByRole('button', { name: 'New thread in bakery' }))
+  'takes a message from a new draft to an agent and back, and keeps it',
+  { on: ['desktop', 'browser', 'phone'] },
+  async ({ page, press, openDraft, send, reload }) => {
+    await openDraft('bakery')
     await send(
       scripted(
         'Bake a cake',

@@ -11,6 +11,7 @@ export type PickerOption = {
   label: string
   icon?: ReactNode
   hint?: string
+  trailing?: ReactNode
   isDisabled?: boolean
   /** A line stands above it. */
   startsSection?: boolean
@@ -51,7 +52,7 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       }}
       className={`quorvane-menu max-h-60 min-h-0 overflow-y-auto outline-none ${isLong ? 'w-64' : 'p-1'}`}
     >
-      {({ id, label: text, icon, hint, isDisabled, startsSection }) => (
+      {({ id, label: text, icon, hint, trailing, isDisabled, startsSection }) => (
         <ListBoxItem
           id={id}
           textValue={text}
@@ -69,6 +70,7 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
               </Text>
             )}
           </span>
+          {trailing}
           <Check aria-hidden className={`size-3.5 shrink-0 text-accent ${id === value ? '' : 'invisible'}`} />
         </ListBoxItem>
       )}
@@ -142,6 +144,7 @@ export function SheetOptionRow(props: {
         <span className="truncate">{label}</span>
         {hint && <span className="text-xs text-muted">{hint}</span>}
       </span>
+      {props.option.trailing}
       {props.isChosen && <Check aria-hidden className="size-4 shrink-0 text-accent" />}
     </button>
   )

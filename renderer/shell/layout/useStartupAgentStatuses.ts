@@ -28,7 +28,7 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   }, [isHydrated, isReleased, distros])
 }
 
-async function readAgentStatuses(wslDistros: string[]): Promise<void> {
+export async function readAgentStatuses(wslDistros: string[]): Promise<void> {
   const before = useAgentDiscoveryStore.getState()
   const report = await callHost('getAgentStatuses', wslDistros)
   const distro = wslDistros.find((name) => !report.wsl.some(({ envDistro }) => envDistro === name))

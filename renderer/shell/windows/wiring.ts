@@ -1,3 +1,4 @@
+import { launchFromQuickComposer } from '../../composer/quick/launchFromQuickComposer.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
@@ -15,6 +16,7 @@ export function wireMainWindow(): () => void {
   const stops = [
     bridge?.onThreadOpenRequested?.(({ threadId }) => openNotificationTarget(threadId)),
     bridge?.onWindowPanelState?.((message) => applyWindowPanelState(message, true)),
+    bridge?.onQuickComposerSubmit?.((launch) => void launchFromQuickComposer(launch)),
     watchSideChatSources(),
     watchFeatureUsage(),
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,

@@ -12,6 +12,7 @@ export type ComposerDrafts = {
   /** Keeps the record of a draft with a saved selection, unless forced. */
   remove: (kind: DraftOwnerKind, ownerId: string, force?: boolean) => void
   refresh: (kind: DraftOwnerKind, ownerId: string) => void
+  catchUp: (kind: DraftOwnerKind, ownerId: string) => boolean
 }
 
 export type PathCaseOptions = { caseInsensitivePosix: boolean }

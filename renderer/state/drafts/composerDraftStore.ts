@@ -70,6 +70,13 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#ledger.open(draftRecordName(kind, ownerId))
   }
 
+  /** Like `refresh`, but never at the cost of a change made here. Answers whether there was anything new. */
+  catchUp(kind: DraftOwnerKind, ownerId: string): boolean {
+    const isBehind = this.#ledger.isBehind(draftRecordName(kind, ownerId))
+    if (isBehind) this.refresh(kind, ownerId)
+    return isBehind
+  }
+
   save(kind: DraftOwnerKind, ownerId: string, draft: DraftContent): void {
     const name = draftRecordName(kind, ownerId)
     const content = DraftContentSchema.parse({

@@ -118,6 +118,11 @@ export class DraftLedger {
     return origin.record
   }
 
+  /** Another window has written the draft, and this one has nothing of its own waiting. */
+  isBehind(name: string): boolean {
+    return !this.#pending.has(name) && this.#storage.read(name) !== (this.#shown.get(name)?.text ?? null)
+  }
+
   put(name: string, record: ComposerDraftRecord | null): void {
     this.#await(name, { record, origin: this.#pending.get(name)?.origin })
   }

@@ -1,3 +1,4 @@
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { dropKey, setKey, setOrDrop } from '../app/recordKeys.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import { type ComposerSeed, type ComposerSeedOptions, nextComposerSeed } from './composerSeed.ts'
@@ -25,6 +26,8 @@ export type DraftsSlice = DraftsState & {
   saveDraftContent: (projectId: string, content: DraftContent) => void
   clearDraftContent: (projectId: string) => void
   discardDraftContent: (projectId: string) => void
+  /** Takes over what another window has made of the draft, unless this one has changes of its own to write. */
+  reloadDraftContent: (projectId: string) => void
   /** Takes the request, if there is one, and says whether there was. */
   consumeDraftContentDiscard: (projectId: string) => boolean
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
@@ -59,6 +62,13 @@ export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
       draftContents: dropKey(state.draftContents, projectId),
       draftContentDiscardRequests: setKey(state.draftContentDiscardRequests, projectId, true),
     }))
+  },
+  reloadDraftContent: (projectId) => {
+    const drafts = env.composerDrafts()
+    if (!drafts?.catchUp('project', projectId)) return
+    const content = drafts.load('project')[projectId]
+    if (isSameData(content, get().draftContents[projectId])) return
+    set((state) => ({ draftContents: setOrDrop(state.draftContents, projectId, content) }))
   },
   consumeDraftContentDiscard: (projectId) => {
     const requests = get().draftContentDiscardRequests

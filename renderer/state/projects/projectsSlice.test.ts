@@ -68,6 +68,7 @@ describe('deleting a project', () => {
           load: () => ({}),
           save: () => undefined,
           refresh: () => undefined,
+          catchUp: () => false,
           remove: (kind, id) => removed.push(`${kind} ${id}`),
         }),
       },

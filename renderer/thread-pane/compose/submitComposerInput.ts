@@ -1,4 +1,5 @@
 import { getModelControlOptions } from '../../agents/modelOptions.ts'
+import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
 import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
 import {
   prepareSlashSegments,
@@ -10,13 +11,11 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { selectedElementBlock, selectedElementCaption } from '../../frame/util/selectorBlocks.ts'
 import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { normalizeThreadConfig } from '../../state/config/normalizeThreadConfig.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
-import type { DraftAttachment, DraftContent } from '../../state/drafts/draftContent.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
 import { type DeliveryContext, deliverSubmission, type SubmitIntent } from './deliverSubmission.ts'
@@ -40,7 +39,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
   const slash = { agentKind, presentationMode, supportsSideChat: canOpenSideChat(threadId, presentationMode) }
   const attached = [
     ...attachmentSegments(content.attachments),
-    ...pickedElementSegments(content.attachments, thread),
+    ...pickedElementSegments(content.attachments, presentationMode),
   ]
   const typed = prepareSlashSegments(content.segments, availableCommands, slash)
   const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
@@ -61,20 +60,6 @@ export async function submitComposerInput(content: DraftContent, context: Submit
   if (!action) return deliver(usesPendingSteerPath ? followUpBehavior : 'send', segments)
   dropCommand(threadId, content)
   runLocalAction(action, context)
-}
-
-function pickedElementSegments(
-  attachments: readonly DraftAttachment[],
-  { presentationMode }: Thread,
-): PromptSegment[] {
-  return attachments.flatMap(({ selector, sourceUrl, name }) => {
-    if (!selector || !sourceUrl) return []
-    const isTerminal = presentationMode === 'terminal'
-    const content = isTerminal
-      ? `\n\n${selectedElementCaption(selector, sourceUrl)}\n`
-      : selectedElementBlock(selector, sourceUrl, name)
-    return { kind: 'text', content }
-  })
 }
 
 /** The files wait for the next message. */

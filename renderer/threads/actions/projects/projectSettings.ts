@@ -47,6 +47,13 @@ export function setProjectWorktreeBaseBranch(projectId: string, branch: string |
     store().updateProjectWorktreeBaseBranch(projectId, worktreeBaseBranch),
   )
 }
+export function toggleProjectPinnedBranch(projectId: string, branch: string): void {
+  const pinned = findProject(projectId)?.pinnedBranches ?? []
+  const pinnedBranches = pinned.includes(branch)
+    ? pinned.filter((name) => name !== branch)
+    : [...pinned, branch]
+  write(projectId, { pinnedBranches }, () => store().updateProjectPinnedBranches(projectId, pinnedBranches))
+}
 export function setProjectForgeAccount(projectId: string, ghAccount: ForgeAccount | undefined): void {
   write(projectId, { ghAccount }, () => store().updateProjectGhAccount(projectId, ghAccount))
 }

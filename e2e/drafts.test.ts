@@ -1,0 +1,155 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
+
+const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
+
+async function choose({ page, press }: App, control: string, option: RegExp): Promise<void> {
+  await press(page.getByRole('button', { name: control, exact: true }))
+  const menu = page.getByRole('dialog')
+  await press(
+    menu
+      .getByRole('option', { name: option })
+      .or(menu.getByRole('button', { name: option }))
+      .first(),
+  )
+  await menu.waitFor({ state: 'detached' })
+}
+
+/** Answers what reads the threads that were started since. */
+async function watchNewThreads({ world }: App): Promise<() => Promise<Thread[]>> {
+  const list = async () => (await world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
+  const known = new Set((await list()).map(({ id }) => id))
+  return async () => (await list()).filter(({ id }) => !known.has(id))
+}
+
+journey(
+  'keeps prompt and choices over a reload, and hands them to the agent',
+  { on: ['desktop', 'phone'] },
+  async (app) => {
+    const { page } = app
+    const started = await watchNewThreads(app)
+    await app.openDraft('bakery')
+    await choose(app, 'Model', /^Quick/)
+    await choose(app, 'Effort', /High/)
+    await (await app.enterComposer()).fill('settings')
+    await expect
+      .poll(() => page.evaluate(() => JSON.stringify(Object.values(localStorage))))
+      .toContain('\\"settings\\"')
+    await app.reload()
+    await expect.poll(() => editorOf(app).innerText()).toBe('settings')
+    await app.press(page.getByRole('button', { name: 'Send', exact: true }))
+    await expect.poll(() => page.getByRole('log').innerText()).toMatch(/quick[^]*high/i)
+    expect(await started()).toHaveLength(1)
+  },
+)
+
+journey(
+  'starts threads in new worktrees: from a chosen branch, and with the changes',
+  { on: ['browser'] },
+  async (app) => {
+    const { page, world } = app
+    const { bakery } = world.projects
+    bakery.git('branch', 'rye', 'HEAD~1')
+    bakery.write({ 'starter.txt': 'Feed me' })
+    const started = await watchNewThreads(app)
+    async function sendAndFindWorktree(count: number): Promise<string> {
+      const before = (await started()).map(({ id }) => id)
+      await app.send('Hello')
+      await expect
+        .poll(async () => (await started()).filter(({ worktreePath }) => worktreePath))
+        .toHaveLength(count)
+      return (await started()).find(({ id }) => !before.includes(id))?.worktreePath ?? ''
+    }
+
+    await app.openDraft('bakery')
+    await choose(app, 'Where the thread works', /^New worktree(?! with)/)
+    await app.press(page.getByRole('button', { name: 'Branch', exact: true }))
+    await page.getByRole('combobox', { name: 'Search branches' }).fill('ry')
+    await page.getByRole('option', { name: 'rye' }).waitFor()
+    await page.keyboard.press('Enter')
+    const plain = await sendAndFindWorktree(1)
+    expect(bakery.git('-C', plain, 'rev-parse', 'HEAD')).toBe(bakery.git('rev-parse', 'rye'))
+    expect(existsSync(join(plain, 'starter.txt'))).toBe(false)
+
+    await app.openDraft('bakery')
+    await expect.poll(() => editorOf(app).innerText()).not.toContain('Hello')
+    await choose(app, 'Where the thread works', /^New worktree with changes/)
+    expect(readFileSync(join(await sendAndFindWorktree(2), 'starter.txt'), 'utf8')).toBe('Feed me')
+  },
+)
+
+journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
+  const { page, press, world } = app
+  const { tides } = world.projects
+  const main = tides.git('branch', '--show-current')
+  const picker = page.getByRole('button', { name: 'Branch', exact: true })
+  await app.openDraft('tides')
+  await press(picker)
+  await press(page.getByRole('button', { name: 'Create branch' }))
+  await page.keyboard.type('ebb\n')
+  await expect.poll(() => picker.innerText()).toBe('ebb')
+  await choose(app, 'Branch', new RegExp(`^${main}$`))
+  await expect.poll(() => picker.innerText()).toBe(main)
+
+  await press(picker)
+  await page.getByRole('option', { name: 'ebb' }).hover()
+  await press(page.getByRole('button', { name: 'Pin ebb' }))
+  await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')
+  await page.getByRole('option', { name: 'ebb' }).hover()
+  await press(page.getByRole('button', { name: 'Delete ebb' }))
+  await press(page.getByRole('button', { name: 'Delete branch' }))
+  await expect.poll(() => tides.git('branch', '--list', 'ebb')).toBe('')
+})
+
+journey('shares a draft between two windows, and sends it once', { on: ['browser'] }, async (app) => {
+  const started = await watchNewThreads(app)
+  await app.openDraft('bakery')
+  await choose(app, 'Effort', /High/)
+  const other = { page: await app.page.context().newPage() }
+  await other.page.goto(app.page.url())
+  await editorOf(other).waitFor()
+  await editorOf(app).fill('Knead')
+  await expect.poll(() => editorOf(other).innerText()).toBe('Knead')
+  await editorOf(other).fill('Knead well')
+  await other.page.keyboard.press('Enter')
+  await expect.poll(async () => (await editorOf(app).innerText()).trim()).toBe('')
+  await app.send('Then bake')
+  await expect.poll(started).toHaveLength(2)
+})
+
+journey('starts a thread from the quick composer', { on: ['desktop'] }, async (app) => {
+  const { page } = app
+  await app.openDraft('bakery')
+  const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
+  await editorOf(quick).fill('Proof the dough')
+  await quick.page.keyboard.press('Enter')
+  await page.getByRole('log').getByText('Proof the dough').first().waitFor()
+  await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
+})
+
+journey(
+  'finds an agent that was just installed, and works with it',
+  { on: ['browser', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const started = await watchNewThreads(app)
+    await app.openDraft('bakery')
+    await press(page.getByRole('button', { name: 'Model', exact: true }))
+    installStandInAgent(world, 'qwen', {
+      models: { large: 'Large', small: 'Small' },
+      modes: { default: 'Ask first', yolo: 'Full access' },
+    })
+    await world.client.call('refreshAgentStatuses', { wslDistros: [] })
+    await page.getByRole('combobox', { name: 'Search models' }).fill('smal')
+    await press(page.getByRole('option', { name: /^Small,/ }))
+    await app.send('Weigh the flour')
+    await expect
+      .poll(started)
+      .toMatchObject([{ agentKind: 'qwen', config: { model: 'small', approvalPolicy: 'default' } }])
+  },
+)

@@ -1,0 +1,28 @@
+import type { Stops } from '../harness/walkStop.ts'
+import type { App } from '../harness/withApp.ts'
+import { installSeveralAgents } from '../world/standInAgent.ts'
+
+const opening =
+  (name: string, shown: string) =>
+  async ({ page, press, openDraft }: App) => {
+    await openDraft('bakery')
+    await press(page.getByRole('button', { name, exact: true }))
+    await page.getByRole('dialog').getByText(shown).first().waitFor()
+  }
+
+export const stops: Stops = {
+  empty: {
+    async reach({ page, openDraft }) {
+      await openDraft('bakery')
+      await page.getByRole('button', { name: 'Branch', exact: true }).waitFor()
+    },
+  },
+  projects: { reach: opening('Switch project', 'tides') },
+  worktree: { reach: opening('Where the thread works', 'New worktree') },
+  branches: { reach: opening('Branch', 'Local') },
+  models: {
+    prepare: installSeveralAgents,
+    seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
+    reach: opening('Model', 'Steady'),
+  },
+}

@@ -1,0 +1,109 @@
+import { FolderGit2, GitBranch } from 'lucide-react'
+import { cloneElement, type ReactElement, Suspense, useState } from 'react'
+import { PickerTrigger } from '../../agents/controls/PickerTrigger.tsx'
+import {
+  ResponsiveMenuSurface,
+  type ResponsiveMenuSurfaceProps,
+} from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { t } from '../../frame/text/t.ts'
+import type { BranchPickerPanelProps } from './BranchPickerPanel.tsx'
+
+export type BranchSelection = {
+  branch: string
+  baseBranch?: string
+  isWorktree: boolean
+  worktreePath?: string
+}
+
+export type BranchPickerProps = {
+  projectId: string
+  currentBranch: string
+  value: string
+  isWorktree?: boolean
+  baseBranch?: string | undefined
+  /** The next thread gets a new worktree, started from the chosen branch. */
+  worktreeMode?: boolean
+  onWorktreeModeChange?: (isOn: boolean) => void
+  onSelect?: (selection: BranchSelection) => void
+  /** Checks a branch out. */
+  onSwitchBranch?: (branch: string, createNew: boolean) => void
+  isDisabled?: boolean
+  /** A button of the kit. */
+  trigger?: ReactElement<{ onPress?: () => void }>
+  hideWorktreeToggle?: boolean
+  showMoveBranchAction?: boolean
+  popoverPlacement?: ResponsiveMenuSurfaceProps['placement']
+  forceHideLabel?: boolean
+  collapseTier?: number
+  iconOnly?: boolean
+  hideTriggerIcon?: boolean
+  className?: string
+  onOpenPrReview?: (branch: string, prNumber: number, worktreePath?: string) => void
+  /** Only chooses a ref: no pins, deletes, badges or footer. */
+  selectionOnly?: boolean
+  defaultWorktreeBranch?: string | undefined
+  onDefaultWorktreeBranchChange?: (branch: string | undefined) => void
+}
+
+const DeferredPanel = createDeferredComponent<BranchPickerPanelProps>(
+  async () => (await import('./BranchPickerPanel.tsx')).BranchPickerPanel,
+)
+
+export function BranchPicker(props: BranchPickerProps) {
+  const { worktreeMode, collapseTier, forceHideLabel, trigger } = props
+  const [isOpen, setOpen] = useState(false)
+  // These two outlive the panel.
+  const [deletingBranch, setDeletingBranch] = useState<string>()
+  const [isMoving, setMoving] = useState(false)
+  const { mobile } = useResponsiveMenuMode()
+  const label = t('Branch')
+  const open = () => setOpen(true)
+  const Icon = props.isWorktree && !worktreeMode ? FolderGit2 : GitBranch
+  return (
+    <>
+      {worktreeMode && !trigger && (
+        <span data-collapse-tier={collapseTier} className="quorvane-composer-label-hideable text-muted">
+          {t('from')}
+        </span>
+      )}
+      <ResponsiveMenuSurface
+        isOpen={isOpen}
+        onOpenChange={setOpen}
+        label={label}
+        placement={props.popoverPlacement ?? 'top'}
+        contentClassName="w-80"
+        dialogClassName="flex max-h-[min(24rem,100%)] flex-col p-0"
+        trigger={
+          (trigger && mobile ? cloneElement(trigger, { onPress: open }) : trigger) ?? (
+            <PickerTrigger
+              appearance="composer"
+              label={label}
+              text={props.value}
+              tooltip={props.value}
+              icon={(props.iconOnly || !props.hideTriggerIcon) && <Icon />}
+              iconOnly={props.iconOnly}
+              isDisabled={props.isDisabled}
+              className={`min-w-0 shrink ${props.className ?? ''}`}
+              collapse={{
+                hideLabelOnWrap: collapseTier !== undefined || forceHideLabel,
+                collapseTier,
+                forceHideLabel,
+              }}
+              onOpen={open}
+            />
+          )
+        }
+      >
+        <Suspense>
+          <DeferredPanel
+            {...props}
+            {...{ deletingBranch, setDeletingBranch, isMoving, setMoving }}
+            onClose={() => setOpen(false)}
+          />
+        </Suspense>
+      </ResponsiveMenuSurface>
+    </>
+  )
+}

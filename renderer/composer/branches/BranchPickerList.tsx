@@ -1,0 +1,98 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { msg, t } from '../../frame/text/t.ts'
+import type { BranchPickerItem, PickerBranch } from './listPickerBranches.ts'
+
+const SECTIONS = { pinned: msg('Pinned'), local: msg('Local'), remote: msg('Remote') }
+/** More than any popover or sheet has room for. */
+const DRAWN_ROWS = 40
+const ROWS_ABOVE = 8
+
+type Props = {
+  listboxId: string
+  items: readonly BranchPickerItem[]
+  selected: string
+  active: string | undefined
+  onActiveChange: (branch: string) => void
+  onSelect: (branch: string) => void
+  children: (branch: PickerBranch) => ReactNode
+}
+
+export function BranchPickerList({
+  listboxId,
+  items,
+  selected,
+  active,
+  onActiveChange,
+  onSelect,
+  children,
+}: Props) {
+  const { mobile } = useResponsiveMenuMode()
+  const rowHeight = mobile ? 44 : 28
+  const scroller = useRef<HTMLDivElement>(null)
+  const hovered = useRef<string>(undefined)
+  const [topRow, setTopRow] = useState(0)
+  const reveal = useRef<string>(undefined)
+
+  // Only when another row becomes active: a pin moves the active row too, and the list must stay under the pointer.
+  useLayoutEffect(() => {
+    const list = scroller.current
+    if (!list || reveal.current === active) return
+    reveal.current = active
+    const index = items.findIndex((item) => item.type === 'branch' && item.id === active)
+    if (index < 0 || hovered.current === active) return
+    const top = (items[index - 1]?.type === 'header' ? index - 1 : index) * rowHeight
+    list.scrollTop = Math.min(top, Math.max(list.scrollTop, (index + 1) * rowHeight - list.clientHeight))
+  }, [active, items, rowHeight])
+
+  if (items.length === 0) return <p className="px-3 py-4 text-center text-muted">{t('No branches found')}</p>
+  const first = Math.max(0, Math.min(topRow - ROWS_ABOVE, items.length - DRAWN_ROWS))
+  return (
+    <div
+      ref={scroller}
+      id={listboxId}
+      role="listbox"
+      aria-label={t('Branches')}
+      tabIndex={-1}
+      className="mb-1 min-h-0 overflow-y-auto px-1 outline-none"
+      onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / rowHeight))}
+    >
+      <div style={{ height: items.length * rowHeight, paddingTop: first * rowHeight }}>
+        {items.slice(first, first + DRAWN_ROWS).map((item) =>
+          item.type === 'header' ? (
+            <div
+              key={`:${item.id}`}
+              aria-hidden
+              style={{ height: rowHeight }}
+              className="flex items-center px-2 text-xs font-medium text-muted"
+            >
+              {t(SECTIONS[item.section])}
+            </div>
+          ) : (
+            // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the search field takes the keys
+            <div
+              key={item.id}
+              id={`${listboxId}-${item.id}`}
+              role="option"
+              tabIndex={-1}
+              aria-label={item.id}
+              aria-selected={item.id === selected}
+              data-active={item.id === active || undefined}
+              style={{ height: rowHeight }}
+              className="group/branch flex items-center gap-2 rounded-md pl-2 outline-none select-none data-active:bg-default"
+              onClick={() => onSelect(item.id)}
+              onPointerMove={({ pointerType, movementX, movementY }) => {
+                if (pointerType !== 'mouse' || !(movementX || movementY)) return
+                hovered.current = item.id
+                onActiveChange(item.id)
+              }}
+              onPointerLeave={() => (hovered.current = undefined)}
+            >
+              {children(item.branch)}
+            </div>
+          ),
+        )}
+      </div>
+    </div>
+  )
+}

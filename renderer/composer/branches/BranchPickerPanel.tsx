@@ -1,0 +1,238 @@
+import { FolderGit2, Plus } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { OptionToggleRow } from '../../frame/controls/optionLists.tsx'
+import { SearchField } from '../../frame/controls/SearchField.tsx'
+import { useMenuSearchFocus } from '../../frame/controls/useMenuSearchFocus.ts'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { branchPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { toggleProjectPinnedBranch } from '../../threads/actions/projects/projectSettings.ts'
+import { deleteBranchOrWorktree, moveBranchToWorktree, refreshProjectBranches } from './branchActions.ts'
+import type { BranchPickerProps } from './BranchPicker.tsx'
+import { BranchPickerList } from './BranchPickerList.tsx'
+import { BranchPickerRow } from './BranchPickerRow.tsx'
+import { listPickerBranches } from './listPickerBranches.ts'
+
+export type BranchPickerPanelProps = BranchPickerProps & {
+  deletingBranch: string | undefined
+  setDeletingBranch: (branch: string | undefined) => void
+  isMoving: boolean
+  setMoving: (isMoving: boolean) => void
+  onClose: () => void
+}
+
+/** Mounted anew at each opening. The focus stays in the search field, which steers the list. */
+export function BranchPickerPanel(props: BranchPickerPanelProps) {
+  const { projectId, currentBranch, worktreeMode, selectionOnly, onSelect, onClose } = props
+  const { mobile } = useResponsiveMenuMode()
+  const listboxId = useId()
+  const field = useRef<HTMLInputElement>(null)
+  const composedEnterAt = useRef(0)
+  const [search, setSearch] = useState('')
+  const [moved, setMoved] = useState<string>()
+  useMenuSearchFocus(true, mobile, field)
+  useEffect(() => {
+    if (!selectionOnly) ignoreFailure(refreshProjectBranches(projectId))
+  }, [projectId, selectionOnly])
+
+  const { items, pinned, worktreePaths, threads } = useBranchPickerItems(projectId, search)
+  const names = items.flatMap((item) => (item.type === 'branch' ? item.id : []))
+  const isWorktreeContext = props.isWorktree || worktreeMode
+  const selected = (isWorktreeContext && props.baseBranch) || props.value
+  const active = [moved, selected].find((name) => name && names.includes(name)) ?? names[0]
+
+  function choose(branch: string): void {
+    const worktreePath = worktreePaths.get(branch)
+    if (worktreeMode) onSelect?.({ branch, baseBranch: branch, isWorktree: true })
+    else if (worktreePath) onSelect?.({ branch, baseBranch: branch, isWorktree: true, worktreePath })
+    else {
+      if (branch !== currentBranch) props.onSwitchBranch?.(branch, false)
+      onSelect?.({ branch, isWorktree: false })
+    }
+    onClose()
+  }
+
+  function handleSearchKey(event: KeyboardEvent): void {
+    const { key, timeStamp } = event
+    if (key !== 'Tab') event.stopPropagation()
+    // Some browsers repeat the Enter that ends a composition, with the same time.
+    if (event.nativeEvent.isComposing && key === 'Enter') composedEnterAt.current = timeStamp
+    if (event.nativeEvent.isComposing || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
+    if (key === 'Escape') return onClose()
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+    const isPlain = !(event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
+    if (!active || !(key === 'Enter' || (step && isPlain))) return
+    event.preventDefault()
+    if (step) setMoved(names.at((names.indexOf(active) + step) % names.length))
+    else choose(active)
+  }
+
+  function openPullRequest(branch: string, prNumber: number, worktreePath: string | undefined): void {
+    onClose()
+    if (props.onOpenPrReview) return props.onOpenPrReview(branch, prNumber, worktreePath)
+    const place = worktreePath ? { worktreePath } : { prKey: branchPrKey(projectId, branch) }
+    usePanelStore.getState().setPrReviewContext({ projectId, prNumber, ...place })
+  }
+
+  return (
+    <>
+      <SearchField
+        ref={field}
+        role="combobox"
+        label={t('Search branches')}
+        aria-expanded={active !== undefined}
+        aria-controls={active && listboxId}
+        aria-activedescendant={active && `${listboxId}-${active}`}
+        className="m-1 shrink-0"
+        value={search}
+        onChange={setSearch}
+        onKeyDown={handleSearchKey}
+      />
+      <BranchPickerList
+        listboxId={listboxId}
+        items={items}
+        selected={selected}
+        active={mobile && !moved ? undefined : active}
+        onActiveChange={setMoved}
+        onSelect={choose}
+      >
+        {(branch) => {
+          const { name } = branch
+          const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
+          const own = threads.filter(({ worktreeBranch }) => worktreeBranch === name)
+          const isDefault = name === props.defaultWorktreeBranch
+          const { onDefaultWorktreeBranchChange: setDefault } = props
+          function remove() {
+            onClose()
+            const deletion = { branch, worktreePath, threadIds: own.map(({ id }) => id) }
+            void deleteBranchOrWorktree(projectId, deletion, () => props.setDeletingBranch(name)).finally(
+              () => props.setDeletingBranch(undefined),
+            )
+          }
+          return (
+            <BranchPickerRow
+              {...{ branch, projectId, worktreePath, selectionOnly }}
+              threads={own}
+              isCurrent={name === currentBranch}
+              isSelected={name === selected}
+              isDeleting={name === props.deletingBranch}
+              isPinned={pinned.includes(name)}
+              isWorktreeDefault={isDefault}
+              onToggleDefault={
+                isWorktreeContext && setDefault ? () => setDefault(isDefault ? undefined : name) : undefined
+              }
+              onTogglePinned={() => toggleProjectPinnedBranch(projectId, name)}
+              onDelete={name === currentBranch || (mobile && worktreePath) ? undefined : remove}
+              onOpenPrReview={(prNumber) => openPullRequest(name, prNumber, worktreePath)}
+            />
+          )
+        }}
+      </BranchPickerList>
+      {!selectionOnly && (
+        <BranchPickerFooter {...props} worktreePaths={worktreePaths} onLeave={() => field.current?.focus()} />
+      )}
+    </>
+  )
+}
+
+const nonePinned: string[] = []
+
+function useBranchPickerItems(projectId: string, search: string) {
+  const pinned = useProject(projectId)?.pinnedBranches ?? nonePinned
+  const list = useGitStatusStore((git) => git.branches[projectId])
+  const worktrees = useGitStatusStore((git) => git.worktrees[projectId])
+  const threads = useAppStore((state) => state.threads)
+  return {
+    pinned,
+    items: useMemo(() => listPickerBranches(list, pinned, search), [list, pinned, search]),
+    worktreePaths: new Map(
+      worktrees?.flatMap(({ branch, path, isMain }) => (branch && !isMain ? [[branch, path] as const] : [])),
+    ),
+    threads: threads.filter(
+      (thread) => thread.projectId === projectId && thread.worktreeBranch && !thread.archived,
+    ),
+  }
+}
+
+const FOOTER_ROW =
+  'flex h-row w-full items-center gap-2 rounded-md px-2 text-start outline-focus hover:bg-default focus-visible:outline-2 disabled:opacity-45'
+
+function BranchPickerFooter(
+  props: BranchPickerPanelProps & { worktreePaths: Map<string, string>; onLeave: () => void },
+) {
+  const { onSelect, onClose, baseBranch } = props
+  const { mobile } = useResponsiveMenuMode()
+  const [newName, setNewName] = useState<string>()
+
+  function handleNameKey(event: KeyboardEvent): void {
+    if (event.key !== 'Tab') event.stopPropagation()
+    const branch = newName?.trim()
+    if (event.key === 'Escape') props.onLeave()
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !branch) return
+    event.preventDefault()
+    props.onWorktreeModeChange?.(false)
+    props.onSwitchBranch?.(branch, true)
+    onSelect?.({ branch, isWorktree: false })
+    onClose()
+  }
+
+  function switchWorktreeMode(isOn: boolean): void {
+    props.onWorktreeModeChange?.(isOn)
+    const branch = baseBranch ?? props.value
+    const worktreePath = props.worktreePaths.get(branch)
+    if (isOn) return onSelect?.({ branch, baseBranch: branch, isWorktree: true })
+    if (!props.isWorktree || !baseBranch) return
+    onSelect?.(
+      worktreePath ? { branch, baseBranch, isWorktree: true, worktreePath } : { branch, isWorktree: false },
+    )
+  }
+
+  function move(): void {
+    onClose()
+    props.setMoving(true)
+    void moveBranchToWorktree(props.projectId, props.currentBranch).finally(() => props.setMoving(false))
+  }
+
+  return (
+    <div className="shrink-0 border-t border-separator p-1">
+      {newName === undefined ? (
+        <button type="button" className={FOOTER_ROW} onClick={() => setNewName('')}>
+          <Plus aria-hidden className="size-4 text-muted" />
+          {t('Create branch')}
+        </button>
+      ) : (
+        <input
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
+          autoFocus
+          aria-label={t('Name of the new branch')}
+          placeholder={t('Name of the new branch')}
+          autoCapitalize="off"
+          spellCheck={false}
+          className="h-row w-full rounded-md bg-field px-2 ring-1 ring-focus outline-none placeholder:text-muted"
+          value={newName}
+          onChange={(event) => setNewName(event.target.value)}
+          onBlur={() => setNewName(undefined)}
+          onKeyDown={handleNameKey}
+        />
+      )}
+      {!props.hideWorktreeToggle && (
+        <OptionToggleRow
+          label={t('New worktree')}
+          value={props.worktreeMode === true}
+          onChange={switchWorktreeMode}
+        />
+      )}
+      {props.showMoveBranchAction && !mobile && (
+        <button type="button" className={FOOTER_ROW} disabled={props.isMoving} onClick={move}>
+          <FolderGit2 aria-hidden className="size-4 text-muted" />
+          {t(props.isMoving ? 'Moving the changes…' : 'Move changes to a new worktree')}
+        </button>
+      )}
+    </div>
+  )
+}

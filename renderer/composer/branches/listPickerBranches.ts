@@ -1,0 +1,52 @@
+import type { BranchList } from '../../contracts/records/git/gitStatus.ts'
+
+export type PickerBranch = BranchList['branches'][number]
+export type BranchSection = 'pinned' | 'local' | 'remote'
+export type BranchPickerItem =
+  | { type: 'header'; id: string; section: BranchSection }
+  | { type: 'branch'; id: string; branch: PickerBranch }
+
+/** Pinned, local, then remote branches, each name once. The checked-out and the default branch lead their section. */
+export function listPickerBranches(
+  list: BranchList | undefined,
+  pinned: readonly string[],
+  search: string,
+): BranchPickerItem[] {
+  if (!list) return []
+  const query = search.trim().toLowerCase()
+  const onOrigin = new Set(
+    list.branches.flatMap(({ name, isRemote, remote }) => (isRemote && remote === 'origin' ? name : [])),
+  )
+  const rank = ({ name, isRemote }: PickerBranch) =>
+    isRemote ? 3 : name === list.current ? 0 : name === list.defaultBranch ? 1 : 2
+  const byName = new Map<string, PickerBranch>()
+  for (const branch of list.branches.toSorted((a, b) => rank(a) - rank(b)))
+    if (!byName.has(branch.name)) byName.set(branch.name, branch)
+
+  const kept = [...byName.values()].filter(({ name, isRemote, remote }) => {
+    const prefix = isRemote ? remote : onOrigin.has(name) && 'origin'
+    return (prefix ? `${prefix}/${name}` : name).toLowerCase().includes(query)
+  })
+  const others = kept.filter(({ name }) => !pinned.includes(name))
+  const section = (name: BranchSection, branches: PickerBranch[]): BranchPickerItem[] =>
+    branches.length === 0
+      ? []
+      : [
+          { type: 'header', id: `header-${name}`, section: name },
+          ...branches.map((branch) => ({ type: 'branch', id: branch.name, branch }) as const),
+        ]
+  return [
+    ...section(
+      'pinned',
+      pinned.flatMap((name) => kept.find((branch) => branch.name === name) ?? []),
+    ),
+    ...section(
+      'local',
+      others.filter(({ isRemote }) => !isRemote),
+    ),
+    ...section(
+      'remote',
+      others.filter(({ isRemote }) => isRemote),
+    ),
+  ]
+}

@@ -1,0 +1,92 @@
+import { createStore } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { retireAcceptedClientSubmission } from '../../drafts/store/send.ts'
+import { waitForClientSubmission } from '../../drafts/store/waitForClientSubmission.ts'
+import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { SubmissionOutcome } from '../../threads/actions/launch/submission.ts'
+
+const OPENING_MS = 220
+const CLOSING_MS = 180
+/** Making the worktree and starting the thread may each take a host's whole patience. */
+export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
+
+export type QuickComposerState = {
+  phase: 'opening' | 'idle' | 'sending' | 'closing'
+  /** The view keeps its project and agents while it sends. */
+  pending?: { project: Project; agentStatuses: AgentStatus[] } | undefined
+  sendCount: number
+}
+
+/** The window is hidden and shown again, never closed. Nothing that began in one showing acts on a later one. */
+export function createQuickComposer() {
+  const store = createStore<QuickComposerState>()(() => ({ phase: 'opening', sendCount: 0 }))
+  let showing = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function enter(phase: QuickComposerState['phase'], next?: { afterMs: number; run: () => void }): void {
+    clearTimeout(timer)
+    store.setState({ phase })
+    if (next) timer = setTimeout(next.run, next.afterMs)
+  }
+
+  function hide(startedIn: number): void {
+    if (showing === startedIn) ignoreFailure(readBridge()?.dismissQuickComposer?.())
+  }
+
+  return {
+    store,
+    show(): void {
+      showing += 1
+      enter('opening', {
+        afterMs: OPENING_MS,
+        run: () => enter(store.getState().pending ? 'sending' : 'idle'),
+      })
+    },
+    stop(): void {
+      showing += 1
+      clearTimeout(timer)
+    },
+    dismiss({ focusMainWindow = false } = {}): void {
+      const { phase } = store.getState()
+      if (phase === 'closing' || phase === 'sending') return
+      const startedIn = showing
+      const leave = async () => {
+        if (focusMainWindow) await callHost('focusWindow').catch(() => undefined) // It is hidden all the same.
+        hide(startedIn)
+      }
+      enter('closing', { afterMs: CLOSING_MS, run: () => void leave() })
+    },
+    /** The main window starts the thread; this one waits for the record that both share. */
+    async send(
+      pending: NonNullable<QuickComposerState['pending']>,
+      input: DraftLaunchRequest,
+    ): Promise<SubmissionOutcome> {
+      const startedIn = showing
+      const projectId = pending.project.id
+      const { clientSubmissionId: id, worktreeBranch, existingWorktreePath } = input
+      store.setState({ pending })
+      enter('sending')
+      try {
+        await readBridge()?.submitQuickComposer?.({ projectId, input })
+        if (id) {
+          await waitForClientSubmission(
+            id,
+            worktreeBranch && !existingWorktreePath ? WORKTREE_LAUNCH_SUBMISSION_WAIT_MS : undefined,
+          )
+          await retireAcceptedClientSubmission(id, () => useAppStore.getState().clearDraftContent(projectId))
+        }
+      } catch (error) {
+        store.setState({ pending: undefined, phase: 'idle' })
+        throw error
+      }
+      await new Promise((resolve) => setTimeout(resolve, OPENING_MS))
+      store.setState(({ sendCount }) => ({ sendCount: sendCount + 1, pending: undefined, phase: 'idle' }))
+      hide(startedIn)
+      return 'accepted'
+    },
+  }
+}

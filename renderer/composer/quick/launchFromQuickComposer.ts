@@ -1,0 +1,25 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
+import { settleClientSubmission } from '../../drafts/store/send.ts'
+import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
+import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
+
+/** The main window's part: it starts the thread, and settles the record on which the quick composer waits. */
+export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
+  // Written by our own other window; the host checks what reaches it.
+  const request = input as DraftLaunchRequest
+  const project = projectsById(useAppStore.getState().projects).get(projectId)
+  if (!project) {
+    toast.danger(t('The project is no longer there.'))
+    return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
+  }
+  await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(
+    (error: unknown) => isErrorAlreadyShown(error) || showFailure(error),
+  )
+}

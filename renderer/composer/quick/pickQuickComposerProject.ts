@@ -1,0 +1,21 @@
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { selectActiveProjectId } from '../../state/selectors/panes.ts'
+
+/** The project that the user most likely means. */
+export function pickQuickComposerProject(
+  state: Pick<AppState, 'projects' | 'threads' | 'view'>,
+  selectedId: string | undefined,
+  homeScopeEnabled: boolean,
+): Project | undefined {
+  const usable = state.projects.filter((project) =>
+    isHomeProject(project) ? homeScopeEnabled : !project.disabled,
+  )
+  const wishes = [
+    selectedId,
+    selectActiveProjectId(state),
+    state.threads.find(({ archived }) => !archived)?.projectId,
+  ]
+  const wished = wishes.flatMap((wish) => usable.find(({ id }) => id === wish) ?? [])
+  return wished[0] ?? usable.find(isHomeProject) ?? usable[0]
+}

@@ -1,0 +1,56 @@
+import { Bot } from 'lucide-react'
+import { agentAuthMissing } from '../../agents/presentationStatus.ts'
+import { AgentRequirementNotice, agentRequirementOf } from '../../composer/notices/AgentRequirementNotice.tsx'
+import { AgentSignInNotice } from '../../composer/notices/AgentSignInNotice.tsx'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
+import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
+import type { DraftSelectionState } from '../view/useDraftSelection.ts'
+import { HookPluginNotice } from './HookPluginNotice.tsx'
+import { HostUpdateNotice } from './HostUpdateNotice.tsx'
+
+type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents: boolean | undefined }
+
+/** Above a draft's prompt: what stands in the way of a launch, and what could be newer. */
+export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
+  const requirement = agentRequirementOf(agent)
+  return (
+    <>
+      {project.remoteServerId && <HostUpdateNotice desktopId={project.remoteServerId} />}
+      {!agent && !isDetectingAgents && <NoAgentNotice />}
+      {agent && requirement && (
+        <AgentRequirementNotice requirement={requirement} agentStatus={agent} project={project} />
+      )}
+      {agent && !requirement && agentAuthMissing(agent) && (
+        <AgentSignInNotice agentStatus={agent} project={project} />
+      )}
+      {agent && selection?.presentationMode === 'terminal' && (
+        <HookPluginNotice project={project} selectedAgent={agent} />
+      )}
+    </>
+  )
+}
+
+function NoAgentNotice() {
+  const title = t('No agent is installed on this machine.')
+  return (
+    <ThreadDock ariaLabel={title}>
+      <ThreadDockHeader
+        icon={Bot}
+        title={title}
+        actions={
+          <Button
+            size="sm"
+            variant="secondary"
+            onPress={() => usePanelStore.getState().openSettingsSection('agents')}
+          >
+            {t('Open settings')}
+          </Button>
+        }
+      />
+    </ThreadDock>
+  )
+}

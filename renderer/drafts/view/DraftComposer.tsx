@@ -1,0 +1,178 @@
+import { type KeyboardEvent, useRef } from 'react'
+import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
+import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
+import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
+import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
+import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
+import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
+import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
+import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
+import { useCrewRoleMentions } from '../../composer/input/mentions/useCrewRoleMentions.ts'
+import { useThreadMentionCandidates } from '../../composer/input/mentions/useThreadMentionCandidates.ts'
+import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.tsx'
+import { useSlashList } from '../../composer/input/slash/useSlashList.ts'
+import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
+import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
+import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
+import { DraftNotices } from '../notices/DraftNotices.tsx'
+import { ClientSubmissionRecoveryNotice } from '../store/ClientSubmissionRecoveryNotice.tsx'
+import { DraftAddMenu, draftToolChips } from './DraftAddMenu.tsx'
+import { DraftWorktreeControls } from './DraftWorktreeControls.tsx'
+import type { ThreadDraftViewProps } from './types.ts'
+import { useDraftContent } from './useDraftContent.ts'
+import { useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
+import { useDraftSelection } from './useDraftSelection.ts'
+import { useDraftSubmit } from './useDraftSubmit.ts'
+import { useDraftWorktree } from './useDraftWorktree.ts'
+
+/** The prompt box of a draft, with all that is chosen before a thread starts. */
+export function DraftComposer(props: ThreadDraftViewProps) {
+  const { project, isolatedDraft, importFiles } = props
+  const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
+  const isPhone = useCompactLayout() && !props.quickComposer
+  const choice = useDraftSelection(props)
+  const worktree = useDraftWorktree(props, choice)
+  const commands = useDraftSlashCommands(project, choice)
+  const controls = useDraftControls(props, composerKey, choice)
+  const worktreePath = worktree.existing?.worktreePath
+  const content = useDraftContent(props, composerKey, worktreePath, commands)
+  const { editor, attachments } = content
+  const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands })
+  const isPending = launch.isSubmitting || props.submissionPending === true
+
+  const slashList = useSlashList(commands, editor)
+  const voiceInput = useRef<VoiceInputHandle>(null)
+  const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
+  const hostImages = useHostImageUrlResolver(project.remoteServerId)
+  const crewMentions = useCrewRoleMentions(choice.selection?.crew)
+  const threadMentions = useThreadMentionCandidates({
+    kind: isHomeProject(project) ? 'home' : 'project',
+    projectId: project.id,
+    currentWorktreePath: worktreePath,
+  })
+
+  function handleKey(event: KeyboardEvent): boolean {
+    const { keybindings } = useKeybindingStore.getState()
+    const action = composerShortcutAction(event, keybindings, readBridge()?.platform ?? 'linux')
+    const context = {
+      controls,
+      onOpenModelPicker: () => requestComposerControl(composerKey, 'model'),
+      onStartDictation: () => voiceInput.current?.toggle() ?? false,
+    }
+    if (!action || !runComposerControlAction(action, context)) return slashList.handleKey(event)
+    event.preventDefault()
+    event.stopPropagation()
+    return true
+  }
+
+  const attach = (paths: readonly string[] | null | undefined) =>
+    void (paths?.length && attachments.addFiles(paths))
+  const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
+  const offers = (mode: 'gui' | 'terminal') =>
+    choice.agents.some((agent) => supportsPresentationMode(agent, mode))
+  const showsModeTabs =
+    choice.selection && !props.chatOnly && !props.quickComposer && offers('gui') && offers('terminal')
+  const worktreeControls = <DraftWorktreeControls project={project} worktree={worktree} />
+
+  return (
+    <div data-compose-dock={composerKey} className="flex flex-col gap-2">
+      {showsModeTabs && choice.selection && (
+        <PresentationModeTabs
+          supportsGui
+          supportsTerminal
+          presentationMode={choice.selection.presentationMode}
+          onChange={choice.changePresentationMode}
+        />
+      )}
+      <ThreadComposer
+        variant={props.composerVariant ?? 'draft'}
+        compact={isPhone}
+        controls={controls}
+        toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
+        attachmentDropScope="panel"
+        onAttachFiles={attach}
+        onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
+        submitLabel={props.submitLabel ?? t('Send')}
+        submitDisabled={!content.hasContent || attachments.isUploading || launch.blockedReason !== undefined}
+        submitDisabledReason={launch.blockedReason}
+        submitPending={isPending}
+        onSubmit={launch.submit}
+        fixedContent={
+          <>
+            <DraftNotices project={project} choice={choice} isDetectingAgents={props.isDetectingAgents} />
+            {!isolatedDraft && (
+              <ClientSubmissionRecoveryNotice
+                kind="project"
+                ownerId={project.id}
+                pending={isPending}
+                onRestore={(restored, isMerged) =>
+                  isMerged ? content.replace(restored) : content.recover(restored)
+                }
+              />
+            )}
+            {slashList.isShown && <SlashCommandList {...slashList.listProps} />}
+          </>
+        }
+        attachmentBar={
+          <AttachmentBar
+            attachments={attachments.attachments}
+            leading={draftToolChips(choice)}
+            imageUrlForPath={hostImages.imageUrlForPath}
+            remoteImageReadiness={hostImages.readiness}
+            onRemove={attachments.removeAttachment}
+          />
+        }
+        inputContent={
+          <ComposerInput
+            ref={editor}
+            {...slashList.inputProps}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- writing is all that this view is for
+            autoFocus={props.autoFocusComposer ?? !isPhone}
+            ariaLabel={t('Message')}
+            placeholder={
+              props.composerPlaceholder ?? t('Describe a task. @ mentions files, / lists commands')
+            }
+            compact={isPhone}
+            submitOnEnter={props.submitOnEnter ?? !isPhone}
+            projectId={project.id}
+            projectLocation={project.location}
+            crewMentions={crewMentions}
+            threadMentions={threadMentions}
+            onTextChange={content.save}
+            onSubmit={launch.submit}
+            onPasteImage={(image) => void attachments.addClipboardImage(image).catch(showFailure)}
+            onInterceptKey={handleKey}
+          />
+        }
+        leadingControls={
+          <DraftAddMenu
+            project={project}
+            choice={choice}
+            controls={controls}
+            onPickFiles={pick && (() => void pick().then(attach, showFailure))}
+          />
+        }
+        afterControls={
+          <>
+            {!isPhone && worktreeControls}
+            <VoiceInputSlot
+              show={showsVoiceInput}
+              isDisabled={isPending}
+              mentionRef={editor}
+              voiceInputRef={voiceInput}
+            />
+          </>
+        }
+      />
+      {/* A phone's bar has no room for them. */}
+      {isPhone && <div className="flex min-w-0 items-center empty:hidden">{worktreeControls}</div>}
+    </div>
+  )
+}

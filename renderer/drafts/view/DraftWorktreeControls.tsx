@@ -1,0 +1,129 @@
+import { Folder, FolderGit2 } from 'lucide-react'
+import { useState } from 'react'
+import { PickerTrigger } from '../../agents/controls/PickerTrigger.tsx'
+import { switchProjectBranch } from '../../composer/branches/branchActions.ts'
+import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { OptionChoice } from '../../frame/controls/optionLists.tsx'
+import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../frame/text/t.ts'
+import { setProjectWorktreeBaseBranch } from '../../threads/actions/projects/projectSettings.ts'
+import type { WorktreeMode } from './useDraftSelection.ts'
+import type { DraftWorktree } from './useDraftWorktree.ts'
+
+export function DraftWorktreeControls({ project, worktree }: { project: Project; worktree: DraftWorktree }) {
+  const { mode, branch, currentBranch } = worktree
+  if (!worktree.isAvailable) return null
+  return (
+    <>
+      <WorktreeModeMenu
+        mode={mode}
+        isInWorktree={worktree.existing !== undefined}
+        canBringChanges={worktree.hasChanges}
+        onChange={worktree.changeMode}
+      />
+      {branch && (
+        <BranchPicker
+          projectId={project.id}
+          currentBranch={currentBranch ?? ''}
+          value={branch}
+          isWorktree={worktree.existing !== undefined}
+          worktreeMode={mode !== 'none'}
+          hideWorktreeToggle
+          showMoveBranchAction={worktree.hasChanges}
+          collapseTier={3}
+          defaultWorktreeBranch={project.worktreeBaseBranch}
+          onDefaultWorktreeBranchChange={(name) => setProjectWorktreeBaseBranch(project.id, name)}
+          onWorktreeModeChange={(isOn) => worktree.changeMode(isOn ? 'new' : 'none')}
+          onSelect={worktree.choose}
+          onSwitchBranch={(name, createNew) => void switchProjectBranch(project.id, name, createNew)}
+        />
+      )}
+    </>
+  )
+}
+
+type MenuProps = {
+  mode: WorktreeMode
+  /** A worktree that is there has been chosen in the branch picker. */
+  isInWorktree: boolean
+  canBringChanges: boolean
+  onChange: (mode: WorktreeMode) => void
+}
+
+function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: MenuProps) {
+  const [isOpen, setOpen] = useState(false)
+  const { mobile } = useResponsiveMenuMode()
+  const label = t('Where the thread works')
+  const options = [
+    {
+      id: 'none',
+      icon: <Folder />,
+      label: t('Project folder'),
+      hint: t('Changes the files that you have open'),
+    },
+    {
+      id: 'new',
+      icon: <FolderGit2 />,
+      label: t('New worktree'),
+      hint: t('Works apart, on a branch of its own'),
+    },
+    {
+      id: 'new-with-changes',
+      icon: <FolderGit2 />,
+      label: t('New worktree with changes'),
+      hint: t('Takes your uncommitted changes along'),
+    },
+  ] as const
+  const current = isInWorktree
+    ? { id: undefined, icon: <FolderGit2 />, label: t('Worktree') }
+    : (options.find(({ id }) => id === mode) ?? options[0])
+
+  if (!canBringChanges && !isInWorktree) {
+    return (
+      <Button
+        variant="ghost"
+        aria-label={label}
+        aria-pressed={mode !== 'none'}
+        className="quorvane-composer-menu gap-1.5 px-2 font-normal"
+        onPress={() => onChange(mode === 'none' ? 'new' : 'none')}
+      >
+        {current.icon}
+        <span data-collapse-tier={2} className="quorvane-composer-label-hideable">
+          {current.label}
+        </span>
+      </Button>
+    )
+  }
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      label={label}
+      dialogClassName="p-0"
+      trigger={
+        <PickerTrigger
+          appearance="composer"
+          label={label}
+          text={current.label}
+          icon={current.icon}
+          collapse={{ hideLabelOnWrap: true, collapseTier: 2 }}
+          onOpen={() => setOpen(true)}
+        />
+      }
+    >
+      <OptionChoice
+        inSheet={mobile}
+        label={label}
+        options={canBringChanges ? options : options.slice(0, 2)}
+        value={current.id}
+        onSelect={(id) => {
+          setOpen(false)
+          onChange(id as WorktreeMode)
+        }}
+      />
+    </ResponsiveMenuSurface>
+  )
+}

@@ -1,0 +1,277 @@
+import { choosePresentationMode, supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
+import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
+import { findModelFamily } from '../../agents/modelFamilies.ts'
+import { removeHiddenModels } from '../../agents/modelOptions.ts'
+import type { ModelConfig } from '../../agents/modelPickerChange.ts'
+import { getProviderConfigResolver } from '../../agents/providerConfigResolvers.ts'
+import { normalizeProviderModelConfig } from '../../agents/providerManifest.ts'
+import { translateFamilySelection } from '../../agents/translateFamilySelection.ts'
+import {
+  classifyConfigEdit,
+  defaultModelConfig,
+  resolveFamilySelection,
+} from '../../composer/controls/model/configEdits.ts'
+import { providerHandlesPresentationMode } from '../../composer/registries.ts'
+import type { ConfigEditOrigin, ModelPick, ModelPickOptions } from '../../composer/types.ts'
+import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type {
+  CrewBinding,
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
+import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import { normalizeThreadConfig } from '../../state/config/normalizeThreadConfig.ts'
+import { applySelectionBindingEdit, type SelectionBindingEdit } from '../../state/config/selectionBinding.ts'
+import {
+  recallModelPreference,
+  resolveAgentForPresentation,
+  resolveAgentStartSelection,
+} from '../../state/config/startSelection.ts'
+import { resolveContextSize } from '../../state/config/threadConfigFields.ts'
+
+/* Which agent a draft will start, and how: where that begins, and what each pick makes of it. */
+
+export type Selection = {
+  agentKind: string
+  presentationMode: PresentationMode
+  config: ThreadConfig
+  /** Null once the user has taken the crew away. */
+  crew?: CrewBinding | null | undefined
+}
+
+export type SelectionDefaults = Pick<
+  SharedSettings,
+  'providerConfigs' | 'providerModelPreferences' | 'hiddenModels' | 'lastPresentationModeByAgent'
+>
+
+export type SelectionContext = {
+  agents: readonly AgentStatus[]
+  defaults: SelectionDefaults
+  chatOnly?: boolean | undefined
+}
+
+/** `refused`: the model's family has no such member. None: there is nothing to pick. */
+export type SelectionStep = Selection | 'refused' | undefined
+
+export function agentInMode(
+  agents: readonly AgentStatus[],
+  { agentKind, presentationMode }: Pick<Selection, 'agentKind' | 'presentationMode'>,
+): AgentStatus | undefined {
+  const agent = agents.find(({ kind }) => kind === agentKind)
+  return agent && resolveAgentForPresentation(agent, presentationMode)
+}
+
+/** `isExact`: the choice was made for this very draft, so neither defaults nor the end of plan mode apply. */
+export function startSelection(
+  { agents, defaults, chatOnly }: SelectionContext,
+  last: DraftSelection | undefined,
+  isExact = false,
+): Selection | undefined {
+  const isReady = ({ authState, requiredRegistryAgentId }: AgentStatus) =>
+    authState !== 'missing' && !requiredRegistryAgentId
+  const status = agents.find(({ kind }) => kind === last?.agentKind) ?? agents.find(isReady) ?? agents[0]
+  if (!status) return undefined
+  const { kind } = status
+  const presentationMode = chatOnly
+    ? 'gui'
+    : choosePresentationMode(status, defaults.lastPresentationModeByAgent)
+  const inMode = resolveAgentForPresentation(status, presentationMode)
+  const { models } = inMode.capabilities
+  const own = last?.agentKind === kind ? last : undefined
+  const usable =
+    own && models.some(({ id }) => id === normalizeProviderModelConfig(kind, own, models).model)
+      ? own
+      : undefined
+  const hidden = defaults.hiddenModels[hiddenModelsKeyFor(kind, presentationMode)]
+  const agent = usable ? inMode : { ...inMode, capabilities: removeHiddenModels(inMode.capabilities, hidden) }
+  const { providerConfigs, providerModelPreferences } = defaults
+  const start =
+    (isExact && usable) ||
+    resolveAgentStartSelection(kind, usable, providerConfigs, providerModelPreferences, agent.capabilities)
+  return {
+    agentKind: kind,
+    presentationMode,
+    config: normalizeThreadConfig(agent, start),
+    crew: crewBindingFromConfig(own),
+  }
+}
+
+/** Until the user touches it, the context size follows the agent's default. */
+export function followDefaultContextSize(
+  selection: Selection,
+  { agents, defaults }: SelectionContext,
+): Selection {
+  const agent = agentInMode(agents, selection)
+  const entry = defaults.providerConfigs[selection.agentKind]
+  const { contextSize: size, ...config } = selection.config
+  if (!agent || !entry || (size && findModelFamily(agent.capabilities, config.model))) return selection
+  const contextSize = resolveContextSize(agent, config.model, entry.contextSize)
+  return contextSize === size
+    ? selection
+    : { ...selection, config: { ...config, ...(contextSize && { contextSize }) } }
+}
+
+export function applyDraftConfigPatch(
+  selection: Selection,
+  { agents }: SelectionContext,
+  patch: Partial<ThreadConfig>,
+  origin?: ConfigEditOrigin,
+): Selection {
+  const agent = agentInMode(agents, selection)
+  if (!agent) return selection
+  const patched = { ...selection.config, ...patch }
+  if (agent.capabilities.models.length === 0) return { ...selection, config: patched }
+  const config = normalizeThreadConfig(agent, patched)
+  return rebind(selection, { ...selection, config }, classifyConfigEdit(patch, origin, agent.capabilities))
+}
+
+export function pickDraftModel(
+  current: Selection,
+  context: SelectionContext,
+  pick: ModelPick,
+  { crew, ...asked }: ModelPickOptions = {},
+): SelectionStep {
+  const presentationMode = context.chatOnly ? 'gui' : (pick.presentationMode ?? current.presentationMode)
+  const { agentKind } = pick
+  const agent = agentInMode(context.agents, { agentKind, presentationMode })
+  if (!agent) return undefined
+  const overrides = {
+    ...(asked.effort !== undefined && { effort: asked.effort }),
+    ...(asked.fast !== undefined && { fast: asked.fast }),
+    ...(asked.contextSize && { contextSize: asked.contextSize }),
+  }
+  // A model picked by itself ends the crew.
+  const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
+  const target = { ...selection, agentKind, presentationMode }
+  if (agentKind !== current.agentKind)
+    return pickOtherAgent(selection, target, agent, context, pick, overrides)
+  if (presentationMode !== current.presentationMode) {
+    const carried = carryFamily(selection, target, context)
+    if (carried) return carried
+  }
+
+  const { capabilities } = agent
+  const picked = normalizeProviderModelConfig<ThreadConfig>(
+    agentKind,
+    { model: pick.model },
+    capabilities.models,
+  )
+  const { model } = picked
+  if (findModelFamily(capabilities, model) ?? findModelFamily(capabilities, current.config.model)) {
+    const isFamily = pick.selectionIntent === 'family'
+    const patch = resolveFamilySelection(
+      capabilities,
+      current.config,
+      { kind: isFamily ? 'family' : 'model', model },
+      quietly,
+    )
+    if (!patch) return 'refused'
+    return applyDraftConfigPatch(
+      target,
+      context,
+      { ...patch, ...overrides },
+      isFamily ? 'family-resolved' : 'raw-pick',
+    )
+  }
+  const memory = recall(agentKind, model, context)
+  const preferred = {
+    effort: memory.effort,
+    contextSize: current.config.contextSize,
+    fast: memory.fast ?? picked.fast,
+  }
+  return applyDraftConfigPatch(target, context, {
+    ...defaultModelConfig(capabilities, model, preferred, agentKind),
+    ...overrides,
+  })
+}
+
+function pickOtherAgent(
+  previous: Selection,
+  target: Selection,
+  agent: AgentStatus,
+  context: SelectionContext,
+  { model, selectionIntent }: ModelPick,
+  overrides: ModelConfig,
+): SelectionStep {
+  const { kind, capabilities } = agent
+  const { providerConfigs, providerModelPreferences } = context.defaults
+  const {
+    effort: _effort,
+    fast: _fast,
+    ...start
+  } = resolveAgentStartSelection(kind, undefined, providerConfigs, providerModelPreferences) ?? {}
+  const isFamily = selectionIntent === 'family'
+  const picks = findModelFamily(capabilities, model)
+    ? resolveFamilySelection(
+        capabilities,
+        { ...start, model: '' },
+        { kind: isFamily ? 'family' : 'model', model },
+        quietly,
+      )
+    : recall(kind, model, context)
+  if (!picks) return 'refused'
+  const config = { ...normalizeThreadConfig(agent, { ...start, model, ...picks }), ...overrides }
+  return rebind(previous, { ...target, config }, retargetEdit(isFamily ? agent : undefined, config))
+}
+
+export function changeDraftPresentationMode(
+  selection: Selection,
+  context: SelectionContext,
+  presentationMode: PresentationMode,
+): SelectionStep {
+  const own = context.agents.find(({ kind }) => kind === selection.agentKind)
+  if (!own) return undefined
+  const target = { ...selection, presentationMode }
+  if (supportsPresentationMode(own, presentationMode)) {
+    const { capabilities } = resolveAgentForPresentation(own, presentationMode)
+    const patch = getProviderConfigResolver(own.kind)?.({
+      capabilities,
+      config: selection.config,
+      presentationMode,
+    })
+    return carryFamily(selection, target, context) ?? applyDraftConfigPatch(target, context, patch ?? {})
+  }
+  if (providerHandlesPresentationMode(own, presentationMode)) return target
+
+  const other = context.agents.find((agent) => supportsPresentationMode(agent, presentationMode))
+  if (!other) return undefined
+  const defaults = { ...context.defaults, lastPresentationModeByAgent: { [other.kind]: presentationMode } }
+  return (
+    carryFamily(selection, { ...target, agentKind: other.kind }, context) ??
+    startSelection({ agents: [other], defaults }, undefined)
+  )
+}
+
+/** None when the model belongs to no family. */
+function carryFamily(previous: Selection, target: Selection, { agents }: SelectionContext): SelectionStep {
+  const source = agentInMode(agents, previous)
+  const agent = agentInMode(agents, target)
+  if (!source || !agent) return undefined
+  const translation = translateFamilySelection(source.capabilities, agent.capabilities, previous.config)
+  if (translation.kind !== 'translated') return translation.kind === 'refused' ? 'refused' : undefined
+  const config = normalizeThreadConfig(agent, { ...previous.config, ...translation.patch })
+  return rebind(previous, { ...target, config }, retargetEdit(agent, config))
+}
+
+function retargetEdit(agent: AgentStatus | undefined, { model }: ThreadConfig): SelectionBindingEdit {
+  const relation = agent && findModelFamily(agent.capabilities, model)
+  return relation ? { type: 'family-member-edit', relation } : { type: 'owner-retarget' }
+}
+
+function rebind(previous: Selection, next: Selection, event: SelectionBindingEdit): Selection {
+  const owner = { agentKind: next.agentKind, presentationMode: next.presentationMode }
+  return {
+    ...next,
+    config: applySelectionBindingEdit({ previous: previous.config, next: next.config, owner, event }),
+  }
+}
+
+function recall(agentKind: string, model: string, { defaults }: SelectionContext): ModelConfig {
+  return (
+    recallModelPreference(agentKind, model, defaults.providerConfigs, defaults.providerModelPreferences) ?? {}
+  )
+}
+
+const quietly = { showFailureToast: false }

@@ -1,0 +1,117 @@
+import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import type { ProjectSubmission } from '../../threads/actions/launch/submission.ts'
+import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
+import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import {
+  createClientSubmission,
+  discardClientSubmission,
+  dispatchClientSubmission,
+  type PreparedSubmission,
+  retireClientSubmission,
+} from '../store/send.ts'
+import { stageSubmissionAttachments } from '../store/staging.ts'
+import { readClientSubmission } from '../store/submissions.ts'
+import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
+import type { WorktreeMode } from './useDraftSelection.ts'
+
+export type DraftLaunch = {
+  project: Project
+  request: DraftLaunchRequest
+  content: DraftContent
+  isIsolated: boolean
+  onStart: ThreadDraftViewProps['onStart']
+  captureClientContext?: ClientContextCapture | undefined
+}
+
+/**
+ * Hands a draft to `onStart`, on record. The draft itself stays until the host has the thread, since the view is gone
+ * long before that. Says itself what failed; true when the launch was accepted.
+ */
+export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
+  const { project, request, content, onStart } = launch
+  if (launch.isIsolated) return (await onStart(request).catch(showLaunchFailure)) === 'accepted'
+
+  const clientContext = launch.captureClientContext?.()
+  ignoreFailure(clientContext) // Raised where it is awaited.
+  let submission: PreparedSubmission | undefined
+  try {
+    submission = await createClientSubmission({
+      kind: 'project',
+      ownerId: project.id,
+      target: project,
+      content,
+      segments: request.segments ?? [],
+      intent: 'launch',
+      configuration: request,
+    })
+    if (await dispatch(launch, submission, await clientContext)) return true
+  } catch (error) {
+    showLaunchFailure(error)
+    // The thread may well have started: the record stays, and the next start finishes with it.
+    if (isRetirementFailure(error)) return false
+  }
+  const { draftContents, saveDraftContent } = useAppStore.getState()
+  if (!draftContents[project.id]) saveDraftContent(project.id, content)
+  await discardClientSubmission(submission?.id)
+  return false
+}
+
+async function dispatch(
+  { project, request, onStart }: DraftLaunch,
+  submission: PreparedSubmission,
+  clientContext: DraftLaunchRequest['clientContext'],
+): Promise<boolean> {
+  const { id, isTargetCurrent } = submission
+  const segments = await stageSubmissionAttachments(
+    project,
+    submission.segments,
+    `draft-${id}`,
+    isTargetCurrent,
+  )
+  const outcome = await dispatchClientSubmission(submission, () =>
+    onStart({
+      ...request,
+      threadId: id,
+      clientSubmissionId: id,
+      segments: segments.length > 0 ? segments : undefined,
+      ...(clientContext && { clientContext }),
+    }),
+  )
+  const record = await readClientSubmission(id).catch(() => undefined) // The next start retires what is left.
+  if (outcome !== 'accepted' && record?.state !== 'accepted') return false
+  if (record)
+    await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(project.id))
+  return true
+}
+
+/** A choice in the branch picker holds over the mode. */
+export function worktreeRequestFields(
+  mode: WorktreeMode,
+  chosen: DraftWorktreeSelection | undefined,
+  defaultBase: string | undefined,
+): Partial<ProjectSubmission> {
+  if (!(chosen?.isWorktree ?? mode !== 'none')) return {}
+  if (chosen?.worktreePath)
+    return { existingWorktreePath: chosen.worktreePath, worktreeBranch: chosen.branch }
+  const worktreeBaseBranch = chosen?.baseBranch || defaultBase
+  return {
+    worktreeBranch: generateWorktreeBranchName(),
+    ...(worktreeBaseBranch && { worktreeBaseBranch }),
+    worktreeIsNewBranch: true,
+    ...(mode === 'new-with-changes' && { worktreeTransferUncommitted: true }),
+  }
+}
+
+function showLaunchFailure(error: unknown): void {
+  if (!isErrorAlreadyShown(error)) toast.danger(translateErrorMessage(error))
+}
+
+const isRetirementFailure = (error: unknown) =>
+  error instanceof Error && 'code' in error && error.code === 'client_draft_retirement_failed'

@@ -1,0 +1,54 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { DraftSelection, ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import type { PaneDropMark } from '../../shell/drag/dragData.ts'
+import type { ElementRef } from '../../shell/drag/usePaneDragTarget.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import type { ProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
+import type { PaneAlign } from '../../state/view/paneAlign.ts'
+import type { ProjectSubmission, SubmissionOutcome } from '../../threads/actions/launch/submission.ts'
+
+export type DraftLaunchRequest = ProjectSubmission & { clientSubmissionId?: string }
+
+export type OwnedSelection = { agentKind: string; agentInstanceId?: string | undefined; config: ThreadConfig }
+
+export type DraftPaneProps = {
+  paneId?: string
+  paneCount?: number
+  paneAlign?: PaneAlign
+  showCloseButton?: boolean
+  onClose?: () => void
+  isDragging?: boolean
+  dropIndicator?: PaneDropMark
+  headerNeedsTrafficLightPad?: boolean
+  droppableRef?: ElementRef
+  dragHandleRef?: ElementRef | undefined
+}
+
+export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 'importFiles'> &
+  DraftPaneProps & {
+    project: Project
+    isDetectingAgents?: boolean
+    pickFiles?: (() => Promise<string[] | null>) | undefined
+    lastDraftConfig?: DraftSelection | undefined
+    onStart: (request: DraftLaunchRequest) => Promise<SubmissionOutcome>
+    /** Without it, the switcher shows the other project's draft itself. */
+    onProjectChange?: (projectId: string) => void
+    compact?: boolean
+    chatOnly?: boolean
+    hideHero?: boolean
+    submitOnEnter?: boolean
+    autoFocusComposer?: boolean
+    composerVariant?: 'active' | 'draft'
+    composerPlaceholder?: string
+    submitLabel?: string
+    /** The caller keeps agent and configuration; the project's are left alone. */
+    draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
+    /** The caller keeps the content, and the launch goes to `onStart` without a record of it. */
+    isolatedDraft?: {
+      composerId: string
+      initialContent?: DraftContent | undefined
+      onChange: (content: DraftContent) => void
+    }
+    quickComposer?: boolean
+    submissionPending?: boolean
+  }

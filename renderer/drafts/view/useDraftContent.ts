@@ -1,0 +1,71 @@
+import { useEffect, useEffectEvent } from 'react'
+import { worktreeComposerKey } from '../../composer/inbox/drainComposerInputInbox.ts'
+import { bindLeadingSkill } from '../../composer/input/slash/prepareSlashSegments.ts'
+import { type ComposerDraft, useComposerDraft, useComposerInboxes } from '../../composer/useComposerDraft.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { type DraftContent, emptyDraft } from '../../state/drafts/draftContent.ts'
+import type { ThreadDraftViewProps } from './types.ts'
+
+/** What is written and attached: the project's one draft, or the caller's. */
+export function useDraftContent(
+  { project, isolatedDraft }: ThreadDraftViewProps,
+  composerKey: string,
+  worktreePath: string | undefined,
+  commands: readonly SlashCommandEntry[],
+): ComposerDraft {
+  const { id: projectId, remoteServerId } = project
+  const draft = useComposerDraft({
+    composerKey,
+    remoteServerId,
+    watch(listener) {
+      if (!isolatedDraft) return watchProjectDraft(projectId, listener)
+      listener(isolatedDraft.initialContent)
+      return () => undefined
+    },
+    write(content) {
+      const { saveDraftContent, clearDraftContent } = useAppStore.getState()
+      if (isolatedDraft) isolatedDraft.onChange(content ?? emptyDraft)
+      else if (content) saveDraftContent(projectId, content)
+      else clearDraftContent(projectId)
+    },
+  })
+  useComposerInboxes(
+    worktreePath ? worktreeComposerKey(projectId, worktreePath) : composerKey,
+    draft.editor,
+    draft.attachments.addPicked,
+  )
+
+  const seed = useAppStore((state) => (isolatedDraft ? undefined : state.pendingComposerSeeds[projectId]))
+  const takeSeed = useEffectEvent(() => {
+    const { pendingComposerSeeds, clearComposerSeed } = useAppStore.getState()
+    const first = pendingComposerSeeds[projectId]
+    if (!first) return
+    clearComposerSeed(projectId)
+    // Each is put before what is there.
+    for (const { text, bindLeadingSkill: hasSkill } of [first, ...(first.queued ?? [])].toReversed()) {
+      const segments = [{ kind: 'text', content: text } as const]
+      draft.recover({ segments: hasSkill ? bindLeadingSkill(segments, commands) : segments, attachments: [] })
+    }
+  })
+  useEffect(() => {
+    if (seed) takeSeed()
+  }, [seed])
+  return draft
+}
+
+function watchProjectDraft(projectId: string, listener: (stored: DraftContent | undefined) => void) {
+  const reload = () => useAppStore.getState().reloadDraftContent(projectId)
+  // A discard has emptied the stored draft, which the composer follows.
+  useAppStore.getState().consumeDraftContentDiscard(projectId)
+  reload()
+  const stop = useAppStore.subscribe((state) => state.draftContents[projectId], listener, {
+    fireImmediately: true,
+  })
+  // Another window may have gone on with this draft, or sent it.
+  window.addEventListener('storage', reload)
+  return () => {
+    stop()
+    window.removeEventListener('storage', reload)
+  }
+}

@@ -1,0 +1,104 @@
+import { useMemo } from 'react'
+import { choosePresentationMode, supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
+import { buildComposerCapabilities } from '../../agents/composerCapabilities.ts'
+import { hiddenModelsKeyOfEntry } from '../../agents/menu/providerEntries.ts'
+import {
+  getModelControlOptions,
+  hasEffortChoice,
+  keepSelectedModel,
+  removeHiddenModels,
+} from '../../agents/modelOptions.ts'
+import { buildModelPickerControls } from '../../composer/controls/model/buildModelPickerControls.tsx'
+import { mergeProviderComposerControls } from '../../composer/controls/model/mergeProviderComposerControls.ts'
+import { hasSelectableModel, providerEntryForMode } from '../../composer/controls/model/pickerEntries.ts'
+import { buildComposerSlashCommands } from '../../composer/input/slash/buildComposerSlashCommands.ts'
+import { useEnsureRemoteAgentSlashCommands } from '../../composer/input/slash/useEnsureRemoteAgentSlashCommands.ts'
+import type { ComposerControl } from '../../composer/types.ts'
+import { useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
+import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
+import type { ThreadDraftViewProps } from './types.ts'
+import type { DraftSelectionState } from './useDraftSelection.ts'
+
+/** The models of all agents, then effort, mode and the chosen agent's own controls. */
+export function useDraftControls(
+  { project, chatOnly }: ThreadDraftViewProps,
+  composerKey: string,
+  { agents, agent, selection, tools, patch, pickModel }: DraftSelectionState,
+): ComposerControl[] {
+  const hiddenModels = useSharedSettingsStore((settings) => settings.hiddenModels)
+  const signals = useComposerControlRequests(composerKey)
+  const { agentKind, presentationMode, config } = selection ?? {}
+  const model = config?.model
+  const providers = useMemo(
+    () =>
+      agents
+        .filter((status) => !chatOnly || supportsPresentationMode(status, 'gui'))
+        .map((status) => {
+          const entry = providerEntryForMode(
+            status,
+            choosePresentationMode(status, undefined, presentationMode),
+          )
+          const shown = removeHiddenModels(entry.capabilities, hiddenModels[hiddenModelsKeyOfEntry(entry)])
+          const kept = status.kind === agentKind ? model : undefined
+          return { ...entry, capabilities: keepSelectedModel(shown, entry.capabilities, kept) }
+        })
+        .filter(hasSelectableModel),
+    [agents, chatOnly, presentationMode, hiddenModels, agentKind, model],
+  )
+  if (!agent || !config) return []
+
+  const capabilities = buildComposerCapabilities(agent.kind, agent.capabilities, undefined)
+  const controls = buildModelPickerControls({
+    ...config,
+    workflows: tools.workflows,
+    providers,
+    selectedAgentKind: agent.kind,
+    capabilities,
+    presentationMode,
+    machineKey: machineKeyOf(project.location),
+    includeWorkflowsToggle: true,
+    onProviderModelChange: pickModel,
+    onConfigPatch: patch,
+  })
+  return mergeProviderComposerControls(controls, {
+    agentKind: agent.kind,
+    capabilities,
+    config,
+    presentationMode,
+    onConfigChange: patch,
+  }).map((control) => {
+    if (control.kind === 'provider-model') return { ...control, openSignal: signals.model }
+    return control.kind === 'effort-context' ? { ...control, openSignal: signals.effort } : control
+  })
+}
+
+export function useDraftSlashCommands(
+  project: Project,
+  { agent, selection }: DraftSelectionState,
+): SlashCommandEntry[] {
+  const { agentKind = '', presentationMode = 'gui', config } = selection ?? {}
+  const model = config?.model ?? ''
+  const capabilities = agent?.capabilities
+  const skillCommands = useSkillCommands({
+    projectLocation: project.location,
+    agentKind,
+    presentationMode,
+  }).commands
+  useEnsureRemoteAgentSlashCommands(project.remoteServerId, agentKind, agent !== undefined)
+  return useMemo(
+    () =>
+      buildComposerSlashCommands(undefined, capabilities?.slashCommands, {
+        agentKind,
+        presentationMode,
+        skillCommands,
+        disabledSkillNames: capabilities?.disabledSkillNames,
+        hasEffort: hasEffortChoice(capabilities, model),
+        supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
+      }),
+    [agentKind, presentationMode, skillCommands, capabilities, model],
+  )
+}

@@ -1,0 +1,168 @@
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { isWorkflowModel } from '../../agents/modelOptions.ts'
+import type { ConfigEditOrigin, ModelPick, ModelPickOptions } from '../../composer/types.ts'
+import type {
+  CrewBinding,
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { setProjectDraftConfigOnHost } from '../../remote/catalog/intents.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import {
+  agentInMode,
+  applyDraftConfigPatch,
+  changeDraftPresentationMode,
+  followDefaultContextSize,
+  pickDraftModel,
+  type Selection,
+  type SelectionStep,
+  startSelection,
+} from './selection.ts'
+import type { ThreadDraftViewProps } from './types.ts'
+
+export type DraftSelectionState = ReturnType<typeof useDraftSelection>
+export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
+
+const TOOL_KEYS = ['browserMcp', 'crossagentMcp', 'chromeMcp', 'computerUse', 'workflows'] as const
+type ToolFlags = Pick<ThreadConfig, (typeof TOOL_KEYS)[number]>
+
+/**
+ * The draft's agent and configuration. Until the user picks something they are derived, so they follow agents that
+ * are found late and defaults that change; only picks are stored.
+ */
+export function useDraftSelection(props: ThreadDraftViewProps) {
+  const { project, agentStatuses, chatOnly, draftSelection } = props
+  const { disabledAgents, ...defaults } = useSharedSettingsStore(
+    useShallow((settings) => ({
+      disabledAgents: settings.disabledAgents,
+      providerConfigs: settings.providerConfigs,
+      providerModelPreferences: settings.providerModelPreferences,
+      hiddenModels: settings.hiddenModels,
+      lastPresentationModeByAgent: settings.lastPresentationModeByAgent,
+    })),
+  )
+  const agents = useMemo(
+    () => agentStatuses.filter(({ installed, kind }) => installed && !disabledAgents.includes(kind)),
+    [agentStatuses, disabledAgents],
+  )
+  const [own] = useState<DraftSelection | null | undefined>(() =>
+    draftSelection
+      ? { ...draftSelection.initial.config, agentKind: draftSelection.initial.agentKind }
+      : getComposerDraftStore()?.selection('project', project.id),
+  )
+  const last = own ?? props.lastDraftConfig
+  const [picked, setPicked] = useState<Selection>()
+  const [isContextTouched, setContextTouched] = useState(false)
+  const [tools, setTools] = useState<ToolFlags>({})
+  const [worktreeMode, setWorktreeMode] = useState<WorktreeMode>(last?.worktreeMode ? 'new' : 'none')
+
+  const context = { agents, defaults, chatOnly }
+  const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
+  const selection =
+    picked && agentInMode(agents, picked)
+      ? hasOwnSize
+        ? picked
+        : followDefaultContextSize(picked, context)
+      : startSelection(context, last, Boolean(own))
+  const agent = selection && agentInMode(agents, selection)
+
+  function persist(next: Selection, mode = worktreeMode): void {
+    const { agentKind, crew } = next
+    const config = { ...next.config, ...(crew !== undefined && { crew }) }
+    if (draftSelection) {
+      const { agentKind: firstKind, agentInstanceId } = draftSelection.initial
+      return draftSelection.onChange({
+        agentKind,
+        ...(agentKind === firstKind && { agentInstanceId }),
+        config,
+      })
+    }
+    const record = { ...config, agentKind, worktreeMode: mode !== 'none' }
+    getComposerDraftStore()?.saveSelection('project', project.id, record)
+    useAppStore.getState().updateProjectDraftConfig(project.id, record)
+    setProjectDraftConfigOnHost(project.id, record)
+  }
+
+  function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
+    if (step === 'refused' && !suppressFailureToast) toast.danger(t('This combination is not available.'))
+    if (!selection || !step || step === 'refused') return false
+    setPicked(step)
+    if (!draftSelection) rememberForAgents(selection, step)
+    persist(step)
+    return true
+  }
+
+  // A caller that keeps the selection and came without a model learns which one the draft starts with.
+  const lackedModel =
+    draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
+  const tellStart = useEffectEvent(() => selection && persist(selection))
+  useEffect(() => {
+    if (lackedModel) tellStart()
+  }, [lackedModel])
+
+  return {
+    agents,
+    /** As it is in the chosen presentation mode. */
+    agent,
+    selection,
+    tools,
+    worktreeMode,
+
+    patch(patch: Partial<ThreadConfig>, origin?: ConfigEditOrigin, crew?: CrewBinding | null): void {
+      const tool = TOOL_KEYS.find((key) => key in patch)
+      if (tool) return setTools((flags) => ({ ...flags, [tool]: patch[tool] === true }))
+      if (!selection) return
+      if ('contextSize' in patch) setContextTouched(true)
+      commit({
+        ...applyDraftConfigPatch(selection, context, patch, origin),
+        ...(crew !== undefined && { crew }),
+      })
+    },
+    pickModel(pick: ModelPick, options: ModelPickOptions & { suppressFailureToast?: boolean } = {}): boolean {
+      setTools(({ workflows: _workflows, ...flags }) => flags)
+      if (options.contextSize) setContextTouched(true)
+      return commit(selection && pickDraftModel(selection, context, pick, options), options)
+    },
+    changePresentationMode(mode: PresentationMode): void {
+      commit(selection && changeDraftPresentationMode(selection, context, mode))
+    },
+    changeWorktreeMode(mode: WorktreeMode): void {
+      setWorktreeMode(mode)
+      if (selection) persist(selection, mode)
+    },
+    /** What the launch sends. */
+    launchConfig: selection && {
+      ...selection.config,
+      ...tools,
+      ...(agent &&
+        tools.workflows && { workflows: isWorkflowModel(agent.capabilities, selection.config.model) }),
+      ...(selection.crew !== undefined && { crew: selection.crew }),
+    },
+  }
+}
+
+/** An agent that is left keeps its configuration, and a model its effort and speed, for when they are picked again. */
+function rememberForAgents(previous: Selection, { agentKind, config }: Selection): void {
+  const settings = useSharedSettingsStore.getState()
+  const { providerConfigs, providerModelPreferences: all } = settings
+  const kept = providerConfigs[previous.agentKind]
+  if (
+    previous.agentKind !== agentKind &&
+    previous.config.model &&
+    !(kept && threadConfigsEqual(kept, previous.config))
+  )
+    settings.setProviderConfigs({ ...providerConfigs, [previous.agentKind]: previous.config })
+
+  const { model, effort, fast } = config
+  const known = all[agentKind]?.[model]
+  if (!model || (known?.effort === (effort || undefined) && known?.fast === fast)) return
+  const preference = { ...(effort && { effort }), ...(fast !== undefined && { fast }) }
+  settings.setProviderModelPreferences({ ...all, [agentKind]: { ...all[agentKind], [model]: preference } })
+}

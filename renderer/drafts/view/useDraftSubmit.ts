@@ -1,0 +1,122 @@
+import { useRef, useState } from 'react'
+import { agentAuthMissing } from '../../agents/presentationStatus.ts'
+import { pickedElementSegments } from '../../composer/attachments/pickedElementSegments.ts'
+import type { SlashCommandAction } from '../../composer/builtInSlashCommands.ts'
+import { useClientContextCapture } from '../../composer/clientContextCapture.ts'
+import {
+  prepareSlashSegments,
+  resolveLocalSlashAction,
+} from '../../composer/input/slash/prepareSlashSegments.ts'
+import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
+import type { ComposerDraft } from '../../composer/useComposerDraft.ts'
+import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
+import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { isFastAvailable } from '../../state/config/threadConfigFields.ts'
+import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
+import { submitDraftLaunch } from './submitDraftLaunch.ts'
+import type { ThreadDraftViewProps } from './types.ts'
+import type { DraftSelectionState } from './useDraftSelection.ts'
+import type { DraftWorktree } from './useDraftWorktree.ts'
+
+type Draft = {
+  composerKey: string
+  choice: DraftSelectionState
+  worktree: DraftWorktree
+  content: ComposerDraft
+  commands: readonly SlashCommandEntry[]
+}
+
+/** What Enter means in a draft: a command of the composer's own, or the launch. */
+export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
+  const { project, onStart } = props
+  const { choice, content } = draft
+  const captureClientContext = useClientContextCapture()
+  const [isSubmitting, setSubmitting] = useState(false)
+  /** A second Enter may come before the next render. */
+  const isRunning = useRef(false)
+  const blockedReason = useBlockedReason(props, choice)
+
+  async function submit(): Promise<void> {
+    const { selection, launchConfig: config } = choice
+    if (isRunning.current || content.attachments.hasPendingUploads() || !selection || !config) return
+    const { agentKind, presentationMode } = selection
+    const written = content.read()
+    const segments = [
+      ...attachmentSegments(written.attachments),
+      ...pickedElementSegments(written.attachments, presentationMode),
+      ...prepareSlashSegments(written.segments, draft.commands, selection),
+    ]
+    const prompt = segmentsToPromptText(segments)
+    if (!hasPromptContent(prompt, segments)) return
+    const action = resolveLocalSlashAction(prompt, selection)
+    if (action) {
+      content.replace({ ...written, segments: [] })
+      return runLocalAction(action, draft)
+    }
+    if (blockedReason) return
+
+    isRunning.current = true
+    setSubmitting(true)
+    const { lastPresentationModeByAgent, setLastPresentationMode } = useSharedSettingsStore.getState()
+    const hasModeChoice = (choice.agent?.capabilities.presentationModes?.length ?? 0) > 1 && !props.chatOnly
+    if (hasModeChoice && lastPresentationModeByAgent[agentKind] !== presentationMode)
+      setLastPresentationMode(agentKind, presentationMode)
+    const request = {
+      agentKind,
+      config,
+      prompt,
+      segments,
+      presentationMode,
+      ...draft.worktree.requestFields(),
+    }
+    const isIsolated = props.isolatedDraft !== undefined
+    await submitDraftLaunch({
+      project,
+      request,
+      content: written,
+      isIsolated,
+      onStart,
+      captureClientContext,
+    }).finally(() => {
+      isRunning.current = false
+      setSubmitting(false)
+    })
+  }
+  return { isSubmitting, blockedReason, submit: () => void submit().catch(showFailure) }
+}
+
+function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Draft): void {
+  const { agent, selection } = choice
+  switch (action.kind) {
+    case 'set-mode':
+      return choice.patch({ mode: action.mode })
+    case 'open-control':
+      return requestComposerControl(
+        composerKey,
+        action.target === 'crew' && !selection?.crew ? 'model' : action.target,
+      )
+    case 'toggle-fast':
+      if (agent && selection && isFastAvailable(agent.capabilities, selection.config.model))
+        choice.patch({ fast: !selection.config.fast })
+  }
+}
+
+function useBlockedReason(
+  { project, isDetectingAgents }: ThreadDraftViewProps,
+  { agent, selection }: DraftSelectionState,
+): string | undefined {
+  if (useIsProjectUnreachable(project))
+    return t("The project's host is offline. Connect to it, then start the thread.")
+  if (!agent)
+    return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')
+  const { label } = agent
+  if (agent.requiredRegistryAgentId) return t('{label} needs its adapter to run here.', { label })
+  // In a terminal, the agent asks for the sign-in itself.
+  if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))
+    return t('Sign in to {label} first.', { label })
+  return selection?.config.model ? undefined : t('{label} offers no model.', { label })
+}

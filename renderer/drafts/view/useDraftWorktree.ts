@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react'
+import { refreshProjectBranches } from '../../composer/branches/branchActions.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { worktreeRequestFields } from './submitDraftLaunch.ts'
+import type { ThreadDraftViewProps } from './types.ts'
+import type { DraftSelectionState, WorktreeMode } from './useDraftSelection.ts'
+
+export type DraftWorktree = ReturnType<typeof useDraftWorktree>
+
+/** Where the thread will work: in the project's folder, in a worktree that is there, or in a new one. */
+export function useDraftWorktree(
+  { project, isolatedDraft }: ThreadDraftViewProps,
+  choice: DraftSelectionState,
+) {
+  const { id: projectId } = project
+  const isOffered = !isolatedDraft && !isHomeProject(project)
+  const currentBranch = useGitStatusStore(
+    (git) => git.statuses[projectId]?.branch || git.branches[projectId]?.current,
+  )
+  const isRepository = useGitStatusStore((git) => git.statuses[projectId]?.isRepo)
+  const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
+    Boolean(status?.staged.length || status?.unstaged.length),
+  )
+  useEffect(() => {
+    if (isOffered) ignoreFailure(refreshProjectBranches(projectId))
+  }, [isOffered, projectId])
+
+  // Taken out of the store, so that the project's next draft doesn't land in that worktree too.
+  const [chosen, choose] = useState<DraftWorktreeSelection>()
+  const asked = useAppStore((state) =>
+    isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,
+  )
+  if (asked && asked !== chosen) choose(asked)
+  useEffect(() => {
+    if (asked) useAppStore.getState().clearPendingDraftWorktreeSelection(projectId)
+  }, [asked, projectId])
+
+  const isAvailable = isOffered && isRepository !== false
+  const existing = chosen?.worktreePath ? chosen : undefined
+  const wanted = isAvailable && !existing ? choice.worktreeMode : 'none'
+  const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
+  // Uncommitted changes fit the branch that they were made on.
+  const defaultBase = (mode !== 'new-with-changes' && project.worktreeBaseBranch) || currentBranch
+  const base = mode !== 'none' && chosen?.isWorktree ? chosen : undefined
+  return {
+    isAvailable,
+    mode,
+    hasChanges,
+    currentBranch,
+    existing,
+    branch: existing?.branch ?? (mode === 'none' ? currentBranch : (base?.baseBranch ?? defaultBase)),
+    choose,
+    changeMode(next: WorktreeMode): void {
+      if (existing || next !== 'new') choose(undefined)
+      choice.changeWorktreeMode(next)
+    },
+    requestFields: () => worktreeRequestFields(mode, existing ?? base, defaultBase),
+  }
+}
