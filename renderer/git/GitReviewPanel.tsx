@@ -33,7 +33,7 @@ export function GitReviewPanel(props: GitReviewPanelProps) {
   return (
     <div className="quorvane-git-review-panel flex h-full min-h-0 min-w-0 flex-col">
       {!hideToolbar && (
-        <div className="flex h-toolbar shrink-0 items-center gap-0.5 border-b border-border ps-2.5 pe-1">
+        <div className="flex h-toolbar shrink-0 items-center gap-0.5 border-b border-border px-1">
           <BranchSummary {...state} />
           <span className="flex-1" />
           {onRemove && (

@@ -27,7 +27,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
   async function remove(): Promise<void> {
     if (useSharedSettingsStore.getState().threadRemoveAction === 'archive') {
       close()
-      await archiveThreadsCommand(threads())
+      archiveThreadsCommand(threads())
       return
     }
     const body = t(

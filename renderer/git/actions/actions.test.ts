@@ -39,7 +39,7 @@ const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
 const shipAll = () => commit(review, { addAll: true, pushAfter: true })
 
 function hostAnswers(answer: (name: string) => unknown): void {
-  vi.mocked(callHost).mockImplementation(async (name) => answer(name) as never)
+  vi.mocked(callHost).mockImplementation(async (...[name]) => answer(name) as never)
 }
 
 function hostRefuses(refused: string): void {
@@ -72,7 +72,7 @@ it.each([
 })
 
 it('keeps one lock from the commit to the end of the push', async () => {
-  hostAnswers(async () => void (await runSyncAction(review, 'pull')))
+  hostAnswers(() => runSyncAction(review, 'pull'))
   await Promise.all([shipAll(), shipAll()])
   expect(called()).toEqual(['gitCommit', 'gitPush'])
 })

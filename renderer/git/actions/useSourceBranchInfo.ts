@@ -11,7 +11,9 @@ export function useSourceBranchInfo(
   status: GitStatusEntry | undefined,
   refreshKey: number,
 ) {
-  const { project, projectLocation, worktreePath } = target
+  const { project, worktreePath } = target
+  // Branches belong to the repository, and the worktree may be removed while this is read.
+  const projectLocation = project.location
   const branch = target.worktreeBranch ?? status?.branch
   const headSha = status?.headSha
   const key = targetPrKey(project.id, worktreePath)

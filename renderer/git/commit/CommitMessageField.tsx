@@ -45,14 +45,14 @@ export function CommitMessageField({ review, onSubmit }: { review: Review; onSub
         maxRows={8}
         aria-label={label}
         placeholder={canGenerateMessage && !isCompact ? t('Message, or empty to generate') : label}
-        className={CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(pullStashCommit !== null)]}
+        className={`content-center ${CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(pullStashCommit !== null)]}`}
         value={commitMessage}
         // Unlike a disabled field it keeps the focus, for another try after a failure.
         readOnly={isCommitting || isGenerating}
         onChange={({ target }) => patchPanel(review, { commitMessage: target.value })}
         onKeyDown={handleKeyDown}
       />
-      <div className="absolute end-1 top-1 flex items-center gap-1">
+      <div className="absolute end-0.5 top-0 flex h-control items-center gap-1">
         {pullStashCommit && (
           <Tooltip content={stashNote}>
             <span role="img" tabIndex={0} aria-label={stashNote} className="p-1 text-warning">

@@ -5,6 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
@@ -53,6 +54,8 @@ export function discardAll(review: Review): Promise<void> {
 export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
   // In a conflict the editor shows the two sides by itself.
   const options = status === 'U' ? {} : { gitDiff: { staged, status } }
+  // The editor opens in the workspace, which the full review covers.
+  usePanelStore.getState().setGitOverlayOpen(false)
   return openProjectFileInEditor(review.project, review.worktreePath, review.worktreeBranch, path, options)
 }
 

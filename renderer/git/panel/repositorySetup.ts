@@ -11,7 +11,14 @@ export function addGitRemote(review: Review, remote: string, url: string): Promi
   return setUp(review, callHost('gitAddRemote', { projectLocation: review.projectLocation, remote, url }))
 }
 
-async function setUp(review: Review, call: Promise<void>): Promise<boolean> {
+export function switchBranch(review: Review, branch: string, createNew: boolean): Promise<boolean> {
+  return setUp(
+    review,
+    callHost('gitSwitchBranch', { projectLocation: review.projectLocation, branch, createNew }),
+  )
+}
+
+async function setUp(review: Review, call: Promise<unknown>): Promise<boolean> {
   try {
     await call
     await rereadGitStatus(review)

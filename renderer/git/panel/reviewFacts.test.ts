@@ -28,7 +28,7 @@ it.each([
     'a merge that changes no file',
     { mergeInProgress: true },
     {},
-    { emptyState: undefined, hasSomethingToCommit: true, sourceToMergeInto: undefined },
+    { emptyState: 'only-a-merge', hasSomethingToCommit: true, sourceToMergeInto: undefined },
   ],
 ])('offers what suits %s', (_name, status, checkout, facts) => {
   expect(reviewFacts(testStatus(status), { ...worktree, ...checkout })).toMatchObject(facts)

@@ -6,7 +6,7 @@ export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
   /** A merge wants its commit even when it changes no file. */
   hasSomethingToCommit: boolean
-  emptyState: 'not-a-repository' | 'no-changes' | undefined
+  emptyState: 'not-a-repository' | 'no-changes' | 'only-a-merge' | undefined
   sourceToMergeInto: string | undefined
   sourceToPull: { branch: string; count: number } | undefined
 }
@@ -32,11 +32,18 @@ export function reviewFacts(
   return {
     conflicts: (isMerging && status.conflictFiles) || [],
     hasSomethingToCommit,
-    emptyState: status.isRepo ? (hasSomethingToCommit ? undefined : 'no-changes') : 'not-a-repository',
+    emptyState: emptyStateOf(status),
     sourceToMergeInto: (isWorktree && !hasSomethingToCommit && commitsAhead > 0 && sourceBranch) || undefined,
     sourceToPull:
       sourceBranch && sourceAhead > 0 && !isMerging
         ? { branch: sourceBranch, count: sourceAhead }
         : undefined,
   }
+}
+
+function emptyStateOf(status: GitStatusEntry): ReviewFacts['emptyState'] {
+  if (!status.isRepo) return 'not-a-repository'
+  if (status.staged.length + status.unstaged.length + (status.conflictFiles?.length ?? 0) > 0)
+    return undefined
+  return status.mergeInProgress ? 'only-a-merge' : 'no-changes'
 }

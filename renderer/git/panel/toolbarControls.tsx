@@ -1,20 +1,50 @@
 import { GitBranch, RefreshCw } from 'lucide-react'
+import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import type { Review } from '../reviewTarget.ts'
+import { switchBranch } from './repositorySetup.ts'
 import type { GitReviewState } from './useGitReview.ts'
 
 /** The branch, and how far it is from its remote. */
-export function BranchSummary({ status }: { review: Review; status: GitStatusEntry | undefined }) {
+export function BranchSummary({ review, status }: { review: Review; status: GitStatusEntry | undefined }) {
   if (!status?.branch) return null
   const { branch, ahead, behind } = status
+  const name = (
+    <>
+      <GitBranch className="size-3.5 shrink-0" />
+      <span className="truncate">{branch}</span>
+    </>
+  )
   return (
     <>
-      <span title={branch} className="flex min-w-0 items-center gap-1 text-xs text-muted">
-        <GitBranch className="size-3.5 shrink-0" />
-        <span className="truncate">{branch}</span>
-      </span>
+      {review.isWorktree ? (
+        <span title={branch} className="flex min-w-0 items-center gap-1 px-1.5 text-xs text-muted">
+          {name}
+        </span>
+      ) : (
+        <BranchPicker
+          hideWorktreeToggle
+          showMoveBranchAction
+          popoverPlacement="bottom start"
+          projectId={review.project.id}
+          currentBranch={branch}
+          value={branch}
+          onSwitchBranch={(chosen, createNew) => void switchBranch(review, chosen, createNew)}
+          trigger={
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-label={t('Switch branch: {branch}', { branch })}
+              className="min-w-0 shrink gap-1 px-1.5 text-xs font-normal text-muted"
+            >
+              {name}
+            </Button>
+          }
+        />
+      )}
       {ahead + behind > 0 && (
         <span
           title={t('{behind} to pull, {ahead} to push', { behind, ahead })}

@@ -14,6 +14,10 @@ export function useProject(projectId: string | null | undefined): Project | unde
   return useAppStore(({ projects }) => (projectId ? projectsById(projects).get(projectId) : undefined))
 }
 
+export function getProject(projectId: string): Project | undefined {
+  return projectsById(useAppStore.getState().projects).get(projectId)
+}
+
 function byId<T extends { id: string }>(): (records: readonly T[]) => ReadonlyMap<string, T> {
   const maps = new WeakMap<readonly T[], ReadonlyMap<string, T>>()
   return (records) => {

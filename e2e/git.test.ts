@@ -1,0 +1,260 @@
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import type { Setting } from './harness/appWindow.ts'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
+import { scripted } from './world/world.ts'
+
+const WIDE: Setting[] = ['desktop', 'browser']
+const REFUSED = /422 \(Unprocessable/
+
+const button = ({ page }: App, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const messageField = ({ page }: App) => page.getByRole('textbox', { name: 'Commit message' }).last()
+const diffLine = ({ page }: App, hasText: string) => page.locator('.diff-line', { hasText }).last()
+
+journey(
+  "follows the agent's edits, and ships what is staged with a generated message",
+  {
+    on: [...WIDE, 'phone'],
+    prepare: (place) =>
+      installStandInAgent(place, 'gemini', { models: { one: 'One' }, says: 'Give a discount' }),
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    await openReview(app)
+    await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+    await diffLine(app, '3000').waitFor()
+
+    // The counts of lines stay the same.
+    const run = 'sed -i.old s/3000/2500/ src/discounts.ts'
+    await world.addThread({ title: 'Limit', prompt: scripted('Lower the limit', { run }), trusted: true })
+    await diffLine(app, '2500').waitFor()
+
+    await actOnFile(app, 'Changes', 'src/discounts.ts.old', 'Discard changes')
+    await press(button(app, 'Discard'))
+    await fileRow(app, 'Changes', 'src/discounts.ts.old').waitFor({ state: 'detached' })
+    await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
+    await actOnFile(app, 'Staged', 'src/products.ts', 'Unstage')
+    await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
+
+    await button(app, 'Generate commit message').waitFor()
+    await press(button(app, 'Commit and push'))
+    await expect
+      .poll(() => bakery.git('show', '--name-only', '--format=%s', 'origin/main'))
+      .toBe('Give a discount\n\nsrc/discounts.ts\n')
+    await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
+    expect(await messageField(app).inputValue()).toBe('')
+  },
+)
+
+journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }, async (app) => {
+  const { page, press, world } = app
+  const { bakery } = world.projects
+  await openReview(app)
+  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+  await diffLine(app, '3000').hover({ position: { x: 100, y: 8 } })
+  await diffLine(app, '3000').getByRole('button').click()
+  await page.getByRole('textbox', { name: 'Comment on line 3' }).fill('Why so high?')
+
+  bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })
+  await fileRow(app, 'Changes', 'src/discounts.ts').locator('text=+5').waitFor({ state: 'attached' })
+  await app.settle()
+  await page.keyboard.press('Control+Enter')
+
+  await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('discounts.ts').waitFor()
+  await diffLine(app, 'More to come').waitFor()
+})
+
+journey(
+  'a refusing hook and a rejected push lose nothing',
+  { on: WIDE, expectedErrors: [REFUSED] },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    const hook = join(tides.path, '.git/hooks/pre-commit')
+    tides.write({
+      '.git/hooks/pre-commit': '#!/bin/sh\necho "notes.md: line too long"\nexit 1\n',
+      'notes.md': 'Ebb\n',
+    })
+    chmodSync(hook, 0o755)
+    await openReview(app, world.threads.failed)
+    await messageField(app).fill('Take notes')
+    await page.keyboard.press('Control+Enter')
+    await page.getByText('notes.md: line too long').waitFor()
+    await fileRow(app, 'Staged', 'notes.md').waitFor()
+    expect(await messageField(app).inputValue()).toBe('Take notes')
+
+    rmSync(hook)
+    await press(button(app, 'Commit and push'))
+    await page.getByText('The push was rejected').waitFor()
+    await page.getByText('Everything is committed.').waitFor()
+    await press(button(app, 'Sync ↓1 ↑1'))
+    await button(app, 'Sync').waitFor()
+    expect(tides.git('ls-tree', '--name-only', 'origin/main')).toMatch(/harbours.csv\nnotes.md/)
+  },
+)
+
+journey(
+  'without its host the list stays true and the message stays',
+  { on: ['browser'], expectedErrors: [/ERR_|WebSocket/] },
+  async (app) => {
+    const { page, press, world } = app
+    await openReview(app)
+    await messageField(app).fill('Raise the price of rye')
+    await app.restartHost(async () => {
+      await actOnFile(app, 'Changes', 'src/cart.ts', 'Stage')
+      await page.locator('[data-slot=toast]').first().waitFor()
+      await fileRow(app, 'Changes', 'src/cart.ts').waitFor()
+      await press(button(app, 'Commit and push'))
+      await page.locator('[data-slot=toast]').nth(1).waitFor()
+    })
+    world.projects.bakery.write({ 'back.md': 'Again\n' })
+    await fileRow(app, 'Changes', 'back.md').waitFor()
+    expect(await messageField(app).inputValue()).toBe('Raise the price of rye')
+  },
+)
+
+journey('a folder becomes a repository with a remote', { on: ['browser'] }, async (app) => {
+  const { page, press, world } = app
+  const { bakery } = world.projects
+  const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
+  bakery.git('init', '--bare', remote)
+  rmSync(join(bakery.path, '.git'), { recursive: true })
+  await openReview(app)
+  await press(button(app, 'Create repository'))
+  await messageField(app).fill('Begin again')
+  await press(button(app, 'Commit'))
+  await press(button(app, 'Add remote'))
+  await page.getByRole('textbox', { name: 'Address' }).fill(remote)
+  await page.keyboard.press('Enter')
+  await press(button(app, 'Push'))
+  await button(app, 'Sync').waitFor()
+  expect(bakery.git('log', '--format=%s', 'origin/main')).toBe('Begin again\n')
+})
+
+journey('switches the branch and pulls', { on: WIDE }, async (app) => {
+  const { page, press, world } = app
+  const { tides } = world.projects
+  tides.git('switch', '--create', 'neap')
+  await openReview(app, world.threads.failed)
+  await press(button(app, 'Switch branch: neap'))
+  await press(page.getByRole('dialog').getByText('main', { exact: true }).first())
+  await press(button(app, 'More ways to sync'))
+  await press(page.getByRole('menuitem', { name: 'Pull (1)' }))
+  await button(app, 'Sync').waitFor()
+  expect(tides.read('harbours.csv')).toContain('Old Ferry')
+})
+
+journey('a worktree takes the news of its source, and is merged into it', { on: WIDE }, async (app) => {
+  const { page, press, world } = app
+  const { bakery } = world.projects
+  bakery.commit('Give discounts', { 'docs/hours.md': `${bakery.read('docs/hours.md')}\nClosed in August.\n` })
+  world.worktree.write({ 'docs/hours.md': `Cards are sold here.\n\n${world.worktree.read('docs/hours.md')}` })
+  await openReview(app, world.threads.inWorktree)
+  await press(button(app, 'More ways to commit'))
+  await press(page.getByRole('menuitem', { name: 'Pull from main (1)' }))
+  await press(button(app, 'Stash and pull'))
+  await expect.poll(() => world.worktree.read('docs/hours.md')).toMatch(/^Cards[^]*August/)
+
+  await messageField(app).fill('Explain gift cards')
+  await press(button(app, 'Commit and push'))
+  await press(button(app, 'More ways to merge'))
+  await press(page.getByRole('menuitem', { name: /^Merge, then delete/ }))
+  await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+  expect(bakery.read('docs/gift-cards.md')).toContain('three years')
+})
+
+journey('a conflict is resolved in the editor', { on: WIDE, seed: mergeWithConflict }, async (app) => {
+  const { page, press, world } = app
+  const { bakery } = world.projects
+  await openReview(app)
+  await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
+  expect(await button(app, 'Commit and push').isDisabled()).toBe(true)
+  // Our side wins, so the merge changes no file and still wants its commit.
+  await press(page.getByText('Accept current'))
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
+  await page.getByText('Commit to finish the merge.').waitFor()
+  await press(button(app, 'Commit and push'))
+  await expect
+    .poll(() => bakery.git('log', '-1', '--format=%s', 'origin/main'))
+    .toBe("Merge branch 'spring'\n")
+})
+
+journey(
+  'a conflict is handed to an agent, or given up',
+  { on: WIDE, seed: mergeWithConflict },
+  async (app) => {
+    const { page, press, world } = app
+    await openReview(app)
+    await press(button(app, 'Resolve with agent'))
+    await page
+      .getByText(/remove all conflict markers/)
+      .first()
+      .waitFor()
+    await page
+      .getByText(/practice agent/i)
+      .first()
+      .waitFor()
+    await press(button(app, 'Abort merge'))
+    await page.getByText('Everything is committed.').waitFor()
+    expect(world.projects.bakery.git('status', '--short')).toBe('')
+  },
+)
+
+journey(
+  'shows files of every kind in the full review, and finds in all of them',
+  { on: WIDE },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    const lines = (count: number, text: string) =>
+      Array.from({ length: count }, (_, line) => `${text} ${line}\n`).join('')
+    bakery.commit('More files', {
+      'app/[id]/größe 価格.txt': 'rye\r\nwheat\r\n',
+      'app/i/größe 価格.txt': 'oat\n',
+    })
+    bakery.git('mv', 'docs/hours.md', 'docs/opening hours.md')
+    writeFileSync(join(bakery.path, 'b.png'), Buffer.from([137, 0, 1]))
+    bakery.write({
+      'app/[id]/größe 価格.txt': 'rye\r\nspelt\r\n',
+      'app/i/größe 価格.txt': 'barley\n',
+      'c-large.txt': `${lines(500, 'flour')}spelt flour\n`,
+      'd-long.txt': lines(200, 'salt'),
+      'e-far.txt': 'spelt and more spelt\n',
+    })
+    await openReview(app)
+    await openFullReview(app)
+    await page.locator('.diff-line-new-content', { hasText: 'spelt' }).waitFor()
+    await page.getByText('This file is binary').waitFor()
+    await page.getByText('too large to show: 501 changed lines').waitFor()
+
+    const currentMatch = () =>
+      page.evaluate(() => {
+        const [range] = CSS.highlights.get('xv-find-current') ?? []
+        const top = (range as Range | undefined)?.getBoundingClientRect().top ?? -1
+        const section = range?.startContainer.parentElement?.closest<HTMLElement>('[data-diff-key]')
+        return top > 0 && top < innerHeight && section?.dataset.diffKey
+      })
+    await page.keyboard.press('Control+f')
+    await page.getByRole('textbox', { name: 'Find in diffs' }).fill('spelt')
+    await page.getByText('1 of 4').waitFor()
+    await expect.poll(currentMatch).toBe('u:app/[id]/größe 価格.txt')
+    await page.keyboard.press('Enter')
+    await page.getByText('c-large.txt, line 501').waitFor()
+    await page.keyboard.press('Enter')
+    await expect.poll(currentMatch).toBe('u:e-far.txt')
+    await press(button(app, 'Unified'))
+    await page.getByRole('textbox', { name: 'Find in diffs' }).fill('wheat')
+    await expect.poll(currentMatch).toBe('u:app/[id]/größe 価格.txt')
+
+    await actOnFile(app, 'Changes', 'app/[id]/größe 価格.txt', 'Stage')
+    await press(fileRow(app, 'Staged', 'docs/opening hours.md'))
+    await page.getByText('Renamed from docs/hours.md').waitFor()
+    await fileRow(app, 'Changes', 'app/i/größe 価格.txt').waitFor()
+  },
+)
