@@ -2,9 +2,9 @@ import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/ut
 import { isMarkdownPath } from '../../frame/util/paths.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { ports } from '../../state/ports.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 export type WhenClauseContext = ReturnType<typeof buildWhenClauseContext>
 
@@ -24,7 +24,7 @@ export function buildWhenClauseContext(target?: unknown) {
     composerFocus: isIn('[data-quorvane-composer], .quorvane-composer-shell'),
     editorOpen: Boolean(activePath || rootContext),
     terminalFocus: isInTerminal(element),
-    terminalOpen: ports.terminalPanel.getState().isOpen,
+    terminalOpen: useShellTabStore.getState().isOpen,
     panelFocus: isIn('[data-quorvane-panel], [data-overlay-surface]'),
     sidebarFocus: isIn('.quorvane-sidebar-aside'),
     browserFocus: isIn('[data-quorvane-browser]'),

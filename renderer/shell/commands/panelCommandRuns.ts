@@ -8,11 +8,16 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/util/focusTargets.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { launchShell } from '../../terminal/shell/startShell.ts'
+import { runShellScript } from '../../terminal/shell/runShellScript.ts'
 import { useHomeShellTabsStore } from '../../terminal/shell/useHomeShellTabsStore.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { showTerminalPanel } from '../../threads/actions/terminals/projectTerminal.ts'
-import { ports } from '../../threads/ports.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
+import { runShellScript } from '../../terminal/shell/runShellScript.ts'
+import { launchShell } from '../../terminal/shell/startShell.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The `args` of a key binding are written by hand: what has the wrong type counts as left out. */
 const BindingArgsSchema = lazy(() => {
@@ -26,18 +31,20 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
   const { command, name = 'command', worktreePath = target.worktreePath } = BindingArgsSchema.parse(args)
   if (!command?.trim()) return void toast.warning(t('terminal.command.run requires args.command.'))
   const { project } = target
-  const { terminals } = ports
-  if (!project || !terminals) return
-  const shell = terminals.tabs.getState()
+  if (!project) return
+  const shell = useShellTabStore.getState()
   const tab = shell.addTab(project.id, name, worktreePath)
   if (useSharedSettingsStore.getState().autoShowTerminalPanel)
     showTerminalPanel(shell, { projectId: project.id, worktreePath })
   shell.setActiveTab(tab.id)
   const projectLocation = worktreePath ? locationAtPath(project.location, worktreePath) : project.location
-  await terminals.launchShell(
+  const launched = launchShell(
     { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
     name,
   )
+  // Before the shell answers, or its first prompt would be missed.
+  const takeBack = runShellScript(tab.id, command, project.remoteServerId)
+  if (!(await launched)) takeBack()
 }
 
 export async function openEditorFromArgs(
@@ -61,8 +68,10 @@ export async function closeActiveEditorTab(): Promise<void> {
 export function cycleTabsInFocus(direction: 'next' | 'previous', target: unknown): void {
   const element = resolveFocusTarget(target)
   if (isInCodeEditor(element)) useFileEditorStore.getState().cycleTab(direction)
-  else if (isInTerminal(element) && element?.closest('[data-global-terminal]'))
-    useHomeShellTabsStore.getState().cycleTab(direction)
+  else if (isInTerminal(element)) {
+    const tabs = element?.closest('[data-global-terminal]') ? useHomeShellTabsStore : useShellTabStore
+    tabs.getState().cycleTab(direction)
+  }
 }
 
 export function focusBrowserAddressBar(target: unknown): void {

@@ -1,18 +1,23 @@
-import { useEffect, useRef } from 'react'
-import { Dialog } from 'react-aria-components/Dialog'
-import { Modal, ModalOverlay } from 'react-aria-components/Modal'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
 import { t } from '../../frame/text/t.ts'
-import { useDragSource } from '../drag/dragState.ts'
+import { readDragState, useDragSource } from '../drag/dragState.ts'
 import { CommandPaletteBody } from './CommandPaletteBody.tsx'
 import { usePaletteStore } from './usePaletteStore.ts'
 
 /** The window's search for everything. Each opening starts afresh. */
 export function CommandPalette() {
-  return usePaletteStore((state) => state.isOpen) && <PaletteDialog />
+  return usePaletteStore((state) => state.isOpen) && createPortal(<PaletteDialog />, document.body)
 }
 
+/*
+ * Not the kit's modal: that makes the page inert, and working out all styles anew takes longer than an opening may.
+ * No blur behind it either, which a machine without a graphics card would draw again for each letter.
+ */
 function PaletteDialog() {
   const close = usePaletteStore((state) => state.close)
+  const dialog = useRef<HTMLDivElement>(null)
+  useHeldFocus(dialog)
   const isDragging = useDragSource()?.type === 'thread'
   const hasDragged = useRef(false)
   useEffect(() => {
@@ -21,22 +26,50 @@ function PaletteDialog() {
   }, [isDragging, close])
 
   return (
-    <ModalOverlay
-      isOpen
-      isDismissable
-      onOpenChange={close}
-      // The dragged row has to stay mounted, so the palette only steps out of the way.
-      className={`quorvane-no-drag fixed inset-0 z-70 flex items-start justify-center bg-backdrop px-2 pt-[min(12vh,80px)] backdrop-blur-xs ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
+    // The dragged row has to stay mounted, so the palette only steps out of the way.
+    <div
+      data-react-aria-top-layer
+      className={`quorvane-no-drag fixed inset-0 z-70 flex items-start justify-center px-2 pt-[min(12vh,80px)] ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
     >
-      <Modal className="w-full max-w-[720px]">
-        <Dialog
-          aria-label={t('Search')}
-          data-overlay-surface=""
-          className="flex max-h-[min(720px,82dvh)] flex-col overflow-hidden rounded-panel bg-overlay text-sm text-foreground shadow-overlay outline-none"
-        >
-          <CommandPaletteBody />
-        </Dialog>
-      </Modal>
-    </ModalOverlay>
+      <div aria-hidden className="absolute inset-0 touch-none bg-backdrop" onClick={close} />
+      <div
+        ref={dialog}
+        role="dialog"
+        aria-modal
+        aria-label={t('Search')}
+        data-overlay-surface=""
+        className="relative flex max-h-[min(720px,82dvh)] w-full max-w-[720px] flex-col overflow-hidden rounded-panel bg-overlay text-sm text-foreground shadow-overlay"
+        onMouseDown={(event) => {
+          // A press on a heading or a row leaves the keys with the query.
+          if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+        }}
+      >
+        <CommandPaletteBody />
+      </div>
+    </div>
   )
+}
+
+/** Keeps the focus and Escape from the page beneath, and gives the focus back at the end. */
+function useHeldFocus(dialog: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const { originTarget, close } = usePaletteStore.getState()
+    const takeFocus = () => {
+      if (!dialog.current?.contains(document.activeElement)) dialog.current?.querySelector('input')?.focus()
+    }
+    const closeOnEscape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing || readDragState().source) return
+      event.preventDefault()
+      event.stopPropagation()
+      close()
+    }
+    takeFocus()
+    document.addEventListener('focusin', takeFocus)
+    window.addEventListener('keydown', closeOnEscape, true)
+    return () => {
+      document.removeEventListener('focusin', takeFocus)
+      window.removeEventListener('keydown', closeOnEscape, true)
+      if (originTarget instanceof HTMLElement) originTarget.focus({ preventScroll: true })
+    }
+  }, [dialog])
 }

@@ -63,7 +63,6 @@ export function CommandPaletteBody() {
           <Search aria-hidden className="size-4 shrink-0 text-muted" />
           <input
             ref={input}
-            autoFocus
             role="combobox"
             aria-label={t('Search')}
             aria-autocomplete="list"

@@ -15,7 +15,7 @@ import type { PaletteSearch } from './usePaletteSearch.ts'
 
 export const RESULTS_ID = 'everything-search-results'
 
-const NOTICE = 'flex min-h-row items-center gap-2 px-2 text-xs text-muted'
+const NOTICE = 'flex min-h-row shrink-0 items-center gap-2 px-4 text-xs text-muted'
 
 type Props = {
   search: PaletteSearch
@@ -40,17 +40,15 @@ export function PaletteResultList({ search, activeKey, onHover, onActivate }: Pr
     section.total > CATEGORY_RESULT_LIMIT || (section.total === CATEGORY_RESULT_LIMIT && goesOn(section))
 
   return (
-    <div
-      ref={list}
-      tabIndex={-1}
-      className="min-h-0 flex-1 scroll-pt-9 scroll-pb-2 overflow-y-auto overscroll-contain p-2 outline-none"
-    >
+    <div className="flex min-h-0 flex-1 flex-col py-2">
       <div
+        ref={list}
         id={RESULTS_ID}
         role="listbox"
+        tabIndex={-1}
         aria-label={t('Results')}
         aria-busy={isLoading}
-        className="flex flex-col gap-1"
+        className="min-h-0 scroll-pt-7 space-y-1 overflow-y-auto overscroll-contain px-2"
       >
         {sections.map((section) => (
           <div key={section.category} role="group" aria-labelledby={`search-heading-${section.category}`}>

@@ -1,6 +1,6 @@
 import { useDraggable } from '@dnd-kit/react'
 import { Ellipsis, GripVertical, type LucideIcon } from 'lucide-react'
-import { type ReactNode, type Ref, useId } from 'react'
+import { type ReactNode, type RefObject, useId, useRef, useState } from 'react'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { FileIcon } from '../../files/icons/FileIcon.tsx'
@@ -39,6 +39,21 @@ export function PaletteRow(props: Props) {
 }
 
 function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
+  const element = useRef<HTMLDivElement>(null)
+  // Registering a draggable is slow: it waits for the pointer, so that typing never pays for it.
+  const [wasPointedAt, setWasPointedAt] = useState(false)
+  return (
+    <div ref={element} className="group/row relative" onPointerMove={() => setWasPointedAt(true)}>
+      <PaletteResultRow {...row}>
+        <span className="w-4" />
+      </PaletteResultRow>
+      {wasPointedAt && <DragHandle thread={thread} element={element} />}
+    </div>
+  )
+}
+
+/** For the pointer only: a list box can't hold controls, and the keys stay in the query. */
+function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HTMLElement | null> }) {
   const { id: threadId, projectId, worktreePath } = thread
   const data: ThreadDragSource = {
     type: 'thread',
@@ -46,21 +61,23 @@ function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
     projectId,
     ...(worktreePath && { worktreePath }),
   }
-  const { ref, handleRef } = useDraggable({ id: `everything-search:${useId()}`, type: 'thread', data })
+  const { ref, handleRef } = useDraggable({
+    id: `everything-search:${useId()}`,
+    type: 'thread',
+    data,
+    element,
+  })
   useDndEntityCleanup({ ref, handleRef })
   return (
-    <PaletteResultRow {...row} ref={ref}>
-      {/* For the pointer only: an option can't hold a control, and the keys stay in the query. */}
-      <span
-        ref={handleRef}
-        aria-hidden
-        tabIndex={-1}
-        title={t('Drag {0}', { 0: thread.title })}
-        className={`grid size-5 shrink-0 cursor-grab touch-none place-items-center text-muted hover:text-foreground ${row.isActive ? '' : 'opacity-0'}`}
-      >
-        <GripVertical className="size-3.5" />
-      </span>
-    </PaletteResultRow>
+    <span
+      ref={handleRef}
+      aria-hidden
+      tabIndex={-1}
+      title={t('Drag {0}', { 0: thread.title })}
+      className="absolute inset-y-0 right-0 grid w-8 cursor-grab touch-none place-items-center text-muted opacity-0 group-hover/row:opacity-100 hover:text-foreground"
+    >
+      <GripVertical className="size-3.5" />
+    </span>
   )
 }
 
@@ -77,16 +94,14 @@ function PaletteResultRow({
   onHover,
   onActivate,
   isStacked = result.kind === 'message',
-  ref,
   children,
-}: Props & { isStacked?: boolean; ref?: Ref<HTMLDivElement>; children?: ReactNode }) {
+}: Props & { isStacked?: boolean; children?: ReactNode }) {
   const { icon, title, subtitle } = describeResult(result)
   const isDone = result.kind === 'thread' && result.thread.done
   const mark = (text: string, fuzzy: boolean) =>
     result.kind === 'more' ? text : <HighlightedText text={text} query={query} fuzzy={fuzzy} />
   return (
     <div
-      ref={ref}
       id={resultRowId(index)}
       role="option"
       aria-selected={isActive}

@@ -1,0 +1,56 @@
+import type { Page } from 'playwright-core'
+import { withApp } from '../e2e/harness/withApp.ts'
+import { fillCatalog } from './fillCatalog.ts'
+
+/* With 2,000 threads, in the real product: opening the palette, and each letter typed into it. */
+
+const THREADS = 2000
+const RUNS = 10
+
+await withApp(
+  'browser',
+  { prepare: ({ dataDir }) => fillCatalog(dataDir, { projects: 30, threads: THREADS }) },
+  async ({ page }) => {
+    const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ }) // Half of them are archived.
+    const takeTimings = await watchKeys(page)
+    const timings = { opening: [] as number[], letter: [] as number[] }
+    for (let run = 0; run <= RUNS; run += 1) {
+      await page.keyboard.press('Control+K')
+      await everyThread.waitFor()
+      const opening = await takeTimings()
+      await page.keyboard.type('thread 19', { delay: 100 })
+      const letters = await takeTimings()
+      await page.keyboard.press('Escape')
+      await takeTimings()
+      // The first run also waits for the palette's code and the last of the threads.
+      if (run === 0) continue
+      timings.opening.push(...opening)
+      timings.letter.push(...letters)
+    }
+    for (const [what, all] of Object.entries(timings)) {
+      const sorted = all.toSorted((a, b) => a - b)
+      const at = (share: number) => sorted[Math.floor((sorted.length - 1) * share)]?.toFixed(1)
+      console.log(`palette, ${what}, key to paint: median ${at(0.5)} ms, p95 ${at(0.95)} ms (target 50 ms)`)
+    }
+  },
+)
+
+/** From the key's own time to the end of the next frame's work. The answer takes what was measured so far. */
+async function watchKeys(page: Page): Promise<() => Promise<number[]>> {
+  const timings = await page.evaluateHandle(() => {
+    const all: number[] = []
+    addEventListener(
+      'keydown',
+      ({ key, timeStamp }) => {
+        if (key !== 'Control')
+          requestAnimationFrame(() => setTimeout(() => all.push(performance.now() - timeStamp)))
+      },
+      true,
+    )
+    return all
+  })
+  return async () => {
+    await page.waitForTimeout(400)
+    return timings.evaluate((all) => all.splice(0))
+  }
+}

@@ -1,0 +1,157 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import { DEFAULT_KEYBINDINGS } from '../renderer/contracts/settings/keybindings.ts'
+import { journey } from './harness/journey.ts'
+import type { Place } from './world/place.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
+
+const palette = (page: Page) => page.getByRole('dialog', { name: 'Search' })
+const panes = (page: Page) => page.locator('[data-quorvane-thread-pane]').filter({ visible: true })
+const paneOf = (page: Page, { title }: { title: string }) =>
+  panes(page).filter({ has: page.getByRole('heading', { name: title }) })
+
+async function search(page: Page, query: string) {
+  await page.keyboard.press('Control+K')
+  await palette(page).getByRole('combobox').and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(query)
+  return (group: string) => palette(page).getByRole('group', { name: group }).getByRole('option').first()
+}
+
+journey(
+  'reaches threads, messages, commands and files from the palette',
+  { on: ['desktop', 'browser'] },
+  async ({ page, world }) => {
+    const { finished, archived } = world.threads
+    await search(page, 'fnd my way')
+    await page.keyboard.press('Enter')
+    await paneOf(page, finished).waitFor()
+
+    await search(page, 'find')
+    await page.keyboard.press('Control+Tab')
+    await page.keyboard.press('Control+Tab')
+    await page.keyboard.press('Control+Tab')
+    await palette(page).getByRole('button', { name: 'Commands', pressed: true }).waitFor()
+    await page.keyboard.press('Enter')
+    const find = page.getByLabel('Find in conversation').and(page.locator(':focus'))
+    await find.waitFor()
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Control+F')
+    await find.waitFor()
+    // The palette keeps its Escape, and gives the focus back.
+    await search(page, '')
+    await page.keyboard.press('Escape')
+    await find.waitFor()
+    await page.keyboard.press('Escape')
+
+    await (await search(page, 'releases.md'))('Messages').click()
+    await paneOf(page, archived).waitFor()
+
+    await (await search(page, 'releases'))('Files').click()
+    await page.locator('.monaco-editor').first().waitFor()
+  },
+)
+
+journey('opens a thread and a message by touch', { on: ['phone'] }, async ({ page, press, world }) => {
+  await press((await search(page, 'gift cards'))('Threads'))
+  await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()
+  await press((await search(page, 'releases.md'))('Messages'))
+  await page.getByRole('heading', { name: world.threads.archived.title }).waitFor()
+})
+
+journey('drags a thread out of the palette beside another', {}, async ({ page, world }) => {
+  const { finished, starred } = world.threads
+  await (await search(page, finished.title))('Threads').click()
+  const box = (await paneOf(page, finished).boundingBox())!
+  await (await search(page, starred.title))('Threads').hover()
+  await page.getByTitle(`Drag ${starred.title}`).hover()
+  await page.mouse.down()
+  await page.mouse.move(box.x + box.width - 40, box.y + box.height / 2, { steps: 20 })
+  await page.mouse.move(box.x + box.width - 30, box.y + box.height / 2, { steps: 5 })
+  await page.mouse.up()
+  await palette(page).waitFor({ state: 'detached' })
+  await expect.poll(() => panes(page).count()).toBe(2)
+})
+
+const KEYS = JSON.stringify({
+  version: 1,
+  keybindings: [
+    { command: 'settings.open', key: 'Alt+J', when: 'hasThread & typo' },
+    { command: 'no.such.command', key: 'Alt+J' },
+    { command: 'pane.close', key: 'Alt+J', when: "view == 'thread' && worktree" },
+    { command: 'editor.open', key: 'Alt+J', args: { path: 'README.md' } },
+    ...DEFAULT_KEYBINDINGS.keybindings,
+  ],
+})
+
+journey(
+  "follows the user's key bindings",
+  {
+    on: ['desktop', 'browser'],
+    storage: { 'quorvane.browser.keybindings.v1': KEYS },
+    prepare: ({ dataDir }) => writeFileSync(join(dataDir, 'keybindings.json'), KEYS),
+  },
+  async ({ page, world }) => {
+    const { finished, inWorktree } = world.threads
+    await (await search(page, inWorktree.title))('Threads').click()
+    await paneOf(page, inWorktree).waitFor()
+    await page.keyboard.press('Alt+J')
+    await paneOf(page, inWorktree).waitFor({ state: 'hidden' })
+
+    await (await search(page, finished.title))('Threads').click()
+    await paneOf(page, finished).waitFor()
+    await page.keyboard.press('Alt+J')
+    await page.getByRole('tab', { name: 'README.md' }).waitFor()
+  },
+)
+
+journey(
+  'sends a slash command, and tells when the host refuses one',
+  { live: true, expectedErrors: [/status of 403/] },
+  async ({ page, world }) => {
+    const { idle } = world.threads
+    await (await search(page, idle.title))('Threads').click()
+    await paneOf(page, idle).waitFor()
+    await (await search(page, '/warning'))('Commands').click()
+    await paneOf(page, idle)
+      .getByText(/^\/?warning$/)
+      .first()
+      .waitFor()
+
+    const error = { code: 'forbidden', message: 'Not from this device.' }
+    await page.route('**/send', (route) => route.fulfill({ status: 403, json: { error } }))
+    await (await search(page, '/warning'))('Commands').click()
+    await page.getByText(error.message).waitFor()
+  },
+)
+
+const startLogOf = ({ folder }: Place) => join(folder, 'starts.log')
+
+journey(
+  'starts the agent of a draft before the first message',
+  {
+    on: ['desktop', 'browser'],
+    prepare: (place) =>
+      installStandInAgent(place, 'gemini', {
+        models: { large: 'Large' },
+        says: 'Here already',
+        startLog: startLogOf(place),
+      }),
+    async seed({ client, projects, addProject }) {
+      const { id: projectId } = await addProject(projects.bakery.path)
+      const lastDraftConfig = { agentKind: 'gemini', model: 'large' }
+      await client.post('/api/projects/command', { kind: 'set-draft-config', projectId, lastDraftConfig })
+    },
+  },
+  async ({ world, openDraft }) => {
+    const starts = () =>
+      readFileSync(startLogOf(world), 'utf8')
+        .split('\n')
+        .filter((cwd) => cwd === world.projects.bakery.path)
+    await openDraft('bakery')
+    await expect.poll(starts).toHaveLength(1)
+    await world.addThread({ title: 'Warm', prompt: 'Hello', agentKind: 'gemini', config: { model: 'large' } })
+    expect(starts()).toHaveLength(1)
+  },
+)
