@@ -7,7 +7,7 @@ import { fillCatalog } from './fillCatalog.ts'
 const THREADS = 2000
 const RUNS = 5
 const SIDEBAR = '.quorvane-shell-sidebar'
-const ROW = `${SIDEBAR} [data-thread-id]`
+const ROW = `${SIDEBAR} [data-sidebar-thread]`
 const PANE = '[data-quorvane-thread-pane]'
 
 /** Of React's tree, as far as the counting needs it. */

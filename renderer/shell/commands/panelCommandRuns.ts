@@ -15,9 +15,6 @@ import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { showTerminalPanel } from '../../threads/actions/terminals/projectTerminal.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
-import { runShellScript } from '../../terminal/shell/runShellScript.ts'
-import { launchShell } from '../../terminal/shell/startShell.ts'
-import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The `args` of a key binding are written by hand: what has the wrong type counts as left out. */
 const BindingArgsSchema = lazy(() => {

@@ -4,10 +4,12 @@ import { useGitFindStore } from '../../git/find/useGitFindStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { openTerminalFind } from '../../terminal/surface/terminalFindBridge.ts'
 import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { useChatFindStore } from './useChatFindStore.ts'
 import { useFindFocusStore } from './useFindFocusStore.ts'
+import { openTerminalFind } from '../../terminal/surface/terminalFindBridge.ts'
 
 export type FindScope = 'editor' | 'terminal' | 'git' | 'settings' | 'tree' | 'chat' | 'browser'
 
@@ -19,6 +21,8 @@ export function openFindForFocus(target?: Element | null): void {
 
 const OPENERS: Partial<Record<FindScope, () => unknown>> = {
   editor: openEditorFind,
+  terminal: openTerminalFind,
+  terminal: openTerminalFind,
   git: () => useGitFindStore.getState().open(),
   settings: () => useFindFocusStore.getState().requestSettingsFocus(),
   tree: () => useFindFocusStore.getState().requestTreeFocus(),
