@@ -4,7 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { readBridge } from '../../runtime/bridge.ts'
-import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { isProcedureRefused } from '../../runtime/client/errors.ts'
 
 export type SessionActionInventory =
   | { state: 'loading' | 'unsupported' }
@@ -52,14 +52,8 @@ async function readInventory(threadId: string): Promise<SessionActionInventory> 
     if (!answer.success) return { state: 'failed', message: t('thread.sessionActionFailed') }
     return { state: 'ready', actionIds: answer.data.actions.map(({ id }) => id) }
   } catch (error) {
-    return isSessionActionUnsupported(error)
+    return isProcedureRefused(error)
       ? { state: 'unsupported' }
       : { state: 'failed', message: translateErrorMessage(error) }
   }
-}
-
-function isSessionActionUnsupported(error: unknown): boolean {
-  return (
-    error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
-  )
 }

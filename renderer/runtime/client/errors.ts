@@ -120,3 +120,10 @@ export function isRefusedRefreshGrant(error: unknown): boolean {
 export function isResumableSendError(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === NO_LIVE_SESSION_CODE
 }
+
+/** The host doesn't offer the procedure to its clients. An older one may do instead. */
+export function isProcedureRefused(error: unknown): boolean {
+  return (
+    error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
+  )
+}

@@ -7,6 +7,7 @@ import {
   DeferredThreadForkDialog,
 } from '../../frame/deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { ThreadDeleteDialogs } from '../../sidebar/dialogs/ThreadDeleteDialogs.tsx'
 import { PullFromSourceStashDialog } from '../../sidebar/gitActions/PullFromSourceStashDialog.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
@@ -37,6 +38,7 @@ export function WindowDialogs() {
       <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
       <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
       <PullFromSourceStashDialog />
+      <ThreadDeleteDialogs />
     </>
   )
 }

@@ -1,9 +1,9 @@
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../experiments.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
+import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
 import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
 import { isOnlyThreadOnWorktree } from './worktreeGroups.ts'
@@ -30,7 +30,7 @@ export function requestThreadDeletion(
   opener: { anchorPosition?: { x: number; y: number }; returnFocusElement?: HTMLElement | null } = {},
 ): void {
   if (findExperimentByCandidateThread(threadId)) return
-  if (!ports.confirmsThreadDeletes()) return deleteThreadWithWorktree(threadId, worktreePath, projectId)
+  if (!confirmsThreadDeletes()) return deleteThreadWithWorktree(threadId, worktreePath, projectId)
   const { threads } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   const takesWorktree = worktreePath && projectId && isOnlyThreadOnWorktree(threads, threadId, worktreePath)

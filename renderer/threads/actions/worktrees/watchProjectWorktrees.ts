@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { sidebarVisibleWorktreePaths } from '../../../sidebar/gitStatus/sidebarVisibleWorktreePaths.ts'
+import { sidebarVisibleWorktreePaths } from '../../../sidebar/gitStatus/visibleWorktrees.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
 /** Has the host follow the git state of these worktrees too, beside those that the sidebar shows. */

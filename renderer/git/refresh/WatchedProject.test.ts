@@ -5,13 +5,13 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { testStatus } from '../testStatus.ts'
-import { type FollowedProject, followProject } from './followProject.ts'
+import { WatchedProject } from './WatchedProject.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
 
 const ANSWER_MS = 10
 const project = testProject('p1')
-let followed: FollowedProject
+let followed: WatchedProject
 
 async function callsWithin(ms: number): Promise<string[]> {
   await vi.advanceTimersByTimeAsync(ms)
@@ -26,13 +26,17 @@ beforeEach(async () => {
   vi.mocked(callHost).mockImplementation(
     () => new Promise((resolve) => setTimeout(resolve, ANSWER_MS, answer as never)),
   )
-  useAppStore.setState({ projects: [project], threads: [testThread('t1', { worktreePath: '/w' })] })
-  followed = followProject(project)
+  useAppStore.setState({
+    projects: [project],
+    threads: [testThread('t1', { worktreePath: '/w' })],
+    view: { kind: 'thread', panes: ['t1'] },
+  })
+  followed = new WatchedProject(project)
   await callsWithin(100)
 })
 
 afterEach(async () => {
-  followed.stop({ isHostThere: false })
+  followed.stop({ isReachable: false })
   await callsWithin(100)
   vi.useRealTimers()
 })
@@ -56,12 +60,12 @@ it('makes one refresh of all that were asked for during another', async () => {
   ])
 })
 
-it('fetches again when the project comes into view, not with every tick', async () => {
-  const fetches = async (isInView: boolean) => {
-    followed.fetchIfDue(isInView)
+it('fetches again only when the last fetch is old enough', async () => {
+  const fetches = async (age: number) => {
+    followed.fetchIfOlderThan(age)
     return (await callsWithin(1000)).includes('gitFetch')
   }
-  expect([await fetches(false), await fetches(false), await fetches(true), await fetches(true)]).toEqual([
+  expect([await fetches(600_000), await fetches(600_000), await fetches(0), await fetches(120_000)]).toEqual([
     true,
     false,
     true,
@@ -73,7 +77,7 @@ it('drops what is on its way when it stops', async () => {
   followed.changed(undefined)
   await callsWithin(255)
   useGitStatusStore.getState().clearStatus(project.id)
-  followed.stop({ isHostThere: true })
+  followed.stop({ isReachable: true })
   expect(await callsWithin(5000)).toEqual(['gitUnwatchProject'])
   expect(useGitStatusStore.getState().statuses).toEqual({})
 })

@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { ConfirmPopover } from '../../frame/controls/ConfirmPopover.tsx'
+import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
+import { rich } from '../../frame/text/rich.ts'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
+import { DontAskAgainCheckbox } from './DontAskAgainCheckbox.tsx'
+
+type Props = {
+  anchorPosition: { x: number; y: number }
+  /** When the worktree goes with the thread. */
+  worktreeBranch: string | undefined
+  returnFocusElement: HTMLElement | null | undefined
+  onClose: () => void
+  onDelete: () => void
+}
+
+export function ThreadDeleteConfirmation({
+  anchorPosition,
+  worktreeBranch,
+  returnFocusElement,
+  onClose,
+  onDelete,
+}: Props) {
+  const isPhone = useCompactLayout()
+  const [stopsAsking, setStopsAsking] = useState(false)
+  const title = t('Delete this thread?')
+  const body = worktreeBranch
+    ? rich(
+        "Its worktree on {branch} goes with it, and all that is not committed there. This can't be undone.",
+        {
+          branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
+        },
+      )
+    : t("Its conversation goes with it. This can't be undone.")
+  const checkbox = (
+    <DontAskAgainCheckbox checked={stopsAsking} onChange={setStopsAsking} fullWidth={isPhone} />
+  )
+
+  function handleDelete(): void {
+    if (stopsAsking) setConfirmsThreadDeletes(false)
+    onDelete()
+  }
+
+  function handleSheetClose(): void {
+    onClose()
+    requestAnimationFrame(() => returnFocusElement?.isConnected && returnFocusElement.focus())
+  }
+
+  if (isPhone) {
+    return (
+      <MobileSheet label={title} onClose={handleSheetClose}>
+        <div className="flex flex-col gap-2 px-4 pb-4">
+          <h2 className="font-semibold">{title}</h2>
+          <p className="text-muted wrap-anywhere">{body}</p>
+          {checkbox}
+          <div className="grid grid-cols-2 gap-2">
+            <Button fullWidth variant="secondary" onPress={handleSheetClose}>
+              {t('Cancel')}
+            </Button>
+            <Button fullWidth variant="danger" onPress={handleDelete}>
+              {t('Delete')}
+            </Button>
+          </div>
+        </div>
+      </MobileSheet>
+    )
+  }
+  return (
+    <ConfirmPopover
+      isOpen
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      title={title}
+      body={body}
+      anchorPosition={anchorPosition}
+      returnFocusElement={returnFocusElement}
+      placement="right"
+      actions={[{ label: t('Delete'), variant: 'danger', onPress: handleDelete }]}
+    >
+      {checkbox}
+    </ConfirmPopover>
+  )
+}

@@ -1,0 +1,68 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { toast } from '../../frame/toast/toast.ts'
+import { testStatus } from '../../git/testStatus.ts'
+import { useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { useStashDialogStore } from '../../git/useStashDialogStore.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { mergeAndRemoveWorktree, pullWorktreeFromSource } from './sourceBranchActions.ts'
+import { syncProjectOrWorktree } from './syncProjectOrWorktree.ts'
+
+vi.mock('../../runtime/bridge.ts', { spy: true })
+vi.mock('../../threads/actions/worktrees/deleteWorktreeGroup.ts')
+
+const danger = vi.spyOn(toast, 'danger')
+const status = { ...testStatus(), branch: 'fix', staged: [], unstaged: [] }
+const callsOf = (name: string) => vi.mocked(callHost).mock.calls.filter(([called]) => called === name)
+
+function host(answers: Record<string, unknown> = {}): void {
+  const all: typeof answers = {
+    getGitStatus: status,
+    gitGetWorktreeSourceBranch: { sourceBranch: 'main' },
+    ...answers,
+  }
+  vi.mocked(callHost).mockImplementation(async (...[name]) => {
+    if (all[name] instanceof Error) throw all[name]
+    return all[name] as never
+  })
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('t1', { worktreePath: '/w' })] })
+  useGitStatusStore.getState().setWorktreeStatus('/w', status)
+  useGitReviewActionStore.setState({ panels: {} })
+})
+
+it('pushes once for two presses, again after a failure, and not while git review commits', async () => {
+  const push = () => syncProjectOrWorktree('p1', '/w', 'push')
+  host({ gitPush: new Error('Rejected') })
+  await Promise.all([push(), push()])
+  await push()
+  useGitReviewActionStore.getState().beginActionPhase('/w', 'committing')
+  await push()
+  expect(callsOf('gitPush')).toHaveLength(2)
+  expect(callsOf('gitPush')[0]?.[1]).toMatchObject({ remote: 'origin', branch: 'fix', setUpstream: true })
+  expect(danger).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['is merged', { gitMergeToSource: { merged: true } }, true],
+  ['is refused', { gitMergeToSource: { merged: false, error: 'Conflicts' } }, false],
+  ['has changes', { gitMergeToSource: { merged: true }, getGitStatus: { ...status, unstaged: [{}] } }, false],
+])('removes a worktree that %s: only when nothing is lost', async (_name, answers, isRemoved) => {
+  host(answers)
+  await mergeAndRemoveWorktree('p1', '/w')
+  expect(vi.mocked(deleteWorktreeGroup).mock.calls).toEqual(isRemoved ? [['p1', '/w', ['t1']]] : [])
+  expect(danger).toHaveBeenCalledTimes(isRemoved ? 0 : 1)
+})
+
+it('asks before it sets local changes aside', async () => {
+  host({ gitPullFromSource: { merged: false, needsStash: true } })
+  await pullWorktreeFromSource('p1', '/w')
+  expect(useStashDialogStore.getState().dialog).toMatchObject({ worktreePath: '/w', sourceBranch: 'main' })
+  expect(danger).not.toHaveBeenCalled()
+})

@@ -1,0 +1,109 @@
+import {
+  ArrowDown,
+  ArrowDownToLine,
+  ArrowUp,
+  FileDiff,
+  GitMerge,
+  GitPullRequest,
+  GitPullRequestCreate,
+  type LucideIcon,
+  RefreshCw,
+  Workflow,
+} from 'lucide-react'
+import { useShallow } from 'zustand/shallow'
+import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
+import { t } from '../../frame/text/t.ts'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { GitCacheState } from '../../state/git/gitCache.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { pullRequestIsActive } from '../pullRequests/badgeState.ts'
+import {
+  mergeAndRemoveWorktree,
+  mergeWorktreeIntoSource,
+  pullWorktreeFromSource,
+} from './sourceBranchActions.ts'
+import { syncProjectOrWorktree } from './syncProjectOrWorktree.ts'
+
+export type WorktreeGitMenuState = ReturnType<typeof worktreeGitMenuState>
+
+/** The git submenu of a worktree's row, and of the rows of its threads. Empty without a worktree. */
+export function useWorktreeGitMenuItems(
+  projectId: string,
+  worktreePath: string | undefined,
+): ContextMenuItem[] {
+  const state = useGitStatusStore(
+    useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
+  )
+  return state ? buildGitMenuItems(state) : []
+}
+
+export function worktreeGitMenuState(
+  git: Pick<GitCacheState, 'worktreeStatuses' | 'worktreeSourceInfo' | 'prData' | 'ghAvailable'>,
+  projectId: string,
+  worktreePath: string,
+) {
+  const { tracking, ahead = 0, behind = 0 } = git.worktreeStatuses[worktreePath] ?? {}
+  const { commitsAhead = 0, sourceAhead = 0 } = git.worktreeSourceInfo[worktreePath] ?? {}
+  const hasForge = git.ghAvailable[projectId] === true
+  const summary = git.prData[worktreePath]
+  const pullRequest = hasForge && pullRequestIsActive(summary?.state) ? summary : undefined
+  return {
+    syncAction: chooseGitSyncCommand(Boolean(tracking), ahead, behind),
+    ahead,
+    behind,
+    sourceAhead,
+    showMerge: commitsAhead > 0,
+    showCreatePr: hasForge && !pullRequest && Boolean(tracking) && ahead === 0,
+    prNumber: pullRequest?.number,
+  }
+}
+
+export function buildGitMenuItems(state: WorktreeGitMenuState): ContextMenuItem[] {
+  const { ahead, behind, sourceAhead, showMerge, prNumber } = state
+  const item = (id: GitMenuId, label: string, Icon: LucideIcon) => ({ id, label, icon: <Icon /> })
+  const syncItems = {
+    sync: item('git-sync', t('Sync'), RefreshCw),
+    push: item('git-push', ahead > 0 ? t('Push ({ahead})', { ahead }) : t('Push'), ArrowUp),
+    pull: item('git-pull', behind > 0 ? t('Pull ({behind})', { behind }) : t('Pull'), ArrowDown),
+  }
+  return [
+    item('git-review', t('Review changes'), FileDiff),
+    item('github-actions', t('CI runs'), Workflow),
+    syncItems[state.syncAction],
+    sourceAhead > 0 &&
+      item('git-pull-from-source', t('Pull from source ({sourceAhead})', { sourceAhead }), ArrowDownToLine),
+    showMerge && item('git-merge-to-source', t('Merge into source'), GitMerge),
+    showMerge && item('git-merge-and-remove', t('Merge and remove worktree'), GitMerge),
+    prNumber !== undefined &&
+      item('open-pr', t('Open pull request #{number}', { number: String(prNumber) }), GitPullRequest),
+    state.showCreatePr && item('create-pr', t('Create pull request'), GitPullRequestCreate),
+  ].filter((each) => each !== false)
+}
+
+type GitMenuId = keyof typeof ACTIONS
+
+const ACTIONS = {
+  'git-review': openGitReview,
+  'create-pr': openGitReview,
+  'github-actions': (projectId) => useAppStore.getState().openGitHubActions(projectId),
+  'git-sync': (projectId, path) => syncProjectOrWorktree(projectId, path),
+  'git-push': (projectId, path) => syncProjectOrWorktree(projectId, path, 'push'),
+  'git-pull': (projectId, path) => syncProjectOrWorktree(projectId, path, 'pull'),
+  'git-pull-from-source': pullWorktreeFromSource,
+  'git-merge-to-source': mergeWorktreeIntoSource,
+  'git-merge-and-remove': mergeAndRemoveWorktree,
+  'open-pr'(_projectId, path) {
+    const url = useGitStatusStore.getState().prData[path]?.url
+    if (url && /^https?:/i.test(url)) openExternalWithToast(url)
+  },
+} satisfies Record<string, (projectId: string, worktreePath: string) => unknown>
+
+/** False when the entry is none of the git submenu's. */
+export function runWorktreeGitMenuAction(id: string, projectId: string, worktreePath: string): boolean {
+  if (!Object.hasOwn(ACTIONS, id)) return false
+  void ACTIONS[id as GitMenuId](projectId, worktreePath)
+  return true
+}

@@ -1,0 +1,131 @@
+import { useDraggable } from '@dnd-kit/react'
+import {
+  FolderX,
+  GitBranch,
+  GitCompareArrows,
+  GitMerge,
+  GitPullRequest,
+  GitPullRequestClosed,
+  GitPullRequestDraft,
+  type LucideIcon,
+  TriangleAlert,
+} from 'lucide-react'
+import { type ReactNode, useId } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import type { DragSource } from '../../shell/drag/dragData.ts'
+import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { useShowWorktree } from '../gitStatus/visibleWorktrees.ts'
+import { PULL_REQUEST_BADGES, type PullRequestBadgeState } from '../pullRequests/badgeState.ts'
+import { RowControl } from './RowControl.tsx'
+import { type GitBadgeFacts, selectGitBadge } from './selectGitBadge.ts'
+import { useMainBranchPullRequest } from './useMainBranchPullRequest.ts'
+
+export type SidebarGitBadgeProps = {
+  projectId: string
+  /** For a worktree, its branch. */
+  projectName: string
+  worktreePath?: string | undefined
+  onPress: () => void
+  /** Git review shows this checkout. */
+  isActive?: boolean | undefined
+  compact?: boolean | undefined
+  /** Marks the row as one of a worktree, where no pull request does. */
+  fallbackToWorktreeIcon?: boolean | undefined
+}
+
+const PR_ICONS: Partial<Record<PullRequestBadgeState, LucideIcon>> = {
+  draft: GitPullRequestDraft,
+  merged: GitMerge,
+  closed: GitPullRequestClosed,
+}
+
+/** The changes and the pull request of a checkout. It opens git review, also by being dragged onto the main area. */
+export function SidebarGitBadge(props: SidebarGitBadgeProps) {
+  const { projectId, worktreePath, onPress, isActive, compact } = props
+  useShowWorktree(projectId, worktreePath)
+  const facts = useGitStatusStore(useShallow((git) => selectGitBadge(git, projectId, worktreePath)))
+  const isMainPrKnown = useMainBranchPullRequest(worktreePath ? undefined : projectId)
+  const isPhone = useCompactLayout()
+  const draggable = useDraggable({
+    id: `sidebar-panel:git:${useId()}`,
+    type: 'sidebar-panel',
+    data: { type: 'sidebar-panel', panel: 'git', projectId, worktreePath } satisfies DragSource,
+    disabled: isPhone,
+  })
+  useDndEntityCleanup(draggable)
+  const { ref } = draggable
+  if (isHomeProjectId(projectId) && facts.kind !== 'repository') return null
+
+  const prState = worktreePath || isMainPrKnown ? facts.prState : undefined
+  const { label, tooltip, content } = describe({ ...facts, prState }, props, !isPhone)
+  return (
+    <RowControl
+      ref={isPhone ? undefined : ref}
+      label={label}
+      tooltip={tooltip}
+      onPress={onPress}
+      className={`[&_svg]:size-3.5 ${isActive ? 'bg-row-active text-accent' : 'text-muted'} ${compact ? 'quorvane-compact-git-badge' : ''}`}
+    >
+      {content}
+    </RowControl>
+  )
+}
+
+function describe(
+  { kind, insertions, deletions, prState, canCreatePr }: GitBadgeFacts,
+  { projectName, worktreePath, fallbackToWorktreeIcon }: SidebarGitBadgeProps,
+  isAnimated: boolean,
+): { label: string; tooltip: string; content: ReactNode } {
+  if (kind === 'polling-problem') {
+    const label = t('GitHub background polling is paused.')
+    return { label, tooltip: label, content: <TriangleAlert className="text-warning" /> }
+  }
+  if (kind === 'no-repository') {
+    return {
+      label: t('{projectName} is not a git repository', { projectName }),
+      tooltip: t('Not a git repository'),
+      content: <FolderX className="text-warning" />,
+    }
+  }
+
+  const label = t('Review changes of {projectName}', { projectName })
+  const changes = insertions + deletions > 0 && (
+    <span aria-hidden className="contents">
+      <DiffStatChip
+        insertions={insertions}
+        deletions={deletions}
+        animated={isAnimated}
+        className="inline-flex items-center gap-1"
+      />
+    </span>
+  )
+  const withIcon = (icon: ReactNode) => (
+    <>
+      {changes}
+      {icon}
+    </>
+  )
+  if (prState) {
+    const prStatusLabel = t(PULL_REQUEST_BADGES[prState].label)
+    const Icon = PR_ICONS[prState] ?? GitPullRequest
+    return {
+      label: t('Pull request of {projectName}: {prStatusLabel}', { projectName, prStatusLabel }),
+      tooltip: prStatusLabel,
+      content: withIcon(<Icon className={PULL_REQUEST_BADGES[prState].className} />),
+    }
+  }
+  if (canCreatePr) return { label, tooltip: t('Create pull request'), content: withIcon(<GitPullRequest />) }
+  if (worktreePath && fallbackToWorktreeIcon) {
+    return {
+      label,
+      tooltip: t('Worktree: {branch}', { branch: projectName }),
+      content: withIcon(<GitBranch />),
+    }
+  }
+  return { label, tooltip: t('Review changes'), content: changes || <GitCompareArrows /> }
+}

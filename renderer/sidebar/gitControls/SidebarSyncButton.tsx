@@ -1,0 +1,48 @@
+import { useShallow } from 'zustand/shallow'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import { syncProjectOrWorktree } from '../gitActions/syncProjectOrWorktree.ts'
+import { RowControl } from './RowControl.tsx'
+
+type Props = { projectId: string; worktreePath?: string | undefined }
+
+/** How far a branch and its remote have moved apart, and the way to bring them together. */
+export function SidebarSyncButton({ projectId, worktreePath }: Props) {
+  const { ahead, behind, tracking, hasRemote } = useGitStatusStore(
+    useShallow(({ statuses, worktreeStatuses }) => {
+      const status = worktreePath ? worktreeStatuses[worktreePath] : statuses[projectId]
+      const { ahead = 0, behind = 0, tracking, hasRemote } = status ?? {}
+      return { ahead, behind, tracking, hasRemote }
+    }),
+  )
+  const key = gitReviewPanelKey(projectId, worktreePath)
+  const isBusy = useGitReviewActionStore(({ panels }) => panels[key]?.isSyncing ?? false)
+  if (!hasRemote || ahead + behind === 0) return null
+
+  const command = chooseGitSyncCommand(Boolean(tracking), ahead, behind)
+  const labels = {
+    push: t('{ahead, plural, one {Push # commit} other {Push # commits}}', { ahead }),
+    pull: t('{behind, plural, one {Pull # commit} other {Pull # commits}}', { behind }),
+    sync: t('Sync: pull {behind}, push {ahead}', { behind, ahead }),
+  }
+  return (
+    <RowControl
+      label={labels[command]}
+      aria-busy={isBusy || undefined}
+      aria-disabled={isBusy || undefined}
+      className="text-accent"
+      onPress={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
+    >
+      {isBusy ? (
+        <PixelLoader size="xxs" />
+      ) : (
+        <span aria-hidden>
+          {[behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')}
+        </span>
+      )}
+    </RowControl>
+  )
+}

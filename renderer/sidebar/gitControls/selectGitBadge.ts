@@ -1,0 +1,45 @@
+import { prDetailsKey, targetPrKey } from '../../state/git/prKeys.ts'
+import type { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import {
+  type PullRequestBadgeState,
+  pullRequestBadgeState,
+  pullRequestDisplayState,
+  pullRequestIsActive,
+} from '../pullRequests/badgeState.ts'
+import { combineChecksStatus } from '../pullRequests/ciChecks.ts'
+
+type GitState = ReturnType<typeof useGitStatusStore.getState>
+
+/** Flat, so that a badge is redrawn only when it looks different. */
+export type GitBadgeFacts = {
+  kind: 'unknown' | 'repository' | 'no-repository' | 'polling-problem'
+  insertions: number
+  deletions: number
+  prState: PullRequestBadgeState | undefined
+  canCreatePr: boolean
+}
+
+export function selectGitBadge(git: GitState, projectId: string, worktreePath?: string): GitBadgeFacts {
+  const status = worktreePath ? git.worktreeStatuses[worktreePath] : git.statuses[projectId]
+  const summary = git.prData[targetPrKey(projectId, worktreePath)]
+  const isActive = pullRequestIsActive(summary?.state)
+  // A worktree exists for its pull request. The project's own folder has long moved on from one that has ended.
+  const shown = worktreePath || isActive ? summary : undefined
+  const checks = shown ? git.prDetails[prDetailsKey(projectId, shown.number)]?.checks : undefined
+  const kind = !status ? 'unknown' : status.isRepo ? 'repository' : 'no-repository'
+  return {
+    kind: git.githubPollingProblems[projectId] ? 'polling-problem' : kind,
+    insertions: status?.totalInsertions ?? 0,
+    deletions: status?.totalDeletions ?? 0,
+    prState: shown
+      ? pullRequestBadgeState(
+          pullRequestDisplayState(shown),
+          combineChecksStatus(checks, shown.checksStatus),
+          shown,
+        )
+      : undefined,
+    canCreatePr: Boolean(
+      worktreePath && git.ghAvailable[projectId] && !isActive && status?.tracking && status.ahead === 0,
+    ),
+  }
+}

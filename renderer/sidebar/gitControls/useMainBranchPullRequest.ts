@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { runKeyedAction } from '../../remote/keyedActions.ts'
+import { prBecameMerged } from '../../state/git/gitEquality.ts'
+import { mainBranchPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { fetchBranchPullRequest } from '../pullRequests/pollPullRequests.ts'
+
+/**
+ * Looks up the pull request of the branch that a project's folder has checked out. False until that is done: after a
+ * switch of branch, the store still holds the one of the branch before.
+ */
+export function useMainBranchPullRequest(projectId: string | undefined): boolean {
+  const branch = useGitStatusStore(({ statuses, ghAvailable }) =>
+    projectId && ghAvailable[projectId] ? statuses[projectId]?.branch : undefined,
+  )
+  const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
+  const [confirmed, setConfirmed] = useState<string>()
+  const key = `git:pull-request:${projectId}:${branch}`
+
+  useEffect(() => {
+    if (!projectId || !branch || isBlocked) return undefined
+    let isWanted = true
+    const lookup = runKeyedAction(key, () => lookUp(projectId, branch))
+    ignoreFailure(lookup.then(() => isWanted && setConfirmed(key))) // The badge does without.
+    return () => void (isWanted = false)
+  }, [projectId, branch, isBlocked, key])
+
+  return confirmed === key
+}
+
+async function lookUp(projectId: string, branch: string): Promise<void> {
+  const projectLocation = getProject(projectId)?.location
+  if (!projectLocation) return
+  const prKey = mainBranchPrKey(projectId)
+  const before = useGitStatusStore.getState().prData[prKey]
+  const summary = await fetchBranchPullRequest({ projectLocation, branch }, projectId)
+  const { statuses, prData, setPrData } = useGitStatusStore.getState()
+  if (statuses[projectId]?.branch === branch && !prBecameMerged(prData[prKey], summary, before)) {
+    setPrData(prKey, summary)
+  }
+}

@@ -1,0 +1,38 @@
+/**
+ * `initial`: the first in a window. `manual`: after the client changed something. `watcher`: at once after files
+ * changed, and `watcher-details` a little later, with line counts.
+ */
+export type RefreshReason = 'initial' | 'manual' | 'fetch' | 'poll' | 'watcher' | 'watcher-details'
+export type RefreshScope = 'full' | 'status'
+
+/** Which statuses to read. Without paths, those of all visible worktrees. */
+export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly string[] | undefined }
+
+export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: RefreshScope; fetchRemote: boolean }
+
+/** These tell of a change that a running refresh may have missed. Later ones read more. */
+const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
+
+/** The one request to run after the running refresh, given another that came meanwhile. */
+export function mergeRefreshRequests(
+  waiting: RefreshRequest | undefined,
+  next: RefreshRequest,
+): RefreshRequest | undefined {
+  const rank = WAITING_REASONS.indexOf(next.reason)
+  if (rank === -1) return waiting
+  if (!waiting) return next
+  return {
+    ...mergeCheckouts(waiting, next),
+    reason: rank > WAITING_REASONS.indexOf(waiting.reason) ? next.reason : waiting.reason,
+    scope: next.scope === 'full' ? 'full' : waiting.scope,
+    fetchRemote: waiting.fetchRemote || next.fetchRemote,
+  }
+}
+
+export function mergeCheckouts(one: Checkouts, other: Checkouts): Checkouts {
+  return {
+    includeMainStatus: one.includeMainStatus || other.includeMainStatus,
+    worktreePaths: one.worktreePaths &&
+      other.worktreePaths && [...new Set([...one.worktreePaths, ...other.worktreePaths])],
+  }
+}

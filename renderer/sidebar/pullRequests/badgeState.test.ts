@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import { pullRequestBadgeState } from './badgeState.ts'
+import { combineChecksStatus, summarizeCiChecks } from './ciChecks.ts'
+
+const checks = (...states: string[]) => states.map((state) => ({ state, conclusion: '' }))
+
+it.each([
+  ['merged', 'FAILURE', {}, 'merged'],
+  ['open', 'PENDING', { mergeStateStatus: 'BLOCKED' }, 'checks-pending'],
+  ['open', 'PENDING', { mergeable: 'CONFLICTING' }, 'blocked'],
+  ['open', 'SUCCESS', { mergeStateStatus: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }, 'awaiting-review'],
+  ['open', 'FAILURE', { mergeStateStatus: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }, 'checks-failed'],
+  ['open', 'FAILURE', { mergeStateStatus: 'BEHIND' }, 'behind'],
+  ['open', 'SUCCESS', {}, 'checks-passed'],
+  ['open', undefined, {}, 'open'],
+])('shows %s with checks %s and %j as %s', (state, checksStatus, fields, shown) => {
+  expect(pullRequestBadgeState(state, checksStatus, fields)).toBe(shown)
+})
+
+it.each([
+  [[], { progress: null, tone: 'neutral' }],
+  [['SKIPPED', 'SKIPPED'], { relevantTotal: 0, progress: 1, tone: 'success' }],
+  [['SUCCESS', 'queued', 'SKIPPED'], { passed: 1, active: 1, progress: 0.5, tone: 'warning' }],
+  [['CANCELLED', 'IN_PROGRESS'], { failed: 1, tone: 'danger' }],
+])('sums up the checks %j', (states, summary) => {
+  expect(summarizeCiChecks(checks(...states))).toMatchObject(summary)
+})
+
+it("doesn't let the checks of the commit before hide those that a push has started", () => {
+  expect(combineChecksStatus(checks('SUCCESS'), 'PENDING')).toBe('PENDING')
+  expect(combineChecksStatus(checks('SUCCESS', 'FAILURE'), 'SUCCESS')).toBe('FAILURE')
+})

@@ -1,0 +1,35 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { mainBranchPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { selectProjectThreads } from '../../state/selectors/threads.ts'
+import { sidebarVisibleWorktreePaths } from '../gitStatus/visibleWorktrees.ts'
+
+/** A branch, and the key under which its pull request is kept. */
+export type BranchTarget = {
+  projectId: string
+  projectLocation: ProjectLocation
+  prKey: string
+  branch: string
+}
+
+/** The branch of each worktree, by path. Git's own list holds over what a thread remembers. */
+export function worktreeBranches(projectId: string): Map<string, string> {
+  const branches = new Map<string, string>()
+  for (const thread of selectProjectThreads(useAppStore.getState().threads, projectId)) {
+    const { worktreePath, worktreeBranch, archived } = thread
+    if (worktreePath && worktreeBranch && !archived) branches.set(worktreePath, worktreeBranch)
+  }
+  for (const { path, branch, isMain } of useGitStatusStore.getState().worktrees[projectId] ?? []) {
+    if (branch && !isMain) branches.set(path, branch)
+  }
+  return branches
+}
+
+/** The branches whose pull requests are on screen, by key: that of the project's folder and of its visible worktrees. */
+export function shownBranches(projectId: string): Map<string, string> {
+  const visible = sidebarVisibleWorktreePaths(projectId)
+  const branches = new Map([...worktreeBranches(projectId)].filter(([path]) => visible.includes(path)))
+  const mainBranch = useGitStatusStore.getState().statuses[projectId]?.branch
+  return mainBranch ? branches.set(mainBranchPrKey(projectId), mainBranch) : branches
+}
