@@ -9,7 +9,6 @@ import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { useChatFindStore } from './useChatFindStore.ts'
 import { useFindFocusStore } from './useFindFocusStore.ts'
-import { openTerminalFind } from '../../terminal/surface/terminalFindBridge.ts'
 
 export type FindScope = 'editor' | 'terminal' | 'git' | 'settings' | 'tree' | 'chat' | 'browser'
 
@@ -21,7 +20,6 @@ export function openFindForFocus(target?: Element | null): void {
 
 const OPENERS: Partial<Record<FindScope, () => unknown>> = {
   editor: openEditorFind,
-  terminal: openTerminalFind,
   terminal: openTerminalFind,
   git: () => useGitFindStore.getState().open(),
   settings: () => useFindFocusStore.getState().requestSettingsFocus(),
