@@ -43,7 +43,9 @@ journey(
     await app.reload()
     await expect.poll(() => editorOf(app).innerText()).toBe('settings')
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
-    await expect.poll(() => page.getByRole('log').innerText()).toMatch(/quick[^]*high/i)
+    await expect
+      .poll(() => page.locator('[data-quorvane-chat-scroller]').innerText())
+      .toMatch(/quick[^]*high/i)
     expect(await started()).toHaveLength(1)
   },
 )
@@ -86,7 +88,7 @@ journey(
 journey('creates, pins and deletes a branch in the picker', { on: ['browser'] }, async (app) => {
   const { page, press, world } = app
   const { tides } = world.projects
-  const main = tides.git('branch', '--show-current')
+  const main = tides.git('branch', '--show-current').trim()
   const picker = page.getByRole('button', { name: 'Branch', exact: true })
   await app.openDraft('tides')
   await press(picker)
@@ -128,7 +130,7 @@ journey('starts a thread from the quick composer', { on: ['desktop'] }, async (a
   const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
   await editorOf(quick).fill('Proof the dough')
   await quick.page.keyboard.press('Enter')
-  await page.getByRole('log').getByText('Proof the dough').first().waitFor()
+  await page.locator('[data-quorvane-chat-scroller]').getByText('Proof the dough').first().waitFor()
   await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
 })
 

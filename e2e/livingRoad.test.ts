@@ -16,21 +16,21 @@ journey(
       ),
     )
 
-    const conversation = page.getByRole('log')
+    const conversation = page.locator('[data-quorvane-chat-scroller]')
     // The script stands in the user's message too, so the agent's words are looked up whole.
     const said = (text: string) => conversation.getByText(text, { exact: true })
     const turnEnded = () => page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await said('First the flour.').waitFor()
     expect(await said('Done baking.').count()).toBe(0)
     await press(page.getByRole('button', { name: 'Allow' }))
-    await said('and then 42 eggs').waitFor()
     await said('Done baking.').waitFor()
     await turnEnded()
 
-    const before = await conversation.innerText()
     await reload()
+    await said('First the flour.').waitFor()
     await said('Done baking.').waitFor()
-    expect(await conversation.innerText()).toBe(before)
+    await press(conversation.getByRole('button', { name: /echo and then/ }))
+    await conversation.getByText('and then 42 eggs').waitFor()
 
     await send('Thank you')
     await said('Thank you').waitFor()

@@ -8,6 +8,7 @@ import { createSettingsModule } from './settings/settingsModule.ts'
 import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
 import { createThreadsModule } from './threads/threadsModule.ts'
+import { createVoiceModule } from './voice/voiceModule.ts'
 import { createWindowModule } from './window/windowModule.ts'
 
 /** Everything the host offers. A module is added here and nowhere else. */
@@ -21,5 +22,6 @@ export const modules: readonly CreateHostModule[] = [
   createSkillsModule,
   createTerminalsModule,
   createThreadsModule,
+  createVoiceModule,
   createWindowModule,
 ]

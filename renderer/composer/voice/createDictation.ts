@@ -1,0 +1,190 @@
+import { createStore } from 'zustand'
+import type { HexVoiceJob } from '../../contracts/records/hosts/hexVoice.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { createHexVoiceClient, type HexVoiceClient } from './createHexVoiceClient.ts'
+import type { TranscriptionOptions, TranscriptionProgress } from './createTranscriptionService.ts'
+import { HexVoiceError } from './hexVoiceError.ts'
+import { microphoneErrorMessage, showMicrophoneError } from './microphone.ts'
+import { type DictationRecording, startCapture } from './startCapture.ts'
+import {
+  subscribeTranscriptionProgress,
+  transcribeWithWorker,
+  warmUpTranscription,
+} from './transcribeWithWorker.ts'
+
+export const HOST_RECORDING_LIMIT_SECONDS = 300
+const RETRY_KEPT_MS = 120_000
+
+export type DictationFailure = { message: string; canRetry: boolean }
+export type DictationState = {
+  status: 'idle' | 'starting' | 'recording' | 'transcribing'
+  /** Of the last dictation. Only the host's engine has a limit, and can be stopped at work. */
+  usesHost: boolean
+  elapsedSeconds: number
+  failure?: DictationFailure | undefined
+  modelLoad?: TranscriptionProgress | undefined
+  job?: HexVoiceJob | undefined
+}
+
+export type TranscriptListener = {
+  onTranscript: (text: string) => void
+  onTranscriptPreview: (text: string) => void
+  onTranscriptCancel: () => void
+}
+
+/** The settings as they were at the start. */
+type DictationOptions = { local: TranscriptionOptions; hexModel: string; host: HexVoiceClient | undefined }
+
+/** One button's dictations, one at a time. */
+export function createDictation(listener: () => TranscriptListener) {
+  const store = createStore<DictationState>()(() => ({ status: 'idle', usesHost: false, elapsedSeconds: 0 }))
+  const set = (state: Partial<DictationState>) => store.setState(state)
+  let running = new AbortController()
+  let options: DictationOptions | undefined
+  let recording: DictationRecording | undefined
+  let kept: Float32Array | undefined
+  /** Counts the seconds of a recording, or ends the time for a retry. */
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  async function start(): Promise<void> {
+    recordFeatureSignal('command:composer.start-dictation')
+    if (!('mediaDevices' in navigator)) {
+      return void toast.danger(
+        t(
+          isSecureContext
+            ? "Microphone input isn't supported here."
+            : 'The microphone needs a secure (HTTPS) page.',
+        ),
+      )
+    }
+    const {
+      transcriptionBackend,
+      transcriptionLanguage: language,
+      transcriptionModel: model,
+      useWebGpu,
+      hexModel,
+    } = useSharedSettingsStore.getState().audio
+    const host = transcriptionBackend === 'hex' ? createHexVoiceClient() : undefined
+    options = { local: { language, model, useWebGpu }, hexModel, host }
+    const { signal } = (running = new AbortController())
+    dropFailure()
+    set({ status: 'starting', usesHost: host !== undefined, elapsedSeconds: 0, modelLoad: undefined })
+    listener().onTranscriptCancel()
+    try {
+      await host?.begin({ model: hexModel, language, signal })
+      const capture = await startCapture(host ? HOST_RECORDING_LIMIT_SECONDS : Infinity, stop)
+      if (signal.aborted) return void capture.release()
+      recording = capture
+      const startedAt = performance.now()
+      timer = setInterval(
+        () => set({ elapsedSeconds: Math.floor((performance.now() - startedAt) / 1000) }),
+        1000,
+      )
+      set({ status: 'recording' })
+      if (!host) warmUpTranscription(options.local)
+    } catch (error) {
+      host?.cancel()
+      if (signal.aborted) return
+      set({ status: 'idle' })
+      if (error instanceof HexVoiceError) set({ failure: { message: error.message, canRetry: false } })
+      else showMicrophoneError(error)
+    }
+  }
+
+  function release(): Float32Array | undefined {
+    clearInterval(timer)
+    const samples = recording?.release()
+    recording = undefined
+    return samples
+  }
+
+  function stop(): void {
+    const samples = release()
+    if (samples && options) void transcribe(samples, options)
+  }
+
+  async function transcribe(
+    samples: Float32Array,
+    { local, hexModel, host }: DictationOptions,
+  ): Promise<void> {
+    const { signal } = (running = new AbortController())
+    const run = () =>
+      host
+        ? host.transcribe(samples, {
+            model: hexModel,
+            language: local.language,
+            signal,
+            onProgress: (job) => set({ job }),
+          })
+        : transcribeWithWorker(
+            samples,
+            local,
+            (text) => signal.aborted || listener().onTranscriptPreview(text),
+          )
+    set({ status: 'transcribing', job: undefined })
+    try {
+      const text = samples.length > 0 ? (await run()).trim() : ''
+      if (signal.aborted) return
+      set({ status: 'idle' })
+      if (text) return listener().onTranscript(text)
+      host?.cancel()
+      toast.danger(t('No speech was recognised.'))
+    } catch (error) {
+      if (signal.aborted) return
+      set({
+        status: 'idle',
+        failure: { message: microphoneErrorMessage(error), canRetry: host !== undefined },
+      })
+      if (host) {
+        kept = samples
+        timer = setInterval(dropFailure, RETRY_KEPT_MS)
+      }
+    }
+    listener().onTranscriptCancel()
+  }
+
+  function dropFailure(): void {
+    clearInterval(timer)
+    kept = undefined
+    set({ failure: undefined })
+  }
+
+  function abort(): void {
+    running.abort()
+    options?.host?.cancel()
+    release()
+    dropFailure()
+    set({ status: 'idle' })
+  }
+
+  return {
+    store,
+    dropFailure,
+    press(): void {
+      const { status } = store.getState()
+      if (status === 'idle') return void start()
+      if (status === 'recording') return stop()
+      abort()
+      listener().onTranscriptCancel()
+    },
+    retry(): void {
+      const samples = kept
+      dropFailure()
+      if (samples && options) void transcribe(samples, options)
+    },
+    /** Answers what ends all of it. */
+    mount(): () => void {
+      const unsubscribe = subscribeTranscriptionProgress((report) => {
+        const isOwn = report.language === options?.local.language && report.model === options.local.model
+        if (isOwn) set({ modelLoad: report.phase === 'ready' ? undefined : report })
+      })
+      return () => {
+        unsubscribe()
+        abort()
+      }
+    },
+  }
+}

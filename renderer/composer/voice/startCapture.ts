@@ -1,0 +1,64 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { conditionRecording, rms } from './conditionRecording.ts'
+import { openMicrophone, stopTracks } from './microphone.ts'
+
+const FRAME_SAMPLES = 4096
+const SPEECH_RMS = 0.01
+const PAUSE_MS = 1400
+
+export type DictationRecording = {
+  /** Closes the microphone, and answers what is worth transcribing. */
+  release: () => Float32Array
+}
+
+/** `onEnd` is called once, at a pause after speech or at the limit. Silence before any speech ends nothing. */
+export async function startCapture(maxSeconds: number, onEnd: () => void): Promise<DictationRecording> {
+  if (typeof AudioContext === 'undefined') throw new Error('Voice input requires audio support.')
+  const context = new AudioContext()
+  let stream: MediaStream | undefined
+  function close(): void {
+    stopTracks(stream)
+    ignoreFailure(context.close())
+  }
+  try {
+    stream = await openMicrophone()
+    if (context.state === 'suspended') await context.resume()
+    const frames = createFrameCollector(context.sampleRate, maxSeconds)
+    const source = context.createMediaStreamSource(stream)
+    /* oxlint-disable typescript/no-deprecated -- twelve frames a second are not worth a worklet's own script */
+    const processor = context.createScriptProcessor(FRAME_SAMPLES, 1, 1)
+    processor.onaudioprocess = ({ inputBuffer }) => {
+      if (frames.add(inputBuffer.getChannelData(0), performance.now()) === 'more') return
+      processor.onaudioprocess = null
+      onEnd()
+    }
+    // Only a node that leads to the output runs. Its own output stays silent.
+    source.connect(processor).connect(context.destination)
+    return {
+      release() {
+        processor.onaudioprocess = null
+        /* oxlint-enable typescript/no-deprecated */
+        source.disconnect()
+        processor.disconnect()
+        close()
+        return conditionRecording(frames.chunks, context.sampleRate)
+      },
+    }
+  } catch (error) {
+    close()
+    throw error
+  }
+}
+
+export function createFrameCollector(rate: number, maxSeconds: number) {
+  const chunks: Float32Array[] = []
+  let room = Math.floor(rate * maxSeconds)
+  let lastSpeechAt: number | undefined
+  function add(frame: Float32Array, now: number): 'more' | 'done' {
+    chunks.push(frame.slice(0, room)) // A copy: the browser fills its buffer again.
+    room -= frame.length
+    if (rms(frame) >= SPEECH_RMS) lastSpeechAt = now
+    return room <= 0 || (lastSpeechAt !== undefined && now - lastSpeechAt >= PAUSE_MS) ? 'done' : 'more'
+  }
+  return { chunks, add }
+}
