@@ -39,7 +39,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
   ],
-  worker: { plugins: () => [commonLanguages()] },
+  worker: { format: 'es', plugins: () => [commonLanguages()] },
   define: { __APP_VERSION__: JSON.stringify(version) },
   // Found at the start: the server would reload the page for each package it meets later. Component tests run from the
   // folder above, which holds more than what runs in a browser.

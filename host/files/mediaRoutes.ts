@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path'
+import { basename, isAbsolute } from 'node:path'
 import { realpath, stat } from 'node:fs/promises'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
@@ -21,7 +21,7 @@ import { resolveProjectPath } from './projectPath.ts'
 /** Clients renew a ticket while its player is open. */
 const LIFETIME_MS = 10 * 60_000
 
-type Source = { place: string; contentType: string; expiresAt: number }
+type Source = { place: string; contentType: string; isDownload: boolean; expiresAt: number }
 
 /** Lets page elements play and show files: a ticket stands for one file until it is released or gets too old. */
 export function createMediaRoutes(host: HostContext): Route[] {
@@ -38,7 +38,8 @@ export function createMediaRoutes(host: HostContext): Route[] {
   return [
     post('/api/files/media-ticket', 'session:read', MediaSourceRequestSchema, async ({ body, session }) => {
       const place = await findFile(host, body, session)
-      const contentType = mediaType(place)
+      const isDownload = body.disposition === 'attachment'
+      const contentType = isDownload ? 'application/octet-stream' : mediaType(place)
       if (contentType === undefined) {
         throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
       }
@@ -46,7 +47,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
       if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
       const ticket = newSecret()
       const expiresAt = Date.now() + LIFETIME_MS
-      sources.set(ticket, { place, contentType, expiresAt })
+      sources.set(ticket, { place, contentType, isDownload, expiresAt })
       const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
       return { ...answer, sizeBytes: found.size }
     }),
@@ -58,9 +59,12 @@ export function createMediaRoutes(host: HostContext): Route[] {
     post('/api/files/media-release', 'session:read', TicketSchema, ({ body }) => {
       sources.delete(body.ticket)
     }),
-    get('/api/files/media', 'open', ({ query, request }) => {
-      const { place, contentType } = find(query.get('ticket'))
-      return fileAnswer(place, contentType, request.headers.range)
+    get('/api/files/media', 'open', async ({ query, request }) => {
+      const { place, contentType, isDownload } = find(query.get('ticket'))
+      const answer = await fileAnswer(place, contentType, request.headers.range)
+      const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')
+      if (isDownload) answer.headers['content-disposition'] = `attachment; filename*=UTF-8''${name}`
+      return answer
     }),
   ]
 }

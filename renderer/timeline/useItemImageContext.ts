@@ -12,15 +12,19 @@ export function useItemImageContext(
 ): ItemImageContext {
   const source = useHostImageSource(thread)
   const hasThread = thread !== undefined
-  return useMemo(() => {
-    if (!hasThread) return {}
-    return {
-      markdownImageRoot: location && projectLocationPath(location),
-      remoteImageRefUrl: source.refUrl,
-      remoteImageReadiness: source.readiness,
-      ...localImageUrlOptions(source, location),
-    }
-  }, [hasThread, source, location])
+  return useMemo(() => (hasThread ? itemImageContext(source, location) : {}), [hasThread, source, location])
+}
+
+export function itemImageContext(
+  source: HostImageSource,
+  location: ProjectLocation | undefined,
+): ItemImageContext {
+  return {
+    markdownImageRoot: location && projectLocationPath(location),
+    remoteImageRefUrl: source.refUrl,
+    remoteImageReadiness: source.readiness,
+    ...localImageUrlOptions(source, location),
+  }
 }
 
 /** A desktop window shows the files of its own machine by their address. All others come from their host. */

@@ -1,4 +1,65 @@
-/** notBuilt: plain, until there is a highlighter. */
-export function CodeBlock({ text, className }: { text: string; lang: string; className?: string }) {
-  return <pre className={className}>{text}</pre>
+import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { escapeHtml } from './code/escapeHtml.ts'
+import { cachedHighlight, highlightCode, type Highlighted } from './code/highlightCode.ts'
+import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts'
+
+const MAX_HIGHLIGHTED_LENGTH = 100_000
+
+export function CodeBlock({
+  text,
+  lang,
+  className = '',
+}: {
+  text: string
+  lang: string
+  className?: string
+}) {
+  const language = text.length <= MAX_HIGHLIGHTED_LENGTH ? highlightLanguageOf(lang) : undefined
+  return (
+    <pre className={`font-mono wrap-anywhere whitespace-pre-wrap ${className}`}>
+      {language ? <HighlightedCode key={language} text={text} language={language} /> : <code>{text}</code>}
+    </pre>
+  )
+}
+
+/** Colours follow the text a moment behind: what the highlighter hasn't seen yet stands plain at its place. */
+function HighlightedCode({ text, language }: { text: string; language: HighlightLanguage }) {
+  const highlighted = useHighlighted(text, language)
+  const seen = useMemo(() => highlighted?.text.split(/\r?\n/) ?? [], [highlighted])
+  return (
+    <code data-highlighted={highlighted?.text === text}>
+      {text.split(/\r?\n/).map((line, index) => {
+        const start = seen[index]
+        const html =
+          start !== undefined && line.startsWith(start)
+            ? highlighted!.lines[index] + escapeHtml(line.slice(start.length))
+            : escapeHtml(line)
+        return <CodeLine key={index} html={html} />
+      })}
+    </code>
+  )
+}
+
+/** A block of its own, so that a new line lays out no other. */
+const CodeLine = memo(function CodeLine({ html }: { html: string }) {
+  return <span className="block" dangerouslySetInnerHTML={{ __html: `${html}\n` }} />
+})
+
+/** One request at a time: the next is for whatever the text has become by then. */
+function useHighlighted(text: string, language: HighlightLanguage): Highlighted | undefined {
+  const cached = useMemo(() => cachedHighlight(text, language), [text, language])
+  const [last, setLast] = useState({ askedFor: cached?.text, highlighted: cached })
+  const isBusy = useRef(false)
+  useEffect(() => {
+    if (cached || isBusy.current || last.askedFor === text) return
+    isBusy.current = true
+    ignoreFailure(
+      highlightCode(text, language, last.highlighted).then((highlighted) => {
+        isBusy.current = !highlighted // After a failure this block stays as it is; a later one tries again.
+        if (highlighted) setLast({ askedFor: text, highlighted })
+      }),
+    )
+  }, [text, language, cached, last])
+  return cached ?? last.highlighted
 }

@@ -1,3 +1,44 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { Check, Copy } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { copyText } from '../../frame/util/copyText.ts'
 
-export const CopyButton = notBuiltView<{ text: string; label: string; className?: string }>('copy button')
+const CONFIRMATION_MS = 1200
+/** The tooltip keeps its word while it fades. */
+const FADE_MS = 200
+
+export function CopyButton({ text, label, className }: { text: string; label: string; className?: string }) {
+  const [copy, setCopy] = useState<{ phase: 'confirming' | 'fading' }>()
+  const [isHinting, setHinting] = useState(false)
+  useEffect(() => {
+    if (!copy) return
+    const timer =
+      copy.phase === 'confirming'
+        ? setTimeout(() => setCopy({ phase: 'fading' }), CONFIRMATION_MS)
+        : setTimeout(() => setCopy(undefined), FADE_MS)
+    return () => clearTimeout(timer)
+  }, [copy])
+
+  const name = copy ? t('Copied') : label
+  return (
+    <Tooltip
+      content={name}
+      delay={300}
+      isOpen={copy ? copy.phase === 'confirming' : isHinting}
+      onOpenChange={setHinting}
+    >
+      <IconButton
+        size="sm"
+        label={name}
+        tooltip={false}
+        className={className}
+        onPress={() => void copyText(text).then(() => setCopy({ phase: 'confirming' }), showFailure)}
+      >
+        {copy ? <Check className="size-3.5 text-success" /> : <Copy className="size-3.5" />}
+      </IconButton>
+    </Tooltip>
+  )
+}

@@ -1,6 +1,168 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { Download } from 'lucide-react'
+import { useEffect, useState, type MouseEvent } from 'react'
+import {
+  isDownloadableAttachment,
+  localLinkLabel,
+  localPathFromHref,
+} from '../../agents/transcript/localLinks.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { FileIcon } from '../../files/icons/FileIcon.tsx'
+import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { mediaKindForPath, pathBasename } from '../../frame/util/paths.ts'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { resolveBareBasename } from '../../thread-pane/pane/createChatPaneFileActions.ts'
+import { useItemMarkdownContext, type ItemContext } from '../ItemMarkdownContext.ts'
+import { downloadChatFile } from '../media/chatMediaSource.ts'
+import { isWebUrl } from '../media/localMediaUrls.ts'
 
-export const FilePathChip = notBuiltView<{
+type Props = {
   path: string
+  name?: string
+  mimeType?: string
+  line?: number
+  endLine?: number
   onOpen?: (path: string, line?: number) => Promise<void> | void
-}>('file chip')
+  isStatic?: boolean
+}
+
+export function FilePathChip(props: Props) {
+  const context = useItemMarkdownContext() ?? {}
+  const key = `${JSON.stringify(context.mediaLocation ?? context.projectLocation)}\0${props.path}`
+  return <FileChip key={key} {...props} context={context} />
+}
+
+/** For a link whose target is a file. */
+export function LocalFileLinkChip({
+  src,
+  name,
+  mimeType,
+}: {
+  src: string
+  name?: string
+  mimeType?: string
+}) {
+  const onOpen = useItemMarkdownContext()?.openProjectRelativePath
+  return (
+    <FilePathChip
+      path={localPathFromHref(src) ?? src}
+      name={localLinkLabel(src, name)}
+      mimeType={mimeType}
+      onOpen={onOpen}
+    />
+  )
+}
+
+function FileChip({
+  path,
+  name,
+  mimeType,
+  line,
+  endLine,
+  onOpen,
+  isStatic,
+  context,
+}: Props & { context: ItemContext }) {
+  // The editor shows text, PDF and media. Anything else can only be taken away.
+  const isAttachment =
+    isDownloadableAttachment(path, mimeType) &&
+    !/\.(?:txt|[ct]sv|pdf)$/i.test(path) &&
+    !mediaKindForPath(path)
+  const { download, isBusy } = useDownload(path, isAttachment, context)
+  // Nobody is sent into the same failure twice.
+  const [isInert, setInert] = useState(false)
+  const label = name?.trim() || pathBasename(path)
+  const lines = line === undefined ? '' : [line, endLine ?? []].flat().join('-')
+  const title = lines ? `${path}:${lines}` : path
+
+  async function open(): Promise<void> {
+    try {
+      await onOpen?.(path, line)
+    } catch (error) {
+      setInert(true)
+      showFailure(error)
+    }
+  }
+  function handleClick(event: MouseEvent): void {
+    event.preventDefault()
+    event.stopPropagation()
+    if (isAttachment || isWebUrl(path)) download?.()
+    else if (!isInert) ignoreFailure(open())
+  }
+
+  const content = (
+    <>
+      {isBusy ? (
+        <PixelLoader size="xxs" className="quorvane-inline-path-chip__icon" />
+      ) : (
+        <FileIcon path={path} className="quorvane-inline-path-chip__icon" />
+      )}
+      <span className="quorvane-inline-path-chip__name">{label}</span>
+      {lines && <span className="quorvane-inline-path-chip__line">{`· L${lines}`}</span>}
+      {isAttachment && !isStatic && (
+        <Download aria-hidden className="quorvane-inline-path-chip__icon text-muted" />
+      )}
+    </>
+  )
+  if (isStatic) {
+    return (
+      <span title={title} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
+        {content}
+      </span>
+    )
+  }
+  return (
+    <ResponsiveContextMenuTrigger
+      as="span"
+      label={label}
+      items={[{ id: 'download', label: t('Download'), icon: <Download />, isDisabled: !download || isBusy }]}
+      onAction={() => download?.()}
+    >
+      <button
+        type="button"
+        title={title}
+        aria-busy={isBusy}
+        aria-disabled={isInert || (isAttachment && !download)}
+        disabled={(isInert || isAttachment) && !download}
+        className={`quorvane-inline-path-chip ${isInert ? 'quorvane-inline-path-chip--inert' : ''}`}
+        onClick={handleClick}
+      >
+        {content}
+      </button>
+    </ResponsiveContextMenuTrigger>
+  )
+}
+
+/** `download` is missing where the file can't be reached. */
+function useDownload(path: string, isAttachment: boolean, context: ItemContext) {
+  const [running, setRunning] = useState<AbortController>()
+  useEffect(() => () => running?.abort(), [running])
+  const location = context.mediaLocation ?? context.projectLocation
+  const localPath = localPathFromHref(path)
+  if (isWebUrl(path)) return { download: () => openExternalWithToast(path), isBusy: false }
+  if (!location || !localPath) return { isBusy: false }
+
+  const run = async (signal: AbortSignal) => {
+    const isBareName = context.projectLocation && !isAttachment && !/[/\\]/.test(localPath)
+    const found = isBareName
+      ? await resolveBareBasename(localPath, location, context.projectRootNames)
+      : localPath
+    if (!signal.aborted) await downloadChatFile(location, found, signal)
+  }
+  function download(): void {
+    if (running) return
+    const controller = new AbortController()
+    setRunning(controller)
+    run(controller.signal)
+      .catch((error: unknown) => {
+        if (controller.signal.aborted) return
+        toast.danger(t("The file couldn't be downloaded"), { description: translateErrorMessage(error) })
+      })
+      .finally(() => setRunning(undefined))
+  }
+  return { download, isBusy: running !== undefined }
+}

@@ -1,3 +1,91 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { useMemo } from 'react'
+import { defaultRemarkPlugins, Streamdown } from 'streamdown'
+import type { PluggableList } from 'unified'
+import { projectLocationPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { matchProjectPathRef } from '../../files/projectPathRef.ts'
+import { toProjectRelativePath } from '../../thread-pane/pane/chatPaths.ts'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { rewriteMarkdownMediaLinks } from '../media/localMediaUrls.ts'
+import { markdownUrlTransform, MESSAGE_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
+import { MARKDOWN_ELEMENT_OVERRIDES } from './renderer/messageElements.tsx'
+import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
+import {
+  flattenStrongRuns,
+  linkifyPathRefs,
+  mathMarkdownPlugin,
+  type PathRefParser,
+} from './renderer/syntaxPlugins.ts'
+import { isPlainParagraphText } from './text/plainText.ts'
+import {
+  repairDoubleBacktickFences,
+  repairTableSeparators,
+  stripTrailingPartialLink,
+} from './text/repairs.ts'
 
-export const ItemMarkdownInner = notBuiltView('markdown renderer')
+const PROSE = 'quorvane-prose xv-chat-markdown'
+const COMPLETION = { linkMode: 'text-only' } as const
+
+/** Loads the parser and the typesetter: show texts through `MarkdownOrPlainText`. */
+export function ItemMarkdownInner({ text: written }: { text: string }) {
+  const context = useItemMarkdownContext() ?? {}
+  const {
+    formatTranscriptMarkdown,
+    projectLocation,
+    projectRootNames,
+    markdownImageRoots: extraRoots,
+  } = context
+  const location = context.mediaLocation ?? projectLocation
+  const projectRoot = context.markdownImageRoot ?? (location && projectLocationPath(location))
+
+  const { text, isPlain } = useMemo(() => {
+    const formatted = formatTranscriptMarkdown?.(written) ?? written
+    if (isPlainParagraphText(formatted)) return { text: formatted.trimEnd(), isPlain: true }
+    const repaired = stripTrailingPartialLink(repairTableSeparators(repairDoubleBacktickFences(formatted)))
+    return { text: rewriteMarkdownMediaLinks(repaired, { projectRoot, extraRoots }), isPlain: false }
+  }, [written, formatTranscriptMarkdown, projectRoot, extraRoots])
+  const syntaxPlugins = useMemo(
+    () => syntaxPluginsFor(projectLocation, projectRootNames),
+    [projectLocation, projectRootNames],
+  )
+
+  if (isPlain) {
+    return (
+      <div className={PROSE}>
+        <p>{text}</p>
+      </div>
+    )
+  }
+  return (
+    <Streamdown
+      className={PROSE}
+      remarkPlugins={syntaxPlugins}
+      rehypePlugins={MESSAGE_HTML_PLUGINS}
+      components={MARKDOWN_ELEMENT_OVERRIDES}
+      urlTransform={markdownUrlTransform}
+      parseMarkdownIntoBlocksFn={splitMarkdownBlocks}
+      remend={COMPLETION}
+      controls={false}
+    >
+      {text}
+    </Streamdown>
+  )
+}
+
+let last: { key: string; plugins: PluggableList } | undefined
+
+/** The renderer builds a processor for each list, and draws everything anew with it: the rows of a thread share one. */
+function syntaxPluginsFor(location?: ProjectLocation, rootNames?: ReadonlySet<string>): PluggableList {
+  const key = JSON.stringify([location, rootNames && [...rootNames].toSorted()])
+  if (last?.key === key) return last.plugins
+  const parsePathRef: PathRefParser = (candidate) =>
+    matchProjectPathRef(candidate, rootNames) ??
+    (location && matchProjectPathRef(toProjectRelativePath(candidate, location), rootNames))
+  const plugins: PluggableList = [
+    defaultRemarkPlugins.gfm!,
+    flattenStrongRuns,
+    mathMarkdownPlugin,
+    [linkifyPathRefs, { cacheKey: key, parsePathRef }],
+  ]
+  last = { key, plugins }
+  return plugins
+}

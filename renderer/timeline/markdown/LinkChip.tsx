@@ -1,6 +1,77 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-import type { ReactNode } from 'react'
+import { Globe, Mail } from 'lucide-react'
+import { useState, type MouseEvent, type ReactNode } from 'react'
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { isForgeUrl, linkChipLabel } from './chips/linkLabels.ts'
+import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 
-export const LinkChip = notBuiltView<{ href: string; children: ReactNode; resolveTitle?: boolean }>(
-  'link chip',
-)
+type Props = {
+  href: string
+  children: ReactNode
+  /** Shows the page's title in place of the children. */
+  resolveTitle?: boolean
+}
+
+const ICON = 'quorvane-inline-path-chip__icon'
+
+export function LinkChip({ href, children, resolveTitle = false }: Props) {
+  const url = parseUrl(href)
+  const page = url && /^https?:$/.test(url.protocol) ? url : undefined
+  const [isNoticed, setNoticed] = useState(false)
+  const metadata = useLinkMetadata(page && (resolveTitle || isNoticed) ? href : undefined)
+  const title = page && linkChipLabel(metadata?.title, href)
+
+  function handleClick(event: MouseEvent): void {
+    event.preventDefault()
+    openExternalWithToast(href)
+  }
+  const card = (
+    <span className="flex max-w-80 flex-col gap-1 py-0.5 text-start break-normal">
+      {title && <span className="font-medium wrap-anywhere">{title}</span>}
+      {metadata?.description && <span className="line-clamp-3">{metadata.description}</span>}
+      <span className="line-clamp-2 break-all text-muted">{href}</span>
+    </span>
+  )
+  return (
+    <Tooltip content={card} delay={500} closeDelay={100} className="pointer-events-none">
+      <a
+        href={href}
+        rel="noreferrer noopener"
+        className="quorvane-inline-path-chip"
+        onClick={handleClick}
+        onPointerEnter={() => setNoticed(true)}
+        onFocus={() => setNoticed(true)}
+      >
+        {page ? (
+          <SiteIcon key={page.origin} url={page} isKnown={Boolean(metadata?.title)} />
+        ) : (
+          <Mail aria-hidden className={ICON} />
+        )}
+        {resolveTitle && title && (metadata?.title || !isLocalHost(page)) ? title : children}
+      </a>
+    </Tooltip>
+  )
+}
+
+/** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */
+function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
+  const [hasFailed, setFailed] = useState(false)
+  if (isForgeUrl(url)) return <ForgeIcon className={ICON} />
+  if (hasFailed || !isKnown) return <Globe aria-hidden className={ICON} />
+  return (
+    <img
+      src={`${url.origin}/favicon.ico`}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      draggable={false}
+      className={ICON}
+      onError={() => setFailed(true)}
+    />
+  )
+}
+
+/** The address of a development server is what one wants to read, port and all. */
+const isLocalHost = ({ hostname }: URL) => /^(?:localhost|[\d.]+|\[.*\])$/.test(hostname)

@@ -1,7 +1,27 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { useEffect, useState } from 'react'
+import { MarkdownOrPlainText } from './MarkdownOrPlainText.tsx'
+import { isLongPlainText } from './text/plainText.ts'
+import { useStreamingReveal } from './useStreamingReveal.ts'
 
-export const StreamingMarkdownText = notBuiltView<{
+type Props = {
   text: string
   isStreaming: boolean
+  /** Names a text that is revealed from its first letter, once: a row that comes back into view shows it whole. */
   initialRevealKey?: string
-}>('streaming text')
+}
+
+const MAX_REVEALED_KEYS = 500
+const revealedKeys = new Set<string>()
+
+export function StreamingMarkdownText({ text, isStreaming, initialRevealKey: key }: Props) {
+  const [initialText] = useState(isStreaming && key && !revealedKeys.has(key) ? '' : text)
+  const isPlain = isLongPlainText(text)
+  const shown = useStreamingReveal(text, isStreaming, isPlain ? 1000 : 1000 / 60, initialText)
+  const hasBegun = shown !== ''
+  useEffect(() => {
+    if (!key || !hasBegun) return
+    revealedKeys.add(key)
+    if (revealedKeys.size > MAX_REVEALED_KEYS) revealedKeys.delete(revealedKeys.values().next().value!)
+  }, [key, hasBegun])
+  return <MarkdownOrPlainText text={shown} plainText={isPlain} />
+}

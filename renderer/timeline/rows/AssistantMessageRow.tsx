@@ -1,14 +1,89 @@
-import { assistantItemText } from '../../threads/projection/assistantText.ts'
+import { useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { i18n } from '../../frame/text/i18n.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { assistantItemText, isReplyFormOnlyMessage } from '../../threads/projection/assistantText.ts'
+import { itemTurnInfo } from '../../threads/projection/finalAnswers.ts'
+import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
+import { isVideoSource } from '../../threads/projection/videos.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
-import { MarkdownOrPlainText } from '../markdown/MarkdownOrPlainText.tsx'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { CopyButton } from '../markdown/CopyButton.tsx'
+import { LocalFileLinkChip } from '../markdown/FilePathChip.tsx'
+import { ChatVideoCard } from '../media/cards/ChatVideoCard.tsx'
+import { messageImages } from '../media/collection/collectThreadMedia.ts'
+import { ImageMosaic } from '../visuals/ImageMosaic.tsx'
+import { AssistantTextBody } from './AssistantTextBody.tsx'
+import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
 
-/** notBuilt: only the message's text so far. */
-export function AssistantMessageRow({
-  item,
-}: {
-  threadId: string
-  item: RuntimeItem
-  isTurnActive: boolean
-}) {
-  return <MarkdownOrPlainText text={assistantItemText(item)} />
+type Props = { threadId: string; item: RuntimeItem; isTurnActive: boolean }
+
+export function AssistantMessageRow(props: Props) {
+  const { item } = props
+  const context = useItemMarkdownContext()
+  const text = assistantItemText(item)
+  const { payload } = item
+  // By payload: each word of the stream makes a new item.
+  const images = useMemo(
+    () => messageImages({ type: 'assistant_message', payload } as RuntimeItem, context ?? {}),
+    [payload, context],
+  )
+  const attached =
+    itemPayloadOfType(item, 'assistant_message')?.content.filter((part) => part.kind === 'file') ?? []
+  const videos = attached.filter(({ path, mimeType }) => isVideoSource(path, mimeType))
+  const files = attached.filter((part) => !videos.includes(part))
+  const isWaiting = item.state !== 'completed' && !text && images.length + attached.length === 0
+  return (
+    <div data-assistant-message="true" className="flex min-w-0 flex-col gap-3">
+      {text && !isReplyFormOnlyMessage(item, text) && <AssistantTextBody {...props} text={text} />}
+      {videos.map(({ path, name, mimeType }) => (
+        <ChatVideoCard key={path} src={path} name={name} mimeType={mimeType} />
+      ))}
+      {files.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {files.map(({ path, name, mimeType }) => (
+            <LocalFileLinkChip key={path} src={path} name={name} mimeType={mimeType} />
+          ))}
+        </div>
+      )}
+      <ImageMosaic sources={images} />
+      {isWaiting && <PixelLoader size="xxs" />}
+      <ActionStrip {...props} text={text} />
+    </div>
+  )
+}
+
+/** Has its room from the moment a message may be the turn's answer, so that nothing moves when it turns out to be. */
+function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: string }) {
+  const turn = useAppStore(useShallow((state) => itemTurnInfo(state, threadId, item, isTurnActive)))
+  const { finalAnswerStatus, completedTurnStartedAt: startedAt, completedTurnEndedAt: endedAt } = turn
+  if ((finalAnswerStatus === 'none' || !text) && startedAt === undefined) return null
+  const offersCopy = finalAnswerStatus === 'confirmed' && item.state === 'completed' && text !== ''
+  const isPinned = offersCopy && turn.latestCompletedAnswerId === item.id
+  const end = offersCopy && endedAt !== undefined && new Date(endedAt)
+  return (
+    <div className={`-mt-2 flex h-control items-center ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
+      {offersCopy && <CopyButton text={text} label={t('Copy text')} className="-ms-1" />}
+      {startedAt !== undefined && (
+        <ForkFromTurnButton
+          threadId={threadId}
+          itemId={item.id}
+          startedAt={startedAt}
+          alwaysVisible={isPinned}
+        />
+      )}
+      {end && (
+        <time
+          dateTime={end.toISOString()}
+          title={formatFullTime(end.toISOString())}
+          className="ms-1.5 text-xs text-muted tabular-nums"
+        >
+          {end.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
+        </time>
+      )}
+    </div>
+  )
 }

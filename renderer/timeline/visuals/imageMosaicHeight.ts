@@ -1,6 +1,28 @@
 import type { DisplayImage } from '../../threads/projection/displayImages.ts'
+import { inlineImageHeight, validSize } from '../media/cards/imageDimensions.ts'
 
-/** notBuilt: how high `ImageMosaic` will be at a width, for one image or several. Without an answer the row is measured. */
-export function imageMosaicHeight(_images: readonly DisplayImage[], _width: number): number | undefined {
-  return undefined
+export const MAX_TILES = 6
+export const TILE_GAP = 4
+export const TILE_ASPECT = 4 / 3
+const MAX_TILE_WIDTH = 220
+
+export function mosaicGrid(imageCount: number) {
+  const tiles = Math.min(imageCount, MAX_TILES)
+  const columns = tiles === 2 || tiles === 4 ? 2 : 3
+  return {
+    columns,
+    rows: Math.ceil(tiles / columns),
+    maxWidth: columns * (MAX_TILE_WIDTH + TILE_GAP) - TILE_GAP,
+  }
+}
+
+/** How high `ImageMosaic` will be at a width. Nothing for a single image of unknown size. */
+export function imageMosaicHeight(images: readonly DisplayImage[], width: number): number | undefined {
+  if (images.length < 2) {
+    const size = images[0] && validSize(images[0])
+    return size && inlineImageHeight(size, width)
+  }
+  const { columns, rows, maxWidth } = mosaicGrid(images.length)
+  const tileWidth = (Math.min(width, maxWidth) + TILE_GAP) / columns - TILE_GAP
+  return rows * (tileWidth / TILE_ASPECT + TILE_GAP) - TILE_GAP
 }

@@ -7,6 +7,8 @@ export const MediaSourceRequestSchema = z.object({
   access: z.enum(['project', 'external']),
   projectLocation: ProjectLocationSchema,
   path: nonEmpty,
+  /** To be saved, not shown: a file of any kind. */
+  disposition: z.literal('attachment').optional(),
 })
 export type MediaSourceRequest = z.infer<typeof MediaSourceRequestSchema>
 

@@ -1,0 +1,68 @@
+import { useCallback, useState, useSyncExternalStore } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useChatFollowController } from '../scroll/chatFollowController.ts'
+import { StreamingMarkdownText } from './StreamingMarkdownText.tsx'
+import {
+  isLongPlainText,
+  tailWindow,
+  WINDOWED_TEXT_THRESHOLD,
+  type LongTextWindow,
+} from './text/plainText.ts'
+
+type Props = { text: string; isStreaming: boolean; initialRevealKey?: string }
+
+/** Markdown, unless there is too much of it: then the end as plain text, with a way back through the rest. */
+export function LongTextBody(props: Props) {
+  const { text, isStreaming } = props
+  return text.length >= WINDOWED_TEXT_THRESHOLD || isLongPlainText(text) ? (
+    <WindowedPlainText text={text} isStreaming={isStreaming} />
+  ) : (
+    <StreamingMarkdownText {...props} />
+  )
+}
+
+function WindowedPlainText({ text, isStreaming }: Props) {
+  const { shown, isBrowsingEarlier, showEarlier, showLatest } = useWindowedLongText(text, isStreaming)
+  return (
+    <div>
+      <div className="wrap-anywhere whitespace-pre-wrap">{shown.text}</div>
+      <div className="mt-2 flex gap-1 empty:hidden">
+        {shown.start > 0 && (
+          <Button size="sm" variant="ghost" onPress={showEarlier}>
+            {t('Show earlier')}
+          </Button>
+        )}
+        {isBrowsingEarlier && (
+          <Button size="sm" variant="ghost" onPress={showLatest}>
+            {t('Back to latest')}
+          </Button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** `pinned` holds the text still for someone who has scrolled away from the end while it grows. */
+type HeldWindow = LongTextWindow & { reason: 'earlier' | 'pinned' }
+
+function useWindowedLongText(text: string, isStreaming: boolean) {
+  const follow = useChatFollowController()
+  const isFollowing = useSyncExternalStore(
+    useCallback((listener) => follow?.subscribe(listener) ?? (() => undefined), [follow]),
+    () => follow?.isFollowing() ?? true,
+  )
+  const [held, hold] = useState<HeldWindow>()
+  const shown = held ?? tailWindow(text, text.length)
+  if (!held) {
+    if (isStreaming && !isFollowing) hold({ ...shown, reason: 'pinned' })
+  } else if (!text.startsWith(held.text, held.start) || (held.reason === 'pinned' && isFollowing)) {
+    hold(undefined)
+  }
+  return {
+    shown,
+    isBrowsingEarlier: held?.reason === 'earlier',
+    showEarlier: () => hold({ ...tailWindow(text, shown.start), reason: 'earlier' }),
+    showLatest: () => hold(undefined),
+  }
+}

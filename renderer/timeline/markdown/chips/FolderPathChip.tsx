@@ -1,0 +1,63 @@
+import { FolderOpen, FolderTree } from 'lucide-react'
+import { useState, type MouseEvent } from 'react'
+import { FileIcon } from '../../../files/icons/FileIcon.tsx'
+import type { MenuPosition } from '../../../frame/controls/menu/contextMenuEntry.ts'
+import { ResponsiveContextMenu } from '../../../frame/controls/menu/ResponsiveContextMenu.tsx'
+import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../../frame/text/t.ts'
+import { pathBasename } from '../../../frame/util/paths.ts'
+
+type Props = {
+  path: string
+  onRevealInTree?: (path: string) => void
+  onShowInExplorer?: (path: string) => void
+}
+
+export function FolderPathChip({ path, onRevealInTree, onShowInExplorer }: Props) {
+  const { mobile } = useResponsiveMenuMode()
+  const [position, setPosition] = useState<MenuPosition>()
+  const actions = [
+    { id: 'tree', label: t('Show in file tree'), icon: <FolderTree />, run: onRevealInTree },
+    { id: 'explorer', label: t('Show in file manager'), icon: <FolderOpen />, run: onShowInExplorer },
+  ].filter(({ run }) => run)
+  const hasMenu = actions.length > 1 || !mobile
+
+  function handleClick({ currentTarget }: MouseEvent): void {
+    const { left, bottom } = currentTarget.getBoundingClientRect()
+    if (hasMenu) setPosition({ x: left, y: bottom + 4 })
+    else actions[0]?.run?.(path)
+  }
+  const content = (
+    <>
+      <FileIcon isFolder path={path} className="quorvane-inline-path-chip__icon" />
+      <span className="quorvane-inline-path-chip__name">{path}</span>
+    </>
+  )
+  if (actions.length === 0) {
+    return (
+      <span title={path} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
+        {content}
+      </span>
+    )
+  }
+  return (
+    <>
+      <button
+        type="button"
+        title={path}
+        aria-haspopup={hasMenu && 'menu'}
+        className="quorvane-inline-path-chip"
+        onClick={handleClick}
+      >
+        {content}
+      </button>
+      <ResponsiveContextMenu
+        label={pathBasename(path) || t('Folder')}
+        position={position}
+        items={actions}
+        onAction={(id) => actions.find((action) => action.id === id)?.run?.(path)}
+        onClose={() => setPosition(undefined)}
+      />
+    </>
+  )
+}

@@ -1,0 +1,77 @@
+import type { Element, ElementContent } from 'hast'
+import type { ComponentProps, MouseEvent } from 'react'
+import { defaultComponents, type Components, type ExtraProps } from 'streamdown'
+import { t } from '../../../frame/text/t.ts'
+import { parseSelectorPayload, SELECTOR_FENCE_LANGUAGE } from '../../../frame/util/selectorBlocks.ts'
+import { CodeBlock } from '../CodeBlock.tsx'
+import { CopyButton } from '../CopyButton.tsx'
+
+export type ElementProps<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps
+
+/** What messages and previews of files share. The renderer's own elements give way to bare ones, which `markdown.css` sets. */
+export const DOCUMENT_ELEMENTS = {
+  ...Object.fromEntries(Object.keys(defaultComponents).map((tag) => [tag, tag])),
+  pre: CodeCopyFrame,
+  table: ScrollingTable,
+  input: TaskMark,
+} as Components
+
+export function textOfNode(node: ElementContent | undefined): string {
+  if (node?.type === 'element') return node.children.map(textOfNode).join('')
+  return node?.type === 'text' ? node.value : ''
+}
+
+/** A footnote and the way back from it. The page's own address must not change, and other messages use the same ids. */
+export function FragmentLink({ node: _node, children, ...props }: ElementProps<'a'>) {
+  function handleClick(event: MouseEvent): void {
+    event.preventDefault()
+    const id = CSS.escape(props.href!.slice(1))
+    const target = event.currentTarget
+      .closest('.quorvane-prose')
+      ?.querySelector(`#${id}, #user-content-${id}`)
+    target?.scrollIntoView({ block: 'nearest' })
+  }
+  return (
+    <a {...props} onClick={handleClick}>
+      {children}
+    </a>
+  )
+}
+
+function CodeCopyFrame({ node }: ElementProps<'pre'>) {
+  const text = textOfNode(node).replace(/\r?\n$/, '')
+  const lang = languageOf(node)
+  if (lang === SELECTOR_FENCE_LANGUAGE && parseSelectorPayload(text)) return null
+  return (
+    <div className="quorvane-code-frame">
+      {text && <CopyButton text={text} label={t('Copy code')} className="quorvane-code-frame__copy" />}
+      <CodeBlock text={text} lang={lang} />
+    </div>
+  )
+}
+
+function languageOf(pre: Element | undefined): string {
+  const code = pre?.children.find((child) => child.type === 'element')
+  return /(?:^|,)lang(?:uage)?-([^,]+)/.exec(String(code?.properties.className))?.[1]!.toLowerCase() ?? ''
+}
+
+function ScrollingTable({ children }: ElementProps<'table'>) {
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys must be able to scroll it
+    <div className="quorvane-table-frame" tabIndex={0}>
+      <table>{children}</table>
+    </div>
+  )
+}
+
+/** The sanitiser lets no other input through than the box of a task. */
+function TaskMark({ checked }: ElementProps<'input'>) {
+  return (
+    <span
+      role="img"
+      aria-label={checked ? t('Done') : t('To do')}
+      className="quorvane-task-mark"
+      data-checked={checked || undefined}
+    />
+  )
+}

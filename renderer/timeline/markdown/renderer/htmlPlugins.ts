@@ -1,0 +1,125 @@
+import 'katex/dist/katex.min.css'
+import type { Element, Root } from 'hast'
+import rehypeKatex from 'rehype-katex'
+import { defaultRehypePlugins, defaultUrlTransform, type UrlTransform } from 'streamdown'
+import type { Plugin, PluggableList } from 'unified'
+import { visit } from 'unist-util-visit'
+import { isDownloadableLocalHref } from '../../../agents/transcript/localLinks.ts'
+import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
+import { nestingSteps } from './htmlNesting.ts'
+
+const RAW_HTML_MAX_DEPTH = 1000
+
+type Schema = {
+  tagNames: string[]
+  attributes: Record<string, unknown[]>
+  protocols: Record<string, string[]>
+}
+
+/** `harden` is left out: it blocks the relative addresses that we open ourselves. */
+const { raw, sanitize, undoubleClobberPrefix } = defaultRehypePlugins
+const [sanitizer, schema] = sanitize as [Plugin<[Schema]>, Schema]
+
+/** Comes after the sanitiser, which would take its styles. Formulas can neither link nor grow without bounds. */
+const typesetMath: PluggableList[number] = [
+  rehypeKatex,
+  { strict: false, maxSize: 20, errorColor: 'var(--danger)' },
+]
+
+export const PREVIEW_HTML_PLUGINS: PluggableList = [
+  guardRawHtmlDepth,
+  raw!,
+  sanitize!,
+  undoubleClobberPrefix!,
+  typesetMath,
+]
+
+export const MESSAGE_HTML_PLUGINS: PluggableList = [
+  guardRawHtmlDepth,
+  raw!,
+  rewriteMarkdownImageSources,
+  [sanitizer, extendSanitizeSchema(schema)],
+  markFileLinkLists,
+  dropNewlinesAfterBreaks,
+  undoubleClobberPrefix!,
+  typesetMath,
+]
+
+/** Local media and downloads pass because our own elements take them over: none becomes the address of an anchor. */
+export const markdownUrlTransform: UrlTransform = (url, key, node) => {
+  const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
+  const passes =
+    (key === 'src' && node.tagName === 'img' && url.startsWith('quorvane-local://')) ||
+    ((key === 'src' || key === 'href') && isPlayableVideoUrl(url, isVideoTag ? 'video/*' : undefined)) ||
+    (key === 'href' && isDownloadableLocalHref(url))
+  return passes ? url : defaultUrlTransform(url, key, node)
+}
+
+function extendSanitizeSchema({ tagNames, attributes, protocols, ...rest }: Schema): Schema {
+  const withLocal = (allowed: string[] = []) => [...allowed, 'quorvane-local', 'file']
+  return {
+    ...rest,
+    tagNames: [...tagNames, 'video', 'source'],
+    attributes: { ...attributes, video: ['src', 'title'], source: ['src', 'type'] },
+    protocols: { ...protocols, src: withLocal(protocols.src), href: withLocal(protocols.href) },
+  }
+}
+
+/** HTML that nests deeper than anything after it could walk is shown as the text it is. */
+function guardRawHtmlDepth() {
+  return (tree: Root) => {
+    let depth = 0
+    visit(tree, (node: { type: string; value?: string }) => {
+      if (node.type !== 'raw') return
+      const isTooDeep = nestingSteps(node.value!).some(
+        ({ step }) => (depth = Math.max(0, depth + step)) > RAW_HTML_MAX_DEPTH,
+      )
+      if (!isTooDeep) return
+      node.type = 'text'
+      depth = 0
+    })
+  }
+}
+
+function rewriteMarkdownImageSources() {
+  return (tree: Root) =>
+    visit(tree, 'element', ({ tagName, properties }) => {
+      if (tagName === 'img' && typeof properties.src === 'string') {
+        properties.src = resolveLocalImageUrl(properties.src) ?? properties.src
+      }
+    })
+}
+
+/** Messages keep their line breaks, so the one that is written after each `br` would count twice. */
+function dropNewlinesAfterBreaks() {
+  return (tree: Root) =>
+    visit(tree, { tagName: 'br' }, (_break, index, parent) => {
+      const next = parent?.children[index! + 1]
+      if (next?.type === 'text') next.value = next.value.replace(/^\n/, '')
+    })
+}
+
+/** A list of nothing but files is set as a row of chips. */
+function markFileLinkLists() {
+  return (tree: Root) =>
+    visit(tree, 'element', (list) => {
+      const items = list.tagName === 'ul' ? contentOf(list) : []
+      if (items.length === 0 || !items.every((item) => item.type === 'element' && holdsOnlyFileLink(item)))
+        return
+      list.properties.className = [
+        ...((list.properties.className as string[] | undefined) ?? []),
+        'quorvane-chat-file-list',
+      ]
+    })
+}
+
+function holdsOnlyFileLink(element: Element): boolean {
+  const [only, other] = contentOf(element)
+  if (other || only?.type !== 'element') return false
+  if (only.tagName === 'p') return holdsOnlyFileLink(only)
+  return only.tagName === 'a' && isDownloadableLocalHref(String(only.properties.href ?? ''))
+}
+
+const contentOf = ({ children }: Element) =>
+  children.filter((child) => child.type !== 'text' || child.value.trim())

@@ -1,0 +1,101 @@
+import type { Components } from 'streamdown'
+import {
+  isDownloadableLocalHref,
+  isLocalPathHref,
+  parseLocalLinkUrl,
+} from '../../../agents/transcript/localLinks.ts'
+import { parseProjectPathRef } from '../../../files/projectPathRef.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { toProjectRelativePath } from '../../../thread-pane/pane/chatPaths.ts'
+import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
+import { MarkdownImage } from '../../media/cards/MarkdownImage.tsx'
+import { linkTextNamesUrl } from '../chips/linkLabels.ts'
+import { PathRefChip } from '../chips/PathRefChip.tsx'
+import { LocalFileLinkChip } from '../FilePathChip.tsx'
+import { LinkChip } from '../LinkChip.tsx'
+import { DOCUMENT_ELEMENTS, FragmentLink, textOfNode, type ElementProps } from './documentElements.tsx'
+
+export const MARKDOWN_ELEMENT_OVERRIDES = {
+  ...DOCUMENT_ELEMENTS,
+  code: MarkdownCode,
+  a: MarkdownLink,
+  img: MarkdownPicture,
+  video: MarkdownVideo,
+  source: () => null,
+} as Components
+
+function MarkdownCode({ node, children }: ElementProps<'code'>) {
+  const context = useItemMarkdownContext()
+  const reference = context && parseProjectPathRef(textOfNode(node), context.projectRootNames)
+  const opens = context?.projectLocation ?? (reference?.kind === 'file' && context?.openProjectRelativePath)
+  return reference && opens ? <PathRefChip reference={reference} /> : <code>{children}</code>
+}
+
+function MarkdownLink(props: ElementProps<'a'>) {
+  const context = useItemMarkdownContext() ?? {}
+  const { projectLocation, projectRootNames } = context
+  const href = props.href?.trim() ?? ''
+  const text = textOfNode(props.node)
+  // What a link holds is its label: a chip or a picture's button inside it would be a second control.
+  const label = props.node?.children.every(({ type }) => type === 'text') ? props.children : text || href
+  if (!href) return props.children
+  if (href.startsWith('#')) return <FragmentLink {...props} />
+
+  const local = parseLocalLinkUrl(href)
+  if (local) {
+    if (!projectLocation && !context.openProjectRelativePath) return label
+    // Words that belong to the sentence stay in it; a label that only repeats the path gives way to the name.
+    return <PathRefChip reference={local} name={/[/\\]|\.\w/.test(text) ? undefined : text} />
+  }
+  if (isPlayableVideoUrl(href)) return <ChatVideoCard key={href} src={href} name={text} />
+  if (isDownloadableLocalHref(href)) return <LocalFileLinkChip src={href} name={text} />
+  if (/^(?:https?|mailto):/i.test(href)) {
+    return (
+      <LinkChip href={href} resolveTitle={linkTextNamesUrl(text, href)}>
+        {label}
+      </LinkChip>
+    )
+  }
+  const reference =
+    projectLocation && parseProjectPathRef(toProjectRelativePath(href, projectLocation), projectRootNames)
+  if (reference) {
+    const open = async () =>
+      reference.kind === 'folder'
+        ? context.revealProjectFolderInTree?.(reference.path)
+        : context.openProjectRelativePath?.(reference.path, reference.line)
+    return (
+      <button type="button" className="quorvane-path-link" onClick={() => void open().catch(showFailure)}>
+        {label}
+      </button>
+    )
+  }
+  // A path that can't be opened would lead to a page of this app.
+  if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return label
+  return (
+    <a href={href} target="_blank" rel="noreferrer noopener">
+      {label}
+    </a>
+  )
+}
+
+function MarkdownPicture({ src, alt, width, height }: ElementProps<'img'>) {
+  if (typeof src !== 'string' || !src) return null
+  if (isPlayableVideoUrl(src)) return <ChatVideoCard key={src} src={src} name={alt} />
+  return (
+    <MarkdownImage
+      src={src}
+      alt={alt}
+      width={Number(width) || undefined}
+      height={Number(height) || undefined}
+    />
+  )
+}
+
+function MarkdownVideo({ node, title }: ElementProps<'video'>) {
+  const src = [node, ...(node?.children ?? [])]
+    .map((element) => element?.type === 'element' && element.properties.src)
+    .find((value) => typeof value === 'string')
+  return src ? <ChatVideoCard key={src} src={src} name={title} mimeType="video/*" /> : null
+}

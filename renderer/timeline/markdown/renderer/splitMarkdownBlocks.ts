@@ -1,0 +1,30 @@
+import { Lexer } from 'marked'
+import { nestingSteps } from './htmlNesting.ts'
+
+/** Cuts a text into pieces that read the same alone, so that a growing text parses only its last. */
+export function splitMarkdownBlocks(markdown: string): string[] {
+  if (/\[\^[\w-]{1,200}\]/.test(markdown)) return [markdown]
+  const text = markdown.replace(/\r\n?/g, '\n')
+  // Only the blocks: reading what is inside them would be most of the work.
+  const lexer = new Lexer({ gfm: true })
+  const tokens = lexer.blockTokens(text, [])
+  if (Object.keys(lexer.tokens.links).length > 0) return [text]
+
+  const blocks: string[] = []
+  let openTag = { name: '', depth: 0 }
+  let isMathOpen = false
+  for (const { type, raw } of tokens) {
+    const continues = blocks.length > 0 && (openTag.depth > 0 || isMathOpen || type === 'space')
+    if (continues) blocks[blocks.length - 1] += raw
+    else blocks.push(raw)
+
+    if (openTag.depth > 0 || type === 'html') {
+      const steps = nestingSteps(raw)
+      if (openTag.depth <= 0) openTag = { name: steps[0]?.name ?? '', depth: 0 }
+      for (const { name, step } of steps) if (name === openTag.name) openTag.depth += step
+    } else if (type !== 'code' && raw.split('$$').length % 2 === 0) {
+      isMathOpen = !isMathOpen
+    }
+  }
+  return blocks
+}

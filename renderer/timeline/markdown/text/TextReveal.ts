@@ -1,0 +1,66 @@
+import { clamp } from '../../../frame/util/clamp.ts'
+
+const START_RATE = 60
+const MAX_RATE = 2500
+/** A backlog is worked off in about this many seconds. */
+const CATCH_UP_SECONDS = 0.24
+/** The speed dies away in this time, so that the next words don't start from rest. */
+const COAST_MS = 200
+
+/** Paces a text that arrives in bursts. Lengths are in UTF-16 units, rates in units a second, times in milliseconds. */
+export class TextReveal {
+  shownLength: number
+  #targetLength: number
+  #position: number
+  #speed = 0
+  #rate = START_RATE
+  #grewAt?: number
+  #frameAt?: number
+  #caughtUpAt?: number
+  #nextCommitAt?: number
+
+  constructor(length: number) {
+    this.shownLength = this.#targetLength = this.#position = length
+  }
+
+  grow(length: number, now: number): void {
+    if (length <= this.#targetLength) return
+    const seconds = (now - (this.#grewAt ?? now)) / 1000
+    if (seconds > 0.005 && seconds < 2) {
+      this.#rate = clamp(0.65 * this.#rate + (0.35 * (length - this.#targetLength)) / seconds, {
+        min: 25,
+        max: MAX_RATE,
+      })
+    }
+    this.#grewAt = now
+    this.#targetLength = length
+  }
+
+  /** Advances by one frame, and tells whether another is wanted. */
+  step(now: number, minIntervalMs: number): boolean {
+    const seconds = this.#frameAt === undefined ? 0.016 : Math.min((now - this.#frameAt) / 1000, 0.05)
+    this.#frameAt = now
+    const backlog = this.#targetLength - this.#position
+    const goal = backlog > 0 ? Math.min(Math.max(this.#rate, backlog / CATCH_UP_SECONDS), MAX_RATE) : 0
+    this.#speed += (goal - this.#speed) * 0.15
+    const advance = this.#speed * seconds
+    this.#position = backlog - advance < 0.25 ? this.#targetLength : this.#position + advance
+    this.#caughtUpAt = backlog > 0 ? undefined : (this.#caughtUpAt ?? now)
+    this.#commit(now, minIntervalMs)
+
+    if (now - (this.#caughtUpAt ?? now) < COAST_MS || this.shownLength < this.#targetLength) return true
+    this.#frameAt = this.#caughtUpAt = undefined
+    return false
+  }
+
+  #commit(now: number, minIntervalMs: number): void {
+    const length = Math.floor(this.#position)
+    const dueAt = this.#nextCommitAt ?? now
+    // Frames come a hair early as often as late: without the allowance every other one would be skipped.
+    const overdue = now + 0.5 - dueAt
+    if (length === this.shownLength || overdue < 0) return
+    this.shownLength = length
+    this.#nextCommitAt =
+      minIntervalMs > 0 ? dueAt + (Math.floor(overdue / minIntervalMs) + 1) * minIntervalMs : undefined
+  }
+}

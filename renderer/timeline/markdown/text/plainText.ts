@@ -1,0 +1,42 @@
+import { surrogateSafeIndex } from '../../../threads/runtime/streams.ts'
+
+/** From this length on, a text is shown a window at a time and never parsed. */
+export const WINDOWED_TEXT_THRESHOLD = 65_536
+const LONG_TEXT = 8192
+const WINDOW_LENGTH = 8192
+const CHUNK_LENGTH = 4096
+
+export type LongTextWindow = { start: number; end: number; text: string }
+
+export const hasMarkdownSignificantChars = (text: string): boolean =>
+  /[\r\n`*_~$\\<>#|/&@.]|\]\(|!\[/.test(text)
+
+export const isLongPlainText = (text: string): boolean =>
+  text.length >= LONG_TEXT && !hasMarkdownSignificantChars(text)
+
+/** One line in which no parser would find anything. */
+export function isPlainParagraphText(text: string): boolean {
+  return (
+    text.length <= LONG_TEXT &&
+    /^[\p{L}\p{M}\p{N}\p{P}\p{S}\p{Cs} ]+$/u.test(text) &&
+    !/^[ =-]|^\d+[.)]|[`*_~\\<>#[\]{}|/@&$+^]|\.[^ ]|www\.|==/i.test(text)
+  )
+}
+
+export function tailWindow(text: string, wantedEnd: number): LongTextWindow {
+  const end = Math.max(0, Math.min(wantedEnd, text.length))
+  const start = surrogateSafeIndex(text, Math.max(0, end - WINDOW_LENGTH))
+  return { start, end, text: text.slice(start, end) }
+}
+
+export function chunkPlainText(text: string): string[] {
+  const chunks: string[] = []
+  let start = 0
+  while (text.length - start > CHUNK_LENGTH) {
+    const space = text.slice(start, start + CHUNK_LENGTH + 1).lastIndexOf(' ')
+    const cut = surrogateSafeIndex(text, start + (space >= CHUNK_LENGTH / 2 ? space + 1 : CHUNK_LENGTH))
+    chunks.push(text.slice(start, cut))
+    start = cut
+  }
+  return [...chunks, text.slice(start)]
+}

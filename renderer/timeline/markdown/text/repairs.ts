@@ -1,0 +1,58 @@
+import { closesFence, linesOf, mapOutsideFences, readFence, type Fence } from './fences.ts'
+
+/* Slips that agents make often, and that would cost a whole table or the rest of an answer. */
+
+const SEPARATOR_CELL = /^(:?)-{3,}(:?)$/
+
+/** A table is none unless the row of dashes has as many cells as the header. */
+export function repairTableSeparators(text: string): string {
+  if (!text.includes('|')) return text
+  return mapOutsideFences(text, (lines) =>
+    lines.map((line, index) => fitSeparator(line, lines[index - 1] ?? '')).join(''),
+  )
+}
+
+function fitSeparator(line: string, header: string): string {
+  if (!line.includes('|') || !line.includes('---')) return line
+  if (!header.includes('|') || !/[^\s|:-]/.test(header)) return line
+  const cells = cellsOf(line)
+  const { length } = cellsOf(header)
+  if (length === cells.length || !cells.every((cell) => SEPARATOR_CELL.test(cell))) return line
+  const fitted = Array.from(
+    { length },
+    (_, index) => cells[index]?.replace(SEPARATOR_CELL, '$1---$2') ?? '---',
+  )
+  return `${/^ */.exec(line)![0]}| ${fitted.join(' | ')} |${/[\r\n]*$/.exec(line)![0]}`
+}
+
+const cellsOf = (row: string) =>
+  row
+    .trim()
+    .replace(/^\||\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim())
+
+export function repairDoubleBacktickFences(text: string): string {
+  if (!/^ {0,3}``[ \t]*$/m.test(text)) return text
+  let open: Fence | undefined
+  return linesOf(text)
+    .map((written) => {
+      const line =
+        open?.marker === '`' && open.length === 3
+          ? written.replace(/^( {0,3})``[ \t]*(?=[\r\n]|$)/, '$1```')
+          : written
+      if (!open) open = readFence(line)
+      else if (closesFence(line, open)) open = undefined
+      return line
+    })
+    .join('')
+}
+
+/** The beginning of a path would flash as a link to the root folder. */
+export function stripTrailingPartialLink(text: string): string {
+  const end = text.lastIndexOf('](')
+  if (end < 0 || !/^(?:\/|file:[^\s)]*)?$/.test(text.slice(end + 2))) return text
+  const start = text.lastIndexOf('[', end)
+  const label = text.slice(start + 1, end)
+  return start >= 0 && /^[^\]\n]+$/.test(label) ? text.slice(0, start) + label : text
+}

@@ -1,0 +1,48 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
+import { surrogateSafeIndex } from '../../threads/runtime/streams.ts'
+import { TextReveal } from './text/TextReveal.ts'
+
+/** As much of a growing text as an even pace has reached. A text that is replaced or has ended shows at once. */
+export function useStreamingReveal(
+  text: string,
+  isStreaming: boolean,
+  minIntervalMs = 0,
+  initialText = text,
+): string {
+  const isAnimated = !useMediaQuery('(prefers-reduced-motion: reduce)') && isStreaming
+  const [shown, setShown] = useState(initialText)
+  const run = useRef({
+    text: initialText,
+    reveal: new TextReveal(initialText.length),
+    minIntervalMs,
+    frame: 0,
+  })
+
+  useLayoutEffect(() => {
+    const state = run.current
+    const continues = isAnimated && text.startsWith(state.text)
+    state.text = text
+    state.minIntervalMs = minIntervalMs
+    if (!continues) {
+      state.reveal = new TextReveal(text.length)
+      return setShown(text)
+    }
+    function onFrame(now: number): void {
+      state.frame = state.reveal.step(now, state.minIntervalMs) ? requestAnimationFrame(onFrame) : 0
+      setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
+    }
+    state.reveal.grow(text.length, performance.now())
+    if (state.reveal.shownLength < text.length) state.frame ||= requestAnimationFrame(onFrame)
+  }, [text, isAnimated, minIntervalMs])
+
+  useEffect(() => {
+    const state = run.current
+    return () => {
+      cancelAnimationFrame(state.frame)
+      state.frame = 0
+    }
+  }, [])
+
+  return isAnimated ? shown : text
+}

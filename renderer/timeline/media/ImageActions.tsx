@@ -1,0 +1,66 @@
+import { Check, Copy, Download } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { imageFileInfo } from '../../threads/projection/imageFileNames.ts'
+import { readImageBytes, toPng } from './imageBytes.ts'
+import { waitForImage } from './imageResource.ts'
+import { mediaKeyOf, type LightboxItem } from './lightbox/lightboxStore.ts'
+
+const CONFIRMATION_MS = 1500
+
+/** Copy and save, always of the full image. */
+export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm' }) {
+  const key = `image:action:${mediaKeyOf(image)}`
+  const isBusy = usePendingActionsStore((state) => key in state.pending)
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), CONFIRMATION_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+
+  const info = () => imageFileInfo(image.src, image.alt)
+  function run(failure: string, use: (bytes: Uint8Array) => Promise<unknown>): void {
+    runKeyedAction(key, async () => use(await readFullImage(image))).catch((error: unknown) =>
+      toast.danger(failure, { description: translateErrorMessage(error) }),
+    )
+  }
+  const copy = () =>
+    run(t("The image couldn't be copied."), async (bytes) => {
+      if (await callHost('copyImageToClipboard', { data: await toPng(bytes, image.mime ?? info().mime) }))
+        setCopied(true)
+      else toast.danger(t("The image couldn't be copied."))
+    })
+  const save = () =>
+    run(t("The image couldn't be saved."), (data) =>
+      callHost('saveImageFile', { data, suggestedName: image.fileName ?? info().fileName }),
+    )
+
+  return (
+    <>
+      <IconButton
+        size={size}
+        label={isCopied ? t('Copied') : t('Copy image')}
+        isPending={isBusy}
+        onPress={copy}
+      >
+        {isCopied ? <Check /> : <Copy />}
+      </IconButton>
+      <IconButton size={size} label={t('Save image')} isPending={isBusy} onPress={save}>
+        <Download />
+      </IconButton>
+    </>
+  )
+}
+
+async function readFullImage({ readBytes, resource, src }: LightboxItem): Promise<Uint8Array> {
+  if (readBytes) return readBytes()
+  const url = resource ? await waitForImage(resource) : src
+  if (!url) throw new Error(t("The full image couldn't be loaded."))
+  return readImageBytes(url)
+}

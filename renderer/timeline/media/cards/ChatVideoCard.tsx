@@ -1,0 +1,34 @@
+import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
+import { t } from '../../../frame/text/t.ts'
+import { isPlayableVideoUrl } from '../../../threads/projection/videos.ts'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { resolveLocalImageUrl } from '../localMediaUrls.ts'
+import { VideoPlayer } from '../VideoPlayer.tsx'
+
+/** Made of spans, since it stands inside paragraphs. Key it by `src`. */
+export function ChatVideoCard({ src, name, mimeType }: { src: string; name?: string; mimeType?: string }) {
+  const context = useItemMarkdownContext() ?? {}
+  const location = context.mediaLocation ?? context.projectLocation
+  const roots = {
+    projectRoot: location && projectLocationPath(location),
+    extraRoots: context.markdownImageRoots,
+  }
+  return (
+    <span className="content-surface my-1 block max-w-2xl overflow-hidden">
+      {isPlayableVideoUrl(src, mimeType) ? (
+        <VideoPlayer
+          src={resolveLocalImageUrl(src, roots) ?? src}
+          location={location}
+          name={name}
+          className="max-h-112 w-full bg-black"
+          onLoadedMetadata={context.onContentHeightChange}
+        />
+      ) : (
+        <span role="status" className="block p-3 text-sm text-muted">
+          {t("The video couldn't be loaded.")}
+        </span>
+      )}
+      {name && <span className="block truncate px-3 py-1.5 text-xs text-muted">{name}</span>}
+    </span>
+  )
+}

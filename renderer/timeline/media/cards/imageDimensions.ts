@@ -1,0 +1,49 @@
+export type ImageSize = { width: number; height: number }
+
+const MAX_REMEMBERED = 256
+const MAX_INLINE_REM = 18
+const MAX_INLINE_VIEWPORT_SHARE = 0.4
+
+export const MAX_INLINE_HEIGHT = `min(${MAX_INLINE_REM}rem, ${MAX_INLINE_VIEWPORT_SHARE * 100}vh)`
+
+export const remInPixels = (): number =>
+  Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
+
+/** How high an image stands by itself in a column of that width. */
+export function inlineImageHeight({ width, height }: ImageSize, columnWidth: number): number {
+  return Math.min(
+    height,
+    MAX_INLINE_REM * remInPixels(),
+    MAX_INLINE_VIEWPORT_SHARE * innerHeight,
+    (columnWidth * height) / width,
+  )
+}
+
+/** Sizes of images that have been shown, so that a row that comes back has its height at once. */
+const remembered = new Map<string, ImageSize>()
+
+export const readImageDimensions = (key: string | undefined): ImageSize | undefined =>
+  key ? remembered.get(key) : undefined
+
+export function rememberImageDimensions(key: string | undefined, size: ImageSize): void {
+  if (!key || key.startsWith('data:')) return
+  remembered.delete(key)
+  remembered.set(key, size)
+  if (remembered.size > MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
+}
+
+export function validSize({ width = 0, height = 0 }: Partial<ImageSize>): ImageSize | undefined {
+  return width > 0 && height > 0 && Number.isFinite(width * height) ? { width, height } : undefined
+}
+
+/** What loads may be a smaller copy, or turned as its camera said: the announced size holds where its shape is right. */
+export function chooseImageDimensions(
+  hint: ImageSize | undefined,
+  natural: ImageSize | undefined,
+): ImageSize | undefined {
+  if (!hint || !natural) return hint ?? natural
+  const ratio = natural.width / natural.height
+  const fits = ({ width, height }: ImageSize) =>
+    Math.abs(width / height - ratio) / Math.max(width / height, ratio) <= 0.02
+  return [hint, { width: hint.height, height: hint.width }].find(fits) ?? natural
+}

@@ -1,0 +1,85 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { MediaTicketRenewal } from '../../contracts/records/hosts/mediaTicket.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { t } from '../../frame/text/t.ts'
+import { pathBasename } from '../../frame/util/paths.ts'
+import { getRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import type { MediaSource } from '../../runtime/client/files.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { getManagedAuthority } from '../../runtime/managed/authority.ts'
+import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { chatMediaRequest } from './chatMediaRequest.ts'
+
+/** An address under which a host serves one file for a while. */
+export type ChatMediaSource = MediaSource & {
+  renew: (signal?: AbortSignal) => Promise<MediaTicketRenewal>
+  readImageBytes: () => Promise<Uint8Array<ArrayBuffer>>
+  /** Waits for the reads that are under way. May be called more than once. */
+  release: () => Promise<void>
+}
+
+const READ_TIMEOUT_MS = 20_000
+
+export function createChatMediaSource(
+  location: ProjectLocation,
+  path: string,
+  signal?: AbortSignal,
+): Promise<ChatMediaSource> {
+  return withServingClient(location, async (client) => {
+    const source = await client.createMediaSource(chatMediaRequest(location, path), signal)
+    const reads: Promise<unknown>[] = []
+    let released: Promise<void> | undefined
+    return {
+      ...source,
+      renew: (renewal) => client.renewMediaSource(source.ticket, renewal),
+      async readImageBytes() {
+        if (released) throw new Error('Media source was released.')
+        const timeout = AbortSignal.timeout(READ_TIMEOUT_MS)
+        const read = client.fetchMediaImageBytes(source, timeout).catch((error: unknown) => {
+          throw timeout.aborted ? new Error('Media image read timed out.') : error
+        })
+        reads.push(read.then(ignore, ignore))
+        return read
+      },
+      release: () => (released ??= Promise.all(reads).then(() => client.releaseMediaSource(source.ticket))),
+    }
+  })
+}
+
+const ignore = () => undefined
+
+/** Settles once a browser has taken over. The ticket is then left to run out: nobody tells when a download ends. */
+export function downloadChatFile(
+  location: ProjectLocation,
+  path: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  return withServingClient(location, async (client) => {
+    const request = { ...chatMediaRequest(location, path), disposition: 'attachment' as const }
+    const { url, ticket } = await client.createMediaSource(request, signal)
+    try {
+      signal?.throwIfAborted()
+      if (hasClientCapability('nativeShell')) return await openSystemBrowserUrl(url)
+      Object.assign(document.createElement('a'), {
+        href: url,
+        download: pathBasename(path),
+        rel: 'noreferrer noopener',
+      }).click()
+    } catch (error) {
+      ignoreFailure(client.releaseMediaSource(ticket))
+      throw error
+    }
+  })
+}
+
+async function withServingClient<Result>(
+  { remoteServerId }: ProjectLocation,
+  work: (client: RemoteHostClient) => Promise<Result>,
+): Promise<Result> {
+  if (remoteServerId) return withClient(remoteServerId, work)
+  const client = getRemoteBridgeClient() ?? getManagedAuthority()?.client
+  if (!client) throw new Error(t('No host is connected that could serve this file.'))
+  return work(client)
+}

@@ -1,0 +1,152 @@
+import { pathBasename } from '../../../frame/util/paths.ts'
+import type { ImageReadiness } from '../../../runtime/images/imageReadiness.ts'
+import { isImageFile, mimeTypeForPath } from '../../../runtime/values/fileTypes.ts'
+import { localFileUrl } from '../../../runtime/values/fileUrls.ts'
+import { isClientDraftAssetPath } from '../../../state/drafts/clientDraftDatabase.ts'
+import { assistantItemText } from '../../../threads/projection/assistantText.ts'
+import {
+  imageAttachmentToDisplayImage,
+  type DisplayImage,
+} from '../../../threads/projection/displayImages.ts'
+import { imageFileInfo } from '../../../threads/projection/imageFileNames.ts'
+import { itemPayloadOfType } from '../../../threads/projection/itemPayload.ts'
+import { isVideoSource, toolItemVideos } from '../../../threads/projection/videos.ts'
+import type { RuntimeItem } from '../../../threads/runtime/types.ts'
+import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
+import { itemImages } from '../../rows/tools/itemImages.ts'
+import { createImageResource } from '../imageResource.ts'
+import { mediaKeyOf, type LightboxItem } from '../lightbox/lightboxStore.ts'
+import {
+  isLocalContentUrl,
+  isWebUrl,
+  pathOfMediaTarget,
+  resolveLocalImageUrl,
+  type MediaRoots,
+} from '../localMediaUrls.ts'
+import { scanMarkdownLinks, type MarkdownLink } from './scanMarkdownLinks.ts'
+import { toVideoReference, videoReferenceFromLink, type VideoReference } from './videoReferences.ts'
+
+/** Newest first, each once. An image that its host has yet to send has a `resource` and no address. */
+export type ThreadMedia = { images: readonly LightboxItem[]; videos: readonly VideoReference[] }
+
+/** Keep the object while nothing in it changes: what was found in an item is remembered under it. */
+export type MediaOptions = ItemImageContext & MediaRoots & { format?: (markdown: string) => string }
+
+const TOOLS_WITH_IMAGES = new Set(['image_view', 'tool_call', 'mcp_tool_call', 'dynamic_tool_call'])
+
+const found = new WeakMap<RuntimeItem, ThreadMedia & { options: MediaOptions; attachedCount: number }>()
+
+export function collectThreadMedia(
+  items: readonly RuntimeItem[],
+  options: MediaOptions,
+  attached: ReadonlySet<string>,
+): ThreadMedia {
+  const images = new Map<string, LightboxItem>()
+  const videos = new Map<string, VideoReference>()
+  for (const item of items.toReversed()) {
+    if (item.parentItemId) continue
+    let media = found.get(item)
+    if (media?.options !== options || media.attachedCount !== attached.size) {
+      found.set(
+        item,
+        (media = { ...mediaOfItem(item, options, attached), options, attachedCount: attached.size }),
+      )
+    }
+    for (const image of media.images) if (!images.has(mediaKeyOf(image))) images.set(mediaKeyOf(image), image)
+    for (const video of media.videos) if (!videos.has(video.target)) videos.set(video.target, video)
+  }
+  return { images: [...images.values()], videos: [...videos.values()] }
+}
+
+function mediaOfItem(item: RuntimeItem, options: MediaOptions, attached: ReadonlySet<string>): ThreadMedia {
+  const isAnswer = item.type === 'assistant_message'
+  const parts =
+    (itemPayloadOfType(item, 'user_message') ?? itemPayloadOfType(item, 'assistant_message'))?.content ?? []
+  const text = isAnswer && item.state === 'completed' ? assistantItemText(item) : ''
+  const links = scanMarkdownLinks(options.format?.(text) ?? text)
+  const shown = isAnswer
+    ? messageImages(item, options)
+    : TOOLS_WITH_IMAGES.has(item.type)
+      ? itemImages(item, options, attached)
+      : []
+
+  const attachments = parts.flatMap((part) => {
+    if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
+      return []
+    if (
+      isAnswer ||
+      isClientDraftAssetPath(part.path) ||
+      (part.kind === 'file' && !isImageFile(part.path, part.mimeType))
+    )
+      return []
+    const name = part.name || pathBasename(part.path)
+    return {
+      ...hostImage(localFileUrl(part.path), options),
+      alt: name,
+      fileName: name,
+      mime: part.mimeType ?? mimeTypeForPath(part.path),
+    }
+  })
+  const images = [
+    ...links.flatMap((link) => linkedImage(link, options) ?? []),
+    ...shown.map((image) => displayImageAsLightboxItem(image, options.remoteImageReadiness)),
+    ...attachments,
+  ]
+  const files = parts.flatMap((part) =>
+    part.kind === 'file' ? { src: part.path, name: part.name, mimeType: part.mimeType } : [],
+  )
+  const videos = [
+    ...links.map((link) => videoReferenceFromLink(link, options)),
+    ...[...files, ...toolItemVideos(item)].map((video) => toVideoReference(video, options)),
+  ]
+  return {
+    images: images.filter(mediaKeyOf).toReversed(),
+    videos: videos.filter((video) => video !== undefined).toReversed(),
+  }
+}
+
+/** The images that an agent's message carries beside its text. */
+export function messageImages(
+  item: RuntimeItem,
+  { remoteImageReadiness: readiness, remoteImageRefUrl }: ItemImageContext,
+): DisplayImage[] {
+  const resolve = readiness ? () => '' : remoteImageRefUrl
+  return (itemPayloadOfType(item, 'assistant_message')?.content ?? []).flatMap(
+    (part) =>
+      (part.kind === 'image' &&
+        imageAttachmentToDisplayImage(part, resolve, { pendingAsPlaceholder: readiness !== undefined })) ||
+      [],
+  )
+}
+
+export function displayImageAsLightboxItem(
+  image: DisplayImage,
+  readiness: ImageReadiness | undefined,
+): LightboxItem {
+  const { src, alt, mime, fileName, width, height, preview, remoteRef } = image
+  const resource = readiness && remoteRef && createImageResource(readiness, remoteRef)
+  // The address of a fetched image ends when the cache drops it; only its resource knows the present one.
+  return { src: resource ? '' : src, resource, alt, mime, fileName, width, height, stripPreviewSrc: preview }
+}
+
+function linkedImage({ kind, href, label }: MarkdownLink, options: MediaOptions): LightboxItem | undefined {
+  if ((kind !== 'image' && kind !== 'img') || isVideoSource(href)) return undefined
+  const url =
+    (kind === 'image'
+      ? resolveLocalImageUrl(pathOfMediaTarget(href), options)
+      : resolveLocalImageUrl(href)) ?? href
+  const address = isLocalContentUrl(url) ? hostImage(url, options) : isWebUrl(url) && { src: url }
+  const alt = label || pathBasename(href)
+  const { mime, fileName } = imageFileInfo(href, alt)
+  return address ? { ...address, alt, mime, fileName } : undefined
+}
+
+function hostImage(
+  url: string,
+  { markdownLocalImageReadiness: host, remoteLocalImageUrl }: MediaOptions,
+): LightboxItem {
+  const path = host?.pathForUrl(url)
+  return host && path
+    ? { src: '', resource: createImageResource(host.readiness, path) }
+    : { src: remoteLocalImageUrl?.(url) ?? url }
+}

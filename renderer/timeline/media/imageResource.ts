@@ -1,0 +1,72 @@
+import { useCallback, useEffect, useSyncExternalStore } from 'react'
+import { imageKeyForLocalPath, imageKeyForRef, previewVariantOf } from '../../runtime/images/imageKeys.ts'
+import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
+import type { ImagePriority } from '../../runtime/images/imageResolutionCache.ts'
+import type { ToolImageRef } from '../../runtime/images/refs.ts'
+
+/** One size of an image that a host has to send first. Its address is empty until then. */
+export type ImageVariant = {
+  getSnapshot: () => string
+  subscribe: (listener: () => void, priority?: ImagePriority) => () => void
+  request: (priority?: ImagePriority, rank?: number) => void
+}
+
+/** `preview` is the image itself where it has no smaller form. */
+export type ImageResource = ImageVariant & { key: string; preview: ImageVariant }
+
+const WAIT_LIMIT_MS = 10_000
+
+/** For a path on the host, or an image inside an item. */
+export function createImageResource(readiness: ImageReadiness, image: string | ToolImageRef): ImageResource {
+  const isPath = typeof image === 'string'
+  const inSize = (variant?: string): ImageVariant => ({
+    getSnapshot: () =>
+      isPath ? readiness.resolvePath(image, variant) : readiness.resolveRef(image, variant),
+    subscribe: (listener, priority = 'focus') =>
+      isPath
+        ? readiness.subscribePath(image, listener, priority, variant)
+        : readiness.subscribeRef(image, listener, priority, variant),
+    request: (priority = 'focus', rank) =>
+      isPath
+        ? readiness.requestPath(image, priority, variant, rank)
+        : readiness.requestRef(image, priority, variant, rank),
+  })
+  return {
+    ...inSize(),
+    key: isPath ? imageKeyForLocalPath(image) : imageKeyForRef(image),
+    preview: inSize(isPath ? 'card' : previewVariantOf(image)),
+  }
+}
+
+/** The address of an image, which is fetched if it has none. */
+export function useImageVariantUrl(
+  image: ImageVariant | undefined,
+  priority: ImagePriority,
+  readRank?: () => number | undefined,
+): string {
+  const url = useSyncExternalStore(
+    useCallback((listener) => image?.subscribe(listener, priority) ?? (() => undefined), [image, priority]),
+    () => image?.getSnapshot() ?? '',
+  )
+  // After every render: it may have been dropped from the cache, or its row have moved.
+  useEffect(() => {
+    if (!url) image?.request(priority, readRank?.())
+  })
+  return url
+}
+
+/** Empty when the image doesn't come. */
+export function waitForImage(image: ImageVariant): Promise<string> {
+  const known = image.getSnapshot()
+  if (known) return Promise.resolve(known)
+  return new Promise((resolve) => {
+    const timer = setTimeout(settle, WAIT_LIMIT_MS)
+    const unsubscribe = image.subscribe(() => image.getSnapshot() && settle())
+    function settle(): void {
+      clearTimeout(timer)
+      resolve(image.getSnapshot())
+      unsubscribe()
+    }
+    image.request()
+  })
+}

@@ -1,0 +1,90 @@
+import { isDownloadableAttachment, localPathFromHref } from '../../agents/transcript/localLinks.ts'
+import { isAbsolutePath } from '../../frame/util/paths.ts'
+import { isImageFile } from '../../runtime/values/fileTypes.ts'
+import { localFileUrl } from '../../runtime/values/fileUrls.ts'
+import { fileUrlToPath } from '../../threads/projection/fileUrlToPath.ts'
+import { isPlayableVideoUrl, isVideoSource } from '../../threads/projection/videos.ts'
+import { mapOutsideFences } from '../markdown/text/fences.ts'
+
+/** Where relative paths are looked for: the project or worktree, and folders of the agent's own. */
+export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] }
+
+export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
+export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
+
+/** The local-content address of an image or video that is named by a path. None for what has an address already. */
+export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
+  const path = reference.trim()
+  if (isAbsolutePath(path)) return localFileUrl(path)
+  if (/^(?:data|blob):|:\/\//.test(path) || !(isImageFile(path) || isVideoSource(path))) return undefined
+  const joined = joinUnderRoots(path, roots)
+  return joined && localFileUrl(joined)
+}
+
+export function resolveDownloadableLinkUrl(written: string, roots: MediaRoots): string | undefined {
+  const target = written.trim()
+  const local = /^quorvane-local:/i.test(target) ? undefined : localPathFromHref(target)
+  const path = local && (/^file:/i.test(target) ? local : percentDecoded(local))
+  if (!path || !isDownloadableAttachment(path)) return undefined
+  const absolute = isAbsolutePath(path) ? path : joinUnderRoots(path, roots)
+  return absolute && localFileUrl(absolute)
+}
+
+/** Nothing is asked of the disk, so the first root wins. */
+export function joinUnderRoots(
+  path: string,
+  { projectRoot = '', extraRoots = [] }: MediaRoots,
+): string | undefined {
+  const segments = path.split(/[/\\]/).filter((segment) => segment && segment !== '.')
+  if (segments.length === 0 || segments.includes('..')) return undefined
+  const isGenerated = segments.length > 1 && /^(?:images|videos)$/i.test(segments[0]!)
+  const root = (isGenerated ? [...extraRoots, projectRoot] : [projectRoot, ...extraRoots])
+    .map((candidate) => candidate.trim().replaceAll('\\', '/').replace(/\/+$/, ''))
+    .find(Boolean)
+  return root && [root, ...segments].join('/')
+}
+
+const CODE_SPAN_OR_LINK =
+  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|([^)\r\n]*?))( +"[^"\r\n]*")?\)/g
+
+/** Points the images, videos and downloads of a message at their files. Code is left as it was written. */
+export function rewriteMarkdownMediaLinks(text: string, roots: MediaRoots): string {
+  if (!text.includes('](')) return text
+  const rewrite = (prose: string) =>
+    prose.replace(
+      CODE_SPAN_OR_LINK,
+      (whole, _ticks, label?: string, angled?: string, bare?: string, title: string = '') => {
+        const url = label && resolveTarget((angled ?? bare!).trim(), label.startsWith('!'), roots)
+        return url ? `${label}(<${url}>${title})` : whole
+      },
+    )
+  // An indented line is code, unless it is an item of a nested list or an image that hangs under one.
+  const isCode = (line: string) => /^(?: {4}|\t)(?!\s*(?:[-*+] |\d+[.)] |!\[))/.test(line)
+  return mapOutsideFences(text, (lines) => {
+    let [result, prose] = ['', '']
+    for (const line of lines) {
+      if (isCode(line)) [result, prose] = [result + rewrite(prose) + line, '']
+      else prose += line
+    }
+    return result + rewrite(prose)
+  })
+}
+
+function resolveTarget(target: string, isImage: boolean, roots: MediaRoots): string | undefined {
+  if (isImage || isPlayableVideoUrl(target)) return resolveLocalImageUrl(pathOfMediaTarget(target), roots)
+  return resolveDownloadableLinkUrl(target, roots)
+}
+
+/** The target of a link is an address: a blank in a file's name is written as "%20". */
+export function pathOfMediaTarget(target: string): string {
+  if (/^file:\/\//i.test(target)) return fileUrlToPath(target) ?? target
+  return target.includes('://') ? target : (percentDecoded(target) ?? target)
+}
+
+export function percentDecoded(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return undefined
+  }
+}

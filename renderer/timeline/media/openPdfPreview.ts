@@ -1,0 +1,50 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { pathBasename } from '../../frame/util/paths.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
+import { createChatMediaSource } from './chatMediaSource.ts'
+
+type PdfFile = Parameters<typeof loadDraftAttachmentBlob>[0]
+
+const PDF = 'application/pdf'
+
+/** Shows a PDF in a browser's own viewer. Call it within the press: later, a browser would not open the window. */
+export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectLocation): void {
+  const file =
+    typeof fileOrPath === 'string'
+      ? { path: fileOrPath, name: pathBasename(fileOrPath), mimeType: PDF }
+      : fileOrPath
+  const isOnHost = location && !isClientDraftAssetPath(file.path)
+  const hostUrl = async () => (await createChatMediaSource(location!, file.path)).url
+  if (isOnHost && hasClientCapability('nativeShell'))
+    return void hostUrl().then(openSystemBrowserUrl).catch(showFailure)
+
+  // With "noopener" there would be no window to send on.
+  const viewer = window.open('about:blank', '_blank')
+  if (!viewer) return
+  viewer.opener = null
+  const address = isOnHost
+    ? hostUrl()
+    : loadDraftAttachmentBlob(file).then(({ blob }) => addressWhileOpen(blob, viewer))
+  address.then(
+    (url) => viewer.location.replace(url),
+    (error: unknown) => {
+      viewer.close()
+      showFailure(error)
+    },
+  )
+}
+
+function addressWhileOpen(blob: Blob, viewer: Window): string {
+  // The type is ours to say: under its own, a page that calls itself a PDF would run with this app's rights.
+  const url = URL.createObjectURL(new Blob([blob], { type: PDF }))
+  const timer = setInterval(() => {
+    if (!viewer.closed) return
+    clearInterval(timer)
+    URL.revokeObjectURL(url)
+  }, 1000)
+  return url
+}
