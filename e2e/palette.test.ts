@@ -78,6 +78,7 @@ const KEYS = JSON.stringify({
   version: 1,
   keybindings: [
     { command: 'settings.open', key: 'Alt+J', when: 'hasThread & typo' },
+    { command: 'terminal.command.run', key: 'Alt+U', args: { command: 'echo ran > ran.txt' } },
     { command: 'no.such.command', key: 'Alt+J' },
     { command: 'pane.close', key: 'Alt+J', when: "view == 'thread' && worktree" },
     { command: 'editor.open', key: 'Alt+J', args: { path: 'README.md' } },
@@ -101,6 +102,8 @@ journey(
 
     await (await search(page, finished.title))('Threads').click()
     await paneOf(page, finished).waitFor()
+    await page.keyboard.press('Alt+U')
+    await expect.poll(() => world.projects.bakery.read('ran.txt')).toBe('ran\n')
     await page.keyboard.press('Alt+J')
     await page.getByRole('tab', { name: 'README.md' }).waitFor()
   },
@@ -135,7 +138,7 @@ journey(
     prepare: (place) =>
       installStandInAgent(place, 'gemini', {
         models: { large: 'Large' },
-        says: 'Here already',
+        says: 'Answered by {pid}',
         startLog: startLogOf(place),
       }),
     async seed({ client, projects, addProject }) {
@@ -144,14 +147,15 @@ journey(
       await client.post('/api/projects/command', { kind: 'set-draft-config', projectId, lastDraftConfig })
     },
   },
-  async ({ world, openDraft }) => {
+  async ({ page, world, openDraft, send }) => {
     const starts = () =>
       readFileSync(startLogOf(world), 'utf8')
         .split('\n')
-        .filter((cwd) => cwd === world.projects.bakery.path)
+        .filter((line) => line.endsWith(world.projects.bakery.path))
     await openDraft('bakery')
     await expect.poll(starts).toHaveLength(1)
-    await world.addThread({ title: 'Warm', prompt: 'Hello', agentKind: 'gemini', config: { model: 'large' } })
-    expect(starts()).toHaveLength(1)
+    const [waiting] = starts()
+    await send('Hello')
+    await page.getByText(`Answered by ${waiting?.split(' ')[0]}`).waitFor()
   },
 )

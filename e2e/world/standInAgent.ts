@@ -8,11 +8,11 @@ type StandIn = {
   /** Permission modes in the same form. */
   modes?: Record<string, string>
   hasFastMode?: boolean
-  /** Its answer to every prompt. */
+  /** Its answer to every prompt; `{pid}` stands for its process. */
   says?: string
   /** How long it takes to start. */
   startMs?: number
-  /** A file that gets a line with its folder at each start. */
+  /** A file that gets a line with its process and folder at each start. */
   startLog?: string
 }
 
@@ -43,11 +43,11 @@ export function installStandInAgent(
   const program = `#!${process.execPath}
 const answers = ${JSON.stringify(answers)}
 const startLog = ${JSON.stringify(startLog)}
-if (startLog) require('node:fs').appendFileSync(startLog, process.cwd() + '\\n')
+if (startLog) require('node:fs').appendFileSync(startLog, process.pid + ' ' + process.cwd() + '\\n')
 Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startMs})
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method } = JSON.parse(line)
-  if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}))
+  if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}).replace('{pid}', process.pid))
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
 })
 `

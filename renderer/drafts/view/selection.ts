@@ -1,3 +1,4 @@
+import { chooseDraftAgent } from '../../agents/chooseDraftAgent.ts'
 import { choosePresentationMode, supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
 import { findModelFamily } from '../../agents/modelFamilies.ts'
@@ -69,9 +70,7 @@ export function startSelection(
   last: DraftSelection | undefined,
   isExact = false,
 ): Selection | undefined {
-  const isReady = ({ authState, requiredRegistryAgentId }: AgentStatus) =>
-    authState !== 'missing' && !requiredRegistryAgentId
-  const status = agents.find(({ kind }) => kind === last?.agentKind) ?? agents.find(isReady) ?? agents[0]
+  const status = chooseDraftAgent(agents, last?.agentKind)
   if (!status) return undefined
   const { kind } = status
   const presentationMode = chatOnly

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { chooseDraftAgent, isAgentReady } from '../../agents/chooseDraftAgent.ts'
 import { choosePresentationMode } from '../../agents/choosePresentationMode.ts'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -19,15 +20,11 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
   const isInThread = useAppStore(() => resolveCommandTarget().thread !== undefined)
   const config = project?.lastDraftConfig
   const installed = useHostAgentStatuses(project?.remoteServerId, project?.location, { installedOnly: true })
-  const agent = installed.find(({ kind }) => kind === config?.agentKind) ?? installed[0]
+  const agent = chooseDraftAgent(installed, config?.agentKind)
   const lastModes = useSharedSettingsStore((settings) => settings.lastPresentationModeByAgent)
   // An agent belongs to its folder from the start, and that of a new worktree isn't there yet.
   const isWanted = enabled && project && !project.disabled && !config?.worktreeMode
-  const canChat =
-    agent &&
-    agent.authState !== 'missing' &&
-    !agent.requiredRegistryAgentId &&
-    choosePresentationMode(agent, lastModes) === 'gui'
+  const canChat = agent && isAgentReady(agent) && choosePresentationMode(agent, lastModes) === 'gui'
   const request =
     isWanted && canChat
       ? {
