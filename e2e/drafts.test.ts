@@ -155,3 +155,91 @@ journey(
       .toMatchObject([{ agentKind: 'qwen', config: { model: 'small', approvalPolicy: 'default' } }])
   },
 )
+
+/** Runs in the page: a microphone that hears a tone, then nothing. */
+function installMicrophone(): void {
+  navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext()
+    const [tone, output] = [context.createOscillator(), context.createMediaStreamDestination()]
+    tone.connect(output)
+    await context.resume()
+    tone.start()
+    tone.stop(context.currentTime + 2)
+    return output.stream
+  }
+}
+
+journey(
+  "ends a dictation at a pause, and says when the model can't be had",
+  { on: ['browser'], expectedErrors: [/404/] },
+  async (app) => {
+    const { page, press } = app
+    const asked: string[] = []
+    page.context().on('request', (request) => asked.push(request.url()))
+    await page
+      .context()
+      .route(/huggingface\.co/, (route) =>
+        route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } }),
+      )
+    await app.openDraft('bakery')
+    await page.evaluate(installMicrophone)
+    const button = page.getByRole('button', { name: 'Start dictation' })
+    await button.waitFor()
+    expect(asked.join()).not.toContain('voiceTranscriptionWorker')
+    await press(button)
+    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+    expect(asked.join()).toContain('whisper-tiny.en')
+    await press(page.getByText('Dismiss', { exact: true }))
+    await button.waitFor()
+  },
+)
+
+journey(
+  'keeps a pasted picture over a reload, and hands it to the agent',
+  { on: ['browser'] },
+  async (app) => {
+    const { page } = app
+    await app.openDraft('bakery')
+    await editorOf(app).fill('settings')
+    await editorOf(app).evaluate(async (editor) => {
+      const canvas = new OffscreenCanvas(8, 8)
+      canvas.getContext('2d')
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    })
+    await expect.poll(() => page.evaluate(() => Object.values(localStorage).join())).toContain('draft-asset')
+    await app.reload()
+    await app.press(page.getByRole('button', { name: 'Send', exact: true }))
+    await page.getByText(/Attachments: (?!none)/).waitFor()
+  },
+)
+
+journey(
+  'keeps the prompt when the store refuses it, and when the host does',
+  { on: ['browser'], expectedErrors: [/422/] },
+  async (app) => {
+    const { page } = app
+    const started = await watchNewThreads(app)
+    await app.openDraft('bakery')
+    await page.evaluate(() => {
+      const { prototype } = IDBObjectStore
+      const add = Object.getOwnPropertyDescriptors(prototype).add
+      prototype.add = () => {
+        Object.defineProperty(prototype, 'add', add)
+        throw new DOMException('Full', 'QuotaExceededError')
+      }
+    })
+    await app.send('Sift')
+    await page.getByRole('alertdialog').or(page.getByRole('alert')).first().waitFor()
+    expect([await editorOf(app).innerText(), await started()]).toEqual(['Sift', []])
+
+    await page.route('**/api/threads/start', (route) =>
+      route.fulfill({ status: 422, json: { error: { code: 'refused', message: 'The oven is cold' } } }),
+    )
+    await editorOf(app).press('Enter')
+    await page.getByText('The oven is cold').first().waitFor()
+    await app.openDraft('bakery')
+    await expect.poll(() => editorOf(app).innerText()).toBe('Sift')
+  },
+)

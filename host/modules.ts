@@ -1,4 +1,5 @@
 import { createCatalogModule } from './catalog/catalogModule.ts'
+import { createContentModule } from './content/contentModule.ts'
 import { createFilesModule } from './files/filesModule.ts'
 import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
@@ -18,6 +19,7 @@ export const modules: readonly CreateHostModule[] = [
   createGitModule,
   createForgeModule,
   createFilesModule,
+  createContentModule,
   createLanguageServersModule,
   createSkillsModule,
   createTerminalsModule,

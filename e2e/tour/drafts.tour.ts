@@ -1,6 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
-import { installSeveralAgents } from '../world/standInAgent.ts'
+import { installSeveralAgents, installStandInAgent } from '../world/standInAgent.ts'
 
 const opening =
   (name: string, shown: string) =>
@@ -20,9 +20,18 @@ export const stops: Stops = {
   projects: { reach: opening('Switch project', 'tides') },
   worktree: { reach: opening('Where the thread works', 'New worktree') },
   branches: { reach: opening('Branch', 'Local') },
+  'no-adapter': {
+    prepare: (place) => installStandInAgent(place, 'claude', { models: { large: 'Large' } }),
+    seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
+    async reach(app) {
+      await opening('Model', 'Steady')(app)
+      await app.press(app.page.getByRole('option', { name: /Claude/ }).first())
+      await app.page.getByRole('button', { name: 'Install adapter' }).waitFor()
+    },
+  },
   models: {
     prepare: installSeveralAgents,
     seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
-    reach: opening('Model', 'Steady'),
+    reach: opening('Model', 'Qwen'),
   },
 }

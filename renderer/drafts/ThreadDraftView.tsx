@@ -1,4 +1,5 @@
 import { SquarePen, X } from 'lucide-react'
+import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { t } from '../frame/text/t.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
@@ -15,6 +16,7 @@ const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 export function ThreadDraftView(props: ThreadDraftViewProps) {
   const { project, compact, paneId, hideHero, quickComposer, droppableRef } = props
   const isPhone = useCompactLayout()
+  const { liftOffset } = useKeyboardOffset()
   // Elsewhere the composer stands at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)
@@ -57,7 +59,12 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
       className={`relative flex h-full min-h-0 min-w-0 flex-1 flex-col ${props.isDragging ? 'opacity-60' : ''}`}
     >
       {hasHeader && <DraftPaneHeader {...props} />}
-      <div ref={containerRef} data-draft-body="" className="flex min-h-0 flex-1 flex-col overflow-y-auto p-3">
+      <div
+        ref={containerRef}
+        data-draft-body=""
+        style={isPhone && liftOffset > 0 ? { marginBottom: liftOffset } : undefined}
+        className={`flex min-h-0 flex-1 flex-col overflow-y-auto py-3 ${isCentred && !compact ? 'px-8' : 'px-3'}`}
+      >
         <div ref={spacerRef} className="shrink-0" />
         <div
           ref={blockRef}

@@ -10,6 +10,7 @@ import {
   Star,
   Trash2,
 } from 'lucide-react'
+import { PULL_REQUEST_BADGES, pullRequestBadgeState } from '../../sidebar/pullRequests/badgeState.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
@@ -55,6 +56,7 @@ export function BranchPickerRow(props: Props) {
         </span>
       )}
       <span className="flex shrink-0 items-center">
+        {props.isSelected && !isDeleting && <Check aria-hidden className="mx-1 size-3.5 text-accent" />}
         {!selectionOnly && <PullRequestBadge {...props} />}
         {onToggleDefault && (
           <RowButton
@@ -72,8 +74,7 @@ export function BranchPickerRow(props: Props) {
             onPress={props.onTogglePinned}
           />
         )}
-        {props.isSelected && !isDeleting && <Check aria-hidden className="mx-1 size-3.5 text-accent" />}
-        <span className="grid min-w-6 place-items-center">
+        <span className="grid min-w-6 place-items-center pointer-coarse:min-w-8">
           {isDeleting && <PixelLoader size="sm" />}
           {!isDeleting && !selectionOnly && onDelete && (
             <RowButton icon={Trash2} label={t('Delete {name}', { name })} onPress={onDelete} />
@@ -95,7 +96,9 @@ function PullRequestBadge({ projectId, branch: { name }, worktreePath, onOpenPrR
       tooltip={`${title} · #${number} · ${state}`}
       onPress={() => onOpenPrReview(number)}
     >
-      <GitPullRequest />
+      <GitPullRequest
+        className={PULL_REQUEST_BADGES[pullRequestBadgeState(state, summary.checksStatus, summary)].className}
+      />
     </IconButton>
   )
 }

@@ -1,6 +1,6 @@
 import { Popover } from '@heroui/react'
 import { Mic, TriangleAlert, X } from 'lucide-react'
-import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -110,11 +110,8 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
 }
 
 function useDictation(listener: TranscriptListener) {
-  const latest = useRef(listener)
-  useLayoutEffect(() => {
-    latest.current = listener
-  })
-  const [dictation] = useState(() => createDictation(() => latest.current))
+  const [dictation] = useState(() => createDictation(listener))
+  useLayoutEffect(() => dictation.setListener(listener))
   useEffect(() => dictation.mount(), [dictation])
   return dictation
 }

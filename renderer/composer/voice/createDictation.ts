@@ -39,7 +39,7 @@ export type TranscriptListener = {
 type DictationOptions = { local: TranscriptionOptions; hexModel: string; host: HexVoiceClient | undefined }
 
 /** One button's dictations, one at a time. */
-export function createDictation(listener: () => TranscriptListener) {
+export function createDictation(listener: TranscriptListener) {
   const store = createStore<DictationState>()(() => ({ status: 'idle', usesHost: false, elapsedSeconds: 0 }))
   const set = (state: Partial<DictationState>) => store.setState(state)
   let running = new AbortController()
@@ -72,7 +72,7 @@ export function createDictation(listener: () => TranscriptListener) {
     const { signal } = (running = new AbortController())
     dropFailure()
     set({ status: 'starting', usesHost: host !== undefined, elapsedSeconds: 0, modelLoad: undefined })
-    listener().onTranscriptCancel()
+    listener.onTranscriptCancel()
     try {
       await host?.begin({ model: hexModel, language, signal })
       const capture = await startCapture(host ? HOST_RECORDING_LIMIT_SECONDS : Infinity, stop)
@@ -119,17 +119,13 @@ export function createDictation(listener: () => TranscriptListener) {
             signal,
             onProgress: (job) => set({ job }),
           })
-        : transcribeWithWorker(
-            samples,
-            local,
-            (text) => signal.aborted || listener().onTranscriptPreview(text),
-          )
+        : transcribeWithWorker(samples, local, (text) => signal.aborted || listener.onTranscriptPreview(text))
     set({ status: 'transcribing', job: undefined })
     try {
       const text = samples.length > 0 ? (await run()).trim() : ''
       if (signal.aborted) return
       set({ status: 'idle' })
-      if (text) return listener().onTranscript(text)
+      if (text) return listener.onTranscript(text)
       host?.cancel()
       toast.danger(t('No speech was recognised.'))
     } catch (error) {
@@ -143,7 +139,7 @@ export function createDictation(listener: () => TranscriptListener) {
         timer = setInterval(dropFailure, RETRY_KEPT_MS)
       }
     }
-    listener().onTranscriptCancel()
+    listener.onTranscriptCancel()
   }
 
   function dropFailure(): void {
@@ -163,12 +159,15 @@ export function createDictation(listener: () => TranscriptListener) {
   return {
     store,
     dropFailure,
+    setListener(latest: TranscriptListener): void {
+      listener = latest
+    },
     press(): void {
       const { status } = store.getState()
       if (status === 'idle') return void start()
       if (status === 'recording') return stop()
       abort()
-      listener().onTranscriptCancel()
+      listener.onTranscriptCancel()
     },
     retry(): void {
       const samples = kept

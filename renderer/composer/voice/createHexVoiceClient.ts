@@ -121,9 +121,12 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
     cancelInstall: setup('cancel_install'),
     removeEngine: setup('remove_engine'),
     list: async (language: string) => (await call('catalog', { action: 'list', language })).models,
-    prepare: async (model: string, language: string) =>
-      void (await callJob({ action: 'prepare', id: crypto.randomUUID(), model, language })),
-    cancelPreparation: async (id: string) => void (await call('cancelled', { action: 'cancel', id })),
+    async prepare(model: string, language: string): Promise<void> {
+      await callJob({ action: 'prepare', id: crypto.randomUUID(), model, language })
+    },
+    async cancelPreparation(id: string): Promise<void> {
+      await call('cancelled', { action: 'cancel', id })
+    },
   }
 }
 

@@ -1,3 +1,5 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+
 export type TranscriptionOptions = { language: string; model: 'tiny' | 'base'; useWebGpu: boolean }
 
 export type TranscriptionProgress = Pick<TranscriptionOptions, 'language' | 'model'> & {
@@ -68,7 +70,7 @@ export function createTranscriptionService(loadModel: LoadModel, post: (reply: T
 
   return async (request: TranscriptionRequest): Promise<void> => {
     // A load that fails now is tried again, and reported, when there is something to transcribe.
-    if (request.type === 'warmup') return void (await loadTranscriber(request.options).catch(() => undefined))
+    if (request.type === 'warmup') return ignoreFailure(loadTranscriber(request.options))
     const { id, samples, options, stream } = request
     let soFar = ''
     function tellPiece(piece: string): void {

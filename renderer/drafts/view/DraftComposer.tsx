@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react'
+import { VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
+import { attachmentViewers } from '../../composer/attachments/attachmentViewers.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
@@ -31,6 +33,9 @@ import { useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
 import { useDraftSubmit } from './useDraftSubmit.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
+
+const WORKTREE_CONTROLS =
+  'flex min-w-0 items-center gap-0.5 empty:hidden [&_.button]:text-muted [&_.button:hover]:text-foreground'
 
 /** The prompt box of a draft, with all that is chosen before a thread starts. */
 export function DraftComposer(props: ThreadDraftViewProps) {
@@ -72,8 +77,9 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     return true
   }
 
-  const attach = (paths: readonly string[] | null | undefined) =>
-    void (paths?.length && attachments.addFiles(paths))
+  function attach(paths: readonly string[] | null | undefined): void {
+    if (paths?.length) attachments.addFiles(paths)
+  }
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
     choice.agents.some((agent) => supportsPresentationMode(agent, mode))
@@ -103,6 +109,15 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         submitDisabled={!content.hasContent || attachments.isUploading || launch.blockedReason !== undefined}
         submitDisabledReason={launch.blockedReason}
         submitPending={isPending}
+        submitControl={
+          launch.startVoice && (
+            <VoiceConversationButton
+              scopeId={composerKey}
+              isDisabled={launch.blockedReason !== undefined}
+              onStart={launch.startVoice}
+            />
+          )
+        }
         onSubmit={launch.submit}
         fixedContent={
           <>
@@ -127,6 +142,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             imageUrlForPath={hostImages.imageUrlForPath}
             remoteImageReadiness={hostImages.readiness}
             onRemove={attachments.removeAttachment}
+            {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, project.location)}
           />
         }
         inputContent={
@@ -137,7 +153,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             autoFocus={props.autoFocusComposer ?? !isPhone}
             ariaLabel={t('Message')}
             placeholder={
-              props.composerPlaceholder ?? t('Describe a task. @ mentions files, / lists commands')
+              props.composerPlaceholder ??
+              t(isPhone ? 'Describe a task' : 'Describe a task. @ mentions files, / lists commands')
             }
             compact={isPhone}
             submitOnEnter={props.submitOnEnter ?? !isPhone}
@@ -161,7 +178,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         }
         afterControls={
           <>
-            {!isPhone && worktreeControls}
+            {!isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
             <VoiceInputSlot
               show={showsVoiceInput}
               isDisabled={isPending}
@@ -172,7 +189,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         }
       />
       {/* A phone's bar has no room for them. */}
-      {isPhone && <div className="flex min-w-0 items-center empty:hidden">{worktreeControls}</div>}
+      {isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
     </div>
   )
 }

@@ -60,25 +60,25 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
   const options = [
     {
       id: 'none',
-      icon: <Folder />,
+      icon: <Folder className="size-4" />,
       label: t('Project folder'),
       hint: t('Changes the files that you have open'),
     },
     {
       id: 'new',
-      icon: <FolderGit2 />,
+      icon: <FolderGit2 className="size-4" />,
       label: t('New worktree'),
       hint: t('Works apart, on a branch of its own'),
     },
     {
       id: 'new-with-changes',
-      icon: <FolderGit2 />,
+      icon: <FolderGit2 className="size-4" />,
       label: t('New worktree with changes'),
       hint: t('Takes your uncommitted changes along'),
     },
   ] as const
   const current = isInWorktree
-    ? { id: undefined, icon: <FolderGit2 />, label: t('Worktree') }
+    ? { id: undefined, icon: <FolderGit2 className="size-4" />, label: t('Worktree') }
     : (options.find(({ id }) => id === mode) ?? options[0])
 
   if (!canBringChanges && !isInWorktree) {

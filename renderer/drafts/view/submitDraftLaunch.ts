@@ -25,7 +25,8 @@ export type DraftLaunch = {
   project: Project
   request: DraftLaunchRequest
   content: DraftContent
-  isIsolated: boolean
+  /** A side chat keeps its own draft, and a launch by voice has none. */
+  isOffRecord: boolean
   onStart: ThreadDraftViewProps['onStart']
   captureClientContext?: ClientContextCapture | undefined
 }
@@ -36,7 +37,7 @@ export type DraftLaunch = {
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
-  if (launch.isIsolated) return (await onStart(request).catch(showLaunchFailure)) === 'accepted'
+  if (launch.isOffRecord) return (await onStart(request).catch(showLaunchFailure)) === 'accepted'
 
   const clientContext = launch.captureClientContext?.()
   ignoreFailure(clientContext) // Raised where it is awaited.

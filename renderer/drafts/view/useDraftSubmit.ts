@@ -18,7 +18,8 @@ import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/seg
 import { isFastAvailable } from '../../state/config/threadConfigFields.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import { submitDraftLaunch } from './submitDraftLaunch.ts'
-import type { ThreadDraftViewProps } from './types.ts'
+import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
+import { useDraftVoiceStart } from './useDraftVoiceStart.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 import type { DraftWorktree } from './useDraftWorktree.ts'
 
@@ -40,14 +41,15 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const isRunning = useRef(false)
   const blockedReason = useBlockedReason(props, choice)
 
+  const voice = useDraftVoiceStart(draft.composerKey)
+  const { selection, launchConfig: config } = choice
+
   async function submit(): Promise<void> {
-    const { selection, launchConfig: config } = choice
-    if (isRunning.current || content.attachments.hasPendingUploads() || !selection || !config) return
-    const { agentKind, presentationMode } = selection
+    if (isRunning.current || voice.isActive || content.attachments.hasPendingUploads() || !selection) return
     const written = content.read()
     const segments = [
       ...attachmentSegments(written.attachments),
-      ...pickedElementSegments(written.attachments, presentationMode),
+      ...pickedElementSegments(written.attachments, selection.presentationMode),
       ...prepareSlashSegments(written.segments, draft.commands, selection),
     ]
     const prompt = segmentsToPromptText(segments)
@@ -57,28 +59,25 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       content.replace({ ...written, segments: [] })
       return runLocalAction(action, draft)
     }
-    if (blockedReason) return
+    await launch({ prompt, segments })
+  }
 
+  async function launch(
+    message: Pick<DraftLaunchRequest, 'prompt' | 'segments' | 'threadId'>,
+  ): Promise<boolean> {
+    if (isRunning.current || blockedReason || !selection || !config) return false
     isRunning.current = true
     setSubmitting(true)
+    const { agentKind, presentationMode } = selection
     const { lastPresentationModeByAgent, setLastPresentationMode } = useSharedSettingsStore.getState()
     const hasModeChoice = (choice.agent?.capabilities.presentationModes?.length ?? 0) > 1 && !props.chatOnly
     if (hasModeChoice && lastPresentationModeByAgent[agentKind] !== presentationMode)
       setLastPresentationMode(agentKind, presentationMode)
-    const request = {
-      agentKind,
-      config,
-      prompt,
-      segments,
-      presentationMode,
-      ...draft.worktree.requestFields(),
-    }
-    const isIsolated = props.isolatedDraft !== undefined
-    await submitDraftLaunch({
+    return submitDraftLaunch({
       project,
-      request,
-      content: written,
-      isIsolated,
+      request: { ...message, agentKind, config, presentationMode, ...draft.worktree.requestFields() },
+      content: content.read(),
+      isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart,
       captureClientContext,
     }).finally(() => {
@@ -86,7 +85,17 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       setSubmitting(false)
     })
   }
-  return { isSubmitting, blockedReason, submit: () => void submit().catch(showFailure) }
+
+  // A conversation lives in the window that shows its thread.
+  const canTalk = selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer
+  const liveVoice =
+    canTalk && (voice.isActive || !content.hasContent) ? choice.agent?.capabilities.liveVoice : undefined
+  return {
+    isSubmitting,
+    blockedReason,
+    submit: () => void submit().catch(showFailure),
+    startVoice: liveVoice && (() => voice.start(liveVoice, (threadId) => launch({ prompt: '', threadId }))),
+  }
 }
 
 function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Draft): void {

@@ -1,5 +1,8 @@
 import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import { threadVoiceSession, useThreadVoiceStore } from '../../composer/voice/threadVoiceSession.ts'
+import { VoiceConversationBar, VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
+import { attachmentViewers } from '../../composer/attachments/attachmentViewers.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
@@ -84,6 +87,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
+  const isTalking = useThreadVoiceStore((voice) => voice.threadId === threadId)
   const hostImages = useHostImageUrlResolver(thread.remoteServerId)
   const crewMentions = useCrewRoleMentions(thread.config.crew)
   const threadMentions = useThreadMentionCandidates(
@@ -149,10 +153,21 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
       onPickFiles={onPickFiles}
     />
   )
+  const liveVoice = presentationMode === 'gui' && !draft.hasContent && agentStatus?.capabilities.liveVoice
+  const voiceButton = liveVoice ? (
+    <VoiceConversationButton
+      scopeId={threadId}
+      isDisabled={submit.isBlocked}
+      onStart={() => void threadVoiceSession.start({ threadId, capability: liveVoice })}
+    />
+  ) : undefined
   const composer = (
     <ThreadComposer
       {...submit.button}
       {...fileDrops}
+      submitControl={voiceButton}
+      hideSubmitButton={isTalking && !draft.hasContent && !submit.button.onStop}
+      toolbarLayoutKey={String(isTalking)}
       attachmentDropScope="panel"
       preserveDisabledControlStyle
       compact={isCompact}
@@ -177,6 +192,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           imageUrlForPath={hostImages.imageUrlForPath}
           remoteImageReadiness={hostImages.readiness}
           onRemove={attachments.removeAttachment}
+          {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, projectLocation)}
         />
       }
       inputContent={
@@ -208,8 +224,9 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
               onToggle={() => setIsContextOpen(!isContextOpen)}
             />
           )}
+          {isTalking && <VoiceConversationBar threadId={threadId} hasDraft={draft.hasContent} />}
           <VoiceInputSlot
-            show={showsVoiceInput && !collapsed}
+            show={showsVoiceInput && !collapsed && !isTalking}
             isDisabled={submit.isBlocked}
             mentionRef={editor}
             voiceInputRef={voiceInput}

@@ -4,6 +4,7 @@ import {
   PairedHostNoticeSchema,
   type RemoteForgeActivityNoticeSchema,
 } from '../../contracts/records/hosts/hostEvent.ts'
+import { offerVoiceEvent } from './voiceEvents.ts'
 import type { GitSummary } from '../../contracts/records/git/gitStatus.ts'
 import { markRuntimeHistoryCoverageLost } from '../../runtime/history/historyScans.ts'
 import { omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
@@ -44,6 +45,7 @@ export function intakeSupervisorEvent(message: unknown, options: IntakeOptions =
   }
   if (batches.length > 0) return
 
+  offerVoiceEvent(message)
   const notice = PairedHostNoticeSchema.safeParse(message)
   if (notice.success) return takeNotice(notice.data, options)
   const event = hostEventSchema.safeParse(message)

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { listPickerBranches } from './listPickerBranches.ts'
+
+const local = (name: string) => ({ name, current: false, commit: '' })
+const remote = (name: string, on = 'origin') => ({ ...local(name), isRemote: true, remote: on })
+const list = {
+  current: 'rye',
+  defaultBranch: 'main',
+  branches: [remote('main'), local('oat'), local('main'), local('rye'), remote('spelt', 'fork')],
+}
+
+it.each([
+  [[], '', 'header-local rye main oat header-remote spelt'],
+  [['spelt', 'gone', 'oat'], '', 'header-pinned spelt oat header-local rye main'],
+  [['oat'], ' ORIGIN/ma', 'header-local main'],
+  [[], 'fork/', 'header-remote spelt'],
+  [[], 'origin/oat', ''],
+])('lists with the pins %j and the search "%s"', (pinned, search, rows) => {
+  expect(
+    listPickerBranches(list, pinned, search)
+      .map(({ id }) => id)
+      .join(' '),
+  ).toBe(rows)
+})

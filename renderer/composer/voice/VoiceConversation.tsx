@@ -1,0 +1,62 @@
+import { AudioLines, Mic, MicOff, PhoneOff, Volume2, VolumeX } from 'lucide-react'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { threadVoiceSession, useThreadVoiceStore } from './threadVoiceSession.ts'
+
+type ButtonProps = { scopeId: string; isDisabled?: boolean; isQuiet?: boolean; onStart?: () => void }
+
+/** Stands in the place of Send. A conversation can always be ended. */
+export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart }: ButtonProps) {
+  const phase = useThreadVoiceStore((voice) =>
+    [voice.threadId, voice.scopeId].includes(scopeId) ? voice.phase : 'idle',
+  )
+  const { label, icon } = {
+    idle: { label: t('Start a voice conversation'), icon: <AudioLines /> },
+    connecting: { label: t('Connecting…'), icon: <PixelLoader size="sm" /> },
+    connected: { label: t('End the voice conversation'), icon: <PhoneOff /> },
+  }[phase]
+  return (
+    <IconButton
+      {...(!isQuiet && { variant: 'primary', className: 'quorvane-composer-send', 'data-composer-send': '' })}
+      label={label}
+      tooltipDelay={0}
+      isDisabled={phase === 'idle' && isDisabled}
+      onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}
+    >
+      {icon}
+    </IconButton>
+  )
+}
+
+/** With something written, Send keeps its place and its colour. */
+export function VoiceConversationBar({ threadId, hasDraft }: { threadId: string; hasDraft: boolean }) {
+  const { phase, muted, speakerMuted } = useThreadVoiceStore()
+  const toggle = { tooltipDelay: 300, tooltipPlacement: 'top' } as const
+  return (
+    <div data-live-voice="" className="flex items-center gap-0.5">
+      <span role="status" className="sr-only">
+        {phase === 'connecting'
+          ? t('Connecting…')
+          : t(muted ? 'The microphone is muted' : 'The conversation is live')}
+      </span>
+      <IconButton
+        {...toggle}
+        label={t(speakerMuted ? 'Unmute the speaker' : 'Mute the speaker')}
+        isActive={speakerMuted}
+        onPress={() => threadVoiceSession.toggleSpeakerMuted(threadId)}
+      >
+        {speakerMuted ? <VolumeX /> : <Volume2 />}
+      </IconButton>
+      <IconButton
+        {...toggle}
+        label={t(muted ? 'Unmute the microphone' : 'Mute the microphone')}
+        isActive={muted}
+        onPress={() => threadVoiceSession.toggleMuted(threadId)}
+      >
+        {muted ? <MicOff /> : <Mic />}
+      </IconButton>
+      <VoiceConversationButton scopeId={threadId} isQuiet={hasDraft} />
+    </div>
+  )
+}

@@ -1,0 +1,142 @@
+import { describe, expect, it } from 'vitest'
+import { type AgentStatus, AgentStatusSchema } from '../../contracts/records/agents/agentStatus.ts'
+import {
+  changeDraftPresentationMode,
+  followDefaultContextSize,
+  pickDraftModel,
+  type Selection,
+  type SelectionContext,
+  startSelection,
+} from './selection.ts'
+import { worktreeRequestFields } from './submitDraftLaunch.ts'
+
+const options = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
+const agent = (kind: string, presentationModes: string[], status = {}): AgentStatus =>
+  AgentStatusSchema.parse({
+    kind,
+    label: kind,
+    installed: true,
+    authState: 'authenticated',
+    ...status,
+    capabilities: {
+      models: options('large', 'small'),
+      efforts: ['low', 'medium', 'high'],
+      defaultEffort: 'medium',
+      contextSizes: options('short', 'long'),
+      modelContextSizes: { large: ['short', 'long'] },
+      modes: ['agent', 'plan'],
+      presentationMode: presentationModes[0],
+      presentationModes,
+    },
+  })
+const agents = [
+  agent('locked', ['gui'], { authState: 'missing' }),
+  agent('chat', ['gui']),
+  agent('both', ['gui', 'terminal']),
+]
+const context = (defaults: Partial<SelectionContext['defaults']> = {}, rest = {}): SelectionContext => ({
+  agents,
+  defaults: {
+    providerConfigs: {},
+    providerModelPreferences: {},
+    hiddenModels: {},
+    lastPresentationModeByAgent: {},
+    ...defaults,
+  },
+  ...rest,
+})
+const inChat: Selection = {
+  agentKind: 'chat',
+  presentationMode: 'gui',
+  config: { model: 'large', effort: 'high' },
+}
+
+describe('a draft starts with', () => {
+  const planned = { agentKind: 'both', model: 'small', mode: 'plan' } as const
+  it.each([
+    [
+      'the first agent that can work',
+      context(),
+      undefined,
+      false,
+      { agentKind: 'chat', config: { model: 'large' } },
+    ],
+    [
+      'no hidden model',
+      context({ hiddenModels: { chat: ['large'] } }),
+      undefined,
+      false,
+      { config: { model: 'small' } },
+    ],
+    [
+      'the last choice, out of plan mode',
+      context(),
+      planned,
+      false,
+      { agentKind: 'both', config: { model: 'small', mode: 'agent' } },
+    ],
+    ['its own choice as it was', context(), planned, true, { config: { mode: 'plan' } }],
+    [
+      "the agent's default for a model that is gone",
+      context({ providerConfigs: { both: { model: 'small' } } }),
+      { ...planned, model: 'gone' },
+      false,
+      { config: { model: 'small' } },
+    ],
+  ])('%s', (_name, given, last, isExact, expected) => {
+    expect(startSelection(given, last, isExact)).toMatchObject(expected)
+  })
+})
+
+it("takes another agent's model with the effort remembered for it, not the present one", () => {
+  const pick = { agentKind: 'both', model: 'small' }
+  const remembering = context({ providerModelPreferences: { both: { small: { effort: 'low' } } } })
+  expect(pickDraftModel(inChat, context(), pick)).toMatchObject({
+    agentKind: 'both',
+    config: { effort: 'medium' },
+  })
+  expect(pickDraftModel(inChat, remembering, pick)).toMatchObject({
+    config: { model: 'small', effort: 'low' },
+  })
+})
+
+it('stays a chat where only chats are possible', () => {
+  const pick = { agentKind: 'both', model: 'small', presentationMode: 'terminal' } as const
+  expect(pickDraftModel(inChat, context({}, { chatOnly: true }), pick)).toMatchObject({
+    presentationMode: 'gui',
+  })
+})
+
+it('moves to the first agent that has a mode, or stays', () => {
+  expect(changeDraftPresentationMode(inChat, context(), 'terminal')).toMatchObject({
+    agentKind: 'both',
+    presentationMode: 'terminal',
+  })
+  expect(
+    changeDraftPresentationMode(inChat, context({}, { agents: agents.slice(0, 2) }), 'terminal'),
+  ).toBeUndefined()
+})
+
+it('follows the default context size and nothing else of the defaults', () => {
+  const given = context({ providerConfigs: { chat: { model: 'small', effort: 'low', contextSize: 'long' } } })
+  expect(followDefaultContextSize(inChat, given).config).toEqual({ ...inChat.config, contextSize: 'long' })
+})
+
+const fresh = { worktreeBranch: expect.any(String), worktreeIsNewBranch: true }
+it.each([
+  ['none', undefined, {}],
+  [
+    'none',
+    { isWorktree: true, branch: 'b', worktreePath: '/b' },
+    { existingWorktreePath: '/b', worktreeBranch: 'b' },
+  ],
+  ['new', { isWorktree: false }, {}],
+  ['new', { isWorktree: true, baseBranch: 'b' }, { ...fresh, worktreeBaseBranch: 'b' }],
+  [
+    'new-with-changes',
+    undefined,
+    { ...fresh, worktreeBaseBranch: 'main', worktreeTransferUncommitted: true },
+  ],
+] as const)('launches in worktree mode %s with the choice %j', (mode, chosen, fields) => {
+  expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
+})
