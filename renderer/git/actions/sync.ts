@@ -1,4 +1,5 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
 import { showGitError } from '../../threads/actions/git/gitErrors.ts'
 import { type GitSyncCommand, runGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'
@@ -55,4 +56,9 @@ export async function push(review: Review): Promise<void> {
   const setUpstream = !getTargetStatus(review)?.tracking
   await runGitSyncCommand({ command: 'push', projectLocation: review.projectLocation, setUpstream })
   patchTargetStatus(review, { ahead: 0 })
+  schedulePostActionPrRefresh({
+    projectId: review.project.id,
+    worktreePath: review.worktreePath,
+    action: 'push',
+  })
 }

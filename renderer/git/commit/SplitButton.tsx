@@ -1,5 +1,4 @@
 import { Dropdown } from '@heroui/react/dropdown'
-import { Label } from '@heroui/react/label'
 import { ChevronDown, type LucideIcon } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
@@ -55,7 +54,7 @@ export function SplitButton({
               {others.map(({ id, label, icon: Icon, run }) => (
                 <Dropdown.Item key={id} id={id} textValue={label} onAction={run}>
                   <Icon className="size-4 text-muted" />
-                  <Label>{label}</Label>
+                  {label}
                 </Dropdown.Item>
               ))}
             </Dropdown.Menu>

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -24,6 +24,7 @@ type Props = {
   refreshKey: number
 }
 
+const FIRST_SECTIONS = 8
 const SCROLLER = 'absolute inset-0 overflow-x-hidden overflow-y-auto -outline-offset-2'
 
 /** All diffs below each other, or that of the chosen file. The list waits behind it as it was. */
@@ -34,6 +35,10 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
     () => filesOfFilter(status, filter).map((file) => diffEntryOf(file, batch)),
     [status, filter, batch],
   )
+  // Hundreds of sections are drawn between frames, the first screenful at once.
+  const [firstEntries] = useState(() => entries.slice(0, FIRST_SECTIONS))
+  const drawn = useDeferredValue(entries, firstEntries)
+  const isAwaiting = useDeferredValue(isDue || error !== undefined)
   const single = useMemo(() => selected && diffEntryOf(selected, batch), [selected, batch])
 
   return (
@@ -56,14 +61,14 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
         >
           {entries.length === 0 && <EmptyState title={t('No changes to show.')} />}
           {scroller &&
-            entries.map((entry) => (
+            drawn.map((entry) => (
               <GitDiffFileSection
                 key={entry.key}
                 target={review}
                 entry={entry}
                 layout={layout}
                 scroller={scroller}
-                isAwaited={entry.rawDiff === undefined && (isDue || error !== undefined)}
+                isAwaited={entry.rawDiff === undefined && isAwaiting}
               />
             ))}
         </div>
@@ -76,7 +81,7 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
             refreshKey={refreshKey}
           />
         ) : (
-          scroller && <GitDiffFindHost key={filter} container={scroller} entries={entries} layout={layout} />
+          scroller && <GitDiffFindHost key={filter} container={scroller} entries={drawn} layout={layout} />
         )}
       </div>
     </div>

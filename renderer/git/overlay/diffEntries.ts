@@ -1,7 +1,7 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
-import { isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts'
+import { changedLines, isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts'
 import { compareGitFileChanges } from '../list/compareGitFileChanges.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 
@@ -54,9 +54,15 @@ export const layoutOfEntry = ({ file }: GitDiffEntry, chosen: DiffLayout): DiffL
 
 const LINE_HEIGHT = 20
 const MIN_HEIGHT = 64
+/** Around the changes of one hunk. */
+const CONTEXT_LINES = 6
 
-export function estimatedHeight({ rawDiff = '' }: GitDiffEntry): number {
-  return Math.max(MIN_HEIGHT, LINE_HEIGHT * (rawDiff.slice(rawDiff.indexOf('\n@@')).split('\n').length - 2))
+/** Guessed too low, many files would seem to be in sight and be built before the first. */
+export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
+  const lines = rawDiff
+    ? rawDiff.slice(rawDiff.indexOf('\n@@')).split('\n').length - 2
+    : changedLines(file) + CONTEXT_LINES
+  return Math.max(MIN_HEIGHT, LINE_HEIGHT * lines)
 }
 
 /** The beginning of the first hunk, to read while the diff is built. */

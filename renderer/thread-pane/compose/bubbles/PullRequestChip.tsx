@@ -1,4 +1,4 @@
-import { FolderGit2, GitFork, GitPullRequest } from 'lucide-react'
+import { FolderGit2, GitFork, GitMerge, GitPullRequest } from 'lucide-react'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -34,7 +34,7 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
   // A merged one still says something of a worktree: that it can go.
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
-  if (!hasChanges && !worktreePath && !pullRequest) return null
+  if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress) return null
 
   const name = worktreeName ?? (worktreePath ? pathBasename(worktreePath) : status?.branch)
   const isActive = !compact && (worktreePath ? isWorktreeShown : isProjectShown)
@@ -52,6 +52,7 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
       >
         <span className="sr-only">{label}</span>
         {worktreePath ? (compact || !pullRequest) && <GitFork /> : compact && <FolderGit2 />}
+        {status?.mergeInProgress && !worktreePath && <GitMerge />}
         {pullRequest && (
           <span className="flex items-center gap-1 tabular-nums">
             <GitPullRequest />
