@@ -1,10 +1,12 @@
 import {
-  UNSUPPORTED_WATCH_VERSION,
+  type BaselineAck,
+  type BaselineChunk,
   type TerminalWatchRequest,
   type TerminalWatchResult,
 } from '../../renderer/contracts/wire/terminalWatch.ts'
 import type { HostSocket } from '../hostModule.ts'
 import type { Terminal } from './terminal.ts'
+import { type ChunkedRequest, cutBaseline } from './cutBaseline.ts'
 
 type Watch = {
   socket: HostSocket
@@ -14,6 +16,8 @@ type Watch = {
   terminal: Terminal | undefined
   sentTo: number
   notFoundTimer?: NodeJS.Timeout
+  /** For a window that takes its baseline in chunks. Output follows once none is left unsent. */
+  baseline?: { request: ChunkedRequest; unsent: BaselineChunk[]; unacknowledged: BaselineChunk[] }
 }
 
 /** Output is gathered this long, since programs write it in very small pieces. */
@@ -43,16 +47,8 @@ export class TerminalWatches {
   watch(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): void {
     if (id.length > MAX_ID_LENGTH || (request?.watchId.length ?? 0) > MAX_ID_LENGTH) return
     this.unwatch(socket, id)
-    if (request && request.version !== 1) {
-      const error = {
-        status: 'error',
-        code: 'unsupported',
-        retryable: false,
-        reason: UNSUPPORTED_WATCH_VERSION,
-      } as const
-      return sendResult(socket, id, request.watchId, error)
-    }
     const watch: Watch = { socket, watchId: request?.watchId, terminal: undefined, sentTo: 0 }
+    if (request?.version === 2) watch.baseline = { request, unsent: [], unacknowledged: [] }
     const count = [...this.#watches.values()].filter((others) => others.has(socket)).length
     if (count >= MAX_WATCHES_OF_A_WINDOW) return this.#giveUp(id, watch)
     const watches = this.#watches.get(id) ?? new Map<HostSocket, Watch>()
@@ -60,6 +56,16 @@ export class TerminalWatches {
     const terminal = this.#find(id)
     if (terminal) answer(id, watch, terminal)
     else watch.notFoundTimer = setTimeout(() => this.#giveUp(id, watch), AWAIT_START_MS).unref()
+  }
+
+  acknowledge(socket: HostSocket, id: string, { watchId, throughCursor }: BaselineAck): void {
+    const watch = this.#watches.get(id)?.get(socket)
+    if (!watch?.baseline || watch.watchId !== watchId) return
+    watch.baseline.unacknowledged = watch.baseline.unacknowledged.filter(
+      ({ toCursor }) => toCursor > throughCursor,
+    )
+    sendChunks(id, watch)
+    this.changed(id)
   }
 
   unwatch(socket: HostSocket, id: string): void {
@@ -121,8 +127,23 @@ function answer(id: string, watch: Watch, terminal: Terminal): void {
   const snapshot = terminal.snapshot()
   watch.terminal = terminal
   watch.sentTo = snapshot.toCursor
-  if (watch.watchId !== undefined) sendResult(watch.socket, id, watch.watchId, snapshot)
+  if (watch.baseline) {
+    watch.baseline.unsent = cutBaseline(snapshot, terminal.generation, watch.baseline.request)
+    sendChunks(id, watch)
+  } else if (watch.watchId !== undefined) sendResult(watch.socket, id, watch.watchId, snapshot)
   else watch.socket.send({ type: 'terminal-output', id, data: snapshot.data })
+}
+
+function sendChunks(id: string, { socket, baseline }: Watch): void {
+  if (!baseline) return
+  const { request, unsent, unacknowledged } = baseline
+  while (unsent[0]) {
+    const bytes = [...unacknowledged, unsent[0]].reduce((sum, { data }) => sum + Buffer.byteLength(data), 0)
+    if (unacknowledged.length > 0 && bytes > request.maxWindowBytes) return
+    const cursorSync = unsent.shift()!
+    unacknowledged.push(cursorSync)
+    socket.send({ type: 'terminal-watch-baseline-chunk', id, cursorSync })
+  }
 }
 
 function sendResult(socket: HostSocket, id: string, watchId: string, result: TerminalWatchResult): void {
@@ -132,7 +153,7 @@ function sendResult(socket: HostSocket, id: string, watchId: string, result: Ter
 /** False while the window is too far behind to be sent more. */
 function sendOutput(id: string, watch: Watch): boolean {
   const { socket, watchId, terminal, sentTo } = watch
-  if (!terminal || terminal.output.end === sentTo) return true
+  if (!terminal || terminal.output.end === sentTo || watch.baseline?.unsent[0]) return true
   if (socket.waitingBytes > MAX_WAITING_BYTES) return false
 
   const { output } = terminal

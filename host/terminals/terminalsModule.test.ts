@@ -60,12 +60,6 @@ it('runs a shell that windows share, from before its start until after its end',
 
 it('refuses what cannot be served', async () => {
   await expect(start('s2', '/no/such/folder')).rejects.toMatchObject({ status: 404 })
-  const cursorSync = { version: 2, watchId: 'w2', maxChunkBytes: 4096, maxWindowBytes: 8192 }
-  socket.send({ type: 'terminal-watch', id: 's2', cursorSync })
-  const refusal = await socket.next((frame) => frame.type === 'terminal-watch-result' && frame.id === 's2')
-  expect(refusal).toMatchObject({
-    cursorSync: { result: { status: 'error', reason: 'unsupported-version' } },
-  })
 
   const token = new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get('token')!
   const viewer = await createTestClient(host.address, token, ['session:read', 'terminal:read'])

@@ -62,7 +62,7 @@ export function createTerminalsModule({ dataDir, events, signals }: HostContext)
   }
 
   return {
-    capabilities: { terminalCursorSync: { versions: [1] } },
+    capabilities: { terminalCursorSync: { versions: [1, 2] } },
     routes: [
       post('/api/terminal/start', 'terminal:operate', threadProcedures.startShell.payloadSchema, ({ body }) =>
         startShell(body),
@@ -96,6 +96,11 @@ export function createTerminalsModule({ dataDir, events, signals }: HostContext)
         type: 'terminal-watch',
         scope: 'terminal:read',
         handle: (socket, { id, cursorSync }) => watches.watch(socket, id, cursorSync),
+      },
+      {
+        type: 'terminal-watch-baseline-ack',
+        scope: 'terminal:read',
+        handle: (socket, { id, cursorSync }) => watches.acknowledge(socket, id, cursorSync),
       },
       {
         type: 'terminal-unwatch',

@@ -2,13 +2,13 @@ import { useEffect } from 'react'
 import { HoldChildrenWhileHidden } from '../shell/chrome/PanelActivity.tsx'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { closeRightPanel } from '../threads/actions/panels/rightPanel.ts'
-import { ports } from '../threads/ports.ts'
 import { AuxiliaryPanelFrame } from './auxiliary/AuxiliaryPanelFrame.tsx'
 import { panelContents } from './auxiliary/panelContents.tsx'
 import { conversationLineOf, PanelActions, PanelTitle } from './auxiliary/PanelHeader.tsx'
 import { selectPanelTab } from './auxiliary/selectPanelTab.ts'
 import { useAuxiliaryPanelState } from './auxiliary/useAuxiliaryPanelState.ts'
 import { useFollowFocusedThread } from './auxiliary/useFollowFocusedThread.ts'
+import { useShellTabStore } from '../terminal/shell/useShellTabStore.ts'
 
 /** The tabbed panel beside the panes, with the tools for the focused thread and its project. */
 export function ProjectAuxiliaryPanel({
@@ -30,7 +30,7 @@ export function ProjectAuxiliaryPanel({
 
   function close() {
     if (state.activeTab === 'subagent') usePanelStore.getState().setSubAgentPanelContext(null)
-    if (includeTerminal) ports.terminals?.tabs.getState().closePanel()
+    if (includeTerminal) useShellTabStore.getState().closePanel()
     closeRightPanel()
   }
   return (

@@ -1,7 +1,6 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
-import type { HostSocketClientMessage } from '../contracts/wire/frames.ts'
 import type { RemoteHostClient } from './client/remoteHostClient.ts'
 import type { RemoteRouteHost } from './routing/routeHost.ts'
 
@@ -24,7 +23,6 @@ export interface RuntimePorts {
   transportPolicy: RemoteTransportPolicy | null
   /** The connection of the host that holds a row. */
   hostAdapterOfRecord: (record: Project | Thread) => RecordHost | undefined
-  managedTerminalFeed: ManagedTerminalFeed | null
   /** Files for a host on another machine, kept by the browser until they are sent. */
   browserFiles: BrowserFiles | null
 }
@@ -32,17 +30,6 @@ export interface RuntimePorts {
 export interface RecordHost {
   runsOnThisMachine: boolean
   connectionKey?: string
-}
-
-/** Terminals of a desktop window's own back end, which always takes up a stream by version 2 of the cursors. */
-export interface ManagedTerminalFeed {
-  /** Whether output comes over the loopback now. */
-  setLeg: (isActive: boolean) => void
-  setSender: (send: ((message: HostSocketClientMessage) => boolean) | null) => void
-  /** The frame is as it came, unchecked. */
-  handleMessage: (frame: { type: string }) => void
-  noteReset: (terminalId: string) => void
-  noteExited: (terminalId: string, exitCode: number | null) => void
 }
 
 export interface BrowserFiles {
@@ -71,7 +58,6 @@ export const ports: RuntimePorts = {
   answersItself: () => false,
   transportPolicy: notBuiltPort('chat sidebar', null),
   hostAdapterOfRecord: () => undefined,
-  managedTerminalFeed: notBuiltPort('terminals', null),
   browserFiles: null,
 }
 

@@ -13,7 +13,6 @@ export interface StatePorts {
   /** Counts what users do, with their consent. */
   captureAnalyticsEvent: (name: string, properties: Record<string, unknown>) => void
 
-  terminalPanel: ReadableStore<TerminalPanel>
   sideChatPanel: ReadableStore<SideChatPanel>
   /** How many pictures and videos a thread shows, those still on another machine included. */
   useThreadMediaCount: (threadId: string | null) => number
@@ -21,31 +20,10 @@ export interface StatePorts {
   isWorkspaceBoundClient: () => boolean
   useBoundWorkspaceId: () => string | undefined
   useActiveWorkspaceId: () => string | undefined
-  /** None while no conversation has been drawn: it brings the reader of Markdown. */
   messageLinks: MessageLinks | null
 }
 
 export type ReadableStore<State> = Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>
-
-export type TerminalTab = {
-  id: string
-  projectId: string
-  worktreePath?: string
-  splitId?: string
-  runActionId?: string
-}
-export type TerminalPanel = {
-  isOpen: boolean
-  /** A panel of a project follows the threads; a global one is the same everywhere. */
-  source: 'global' | 'project'
-  explicitlyOpened: boolean
-  activeProjectId: string | null
-  activeWorktreePath?: string | null
-  tabs: readonly TerminalTab[]
-  streamingTabs: Readonly<Record<string, boolean>>
-  runningTabs: Readonly<Record<string, boolean>>
-  setPanelScope: (projectId: string, worktreePath: string | null) => void
-}
 
 /** The side chat shown beside the panes belongs to its source thread. */
 export type SideChatPanel = { entry: { source: { id: string } } | null }
@@ -64,33 +42,18 @@ export type PathReference =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-const closedTerminalPanel: TerminalPanel = {
-  isOpen: false,
-  source: 'project',
-  explicitlyOpened: false,
-  activeProjectId: null,
-  tabs: [],
-  streamingTabs: {},
-  runningTabs: {},
-  setPanelScope: () => undefined,
-}
-
 export const ports: StatePorts = {
   clientDrafts: null,
   captureAnalyticsEvent: notBuiltPort('analytics', () => undefined),
-  terminalPanel: notBuiltPort(
-    'terminals',
-    createStore(() => closedTerminalPanel),
-  ),
   sideChatPanel: notBuiltPort(
     'side chats',
     createStore((): SideChatPanel => ({ entry: null })),
   ),
-  useThreadMediaCount: notBuiltPort('media of a thread', () => 0),
+  useThreadMediaCount: () => 0,
   isWorkspaceBoundClient: () => false,
   useBoundWorkspaceId: () => undefined,
   useActiveWorkspaceId: () => undefined,
-  messageLinks: notBuiltPort('markdown', null),
+  messageLinks: null,
 }
 
 export function fillStatePorts(filled: Partial<StatePorts>): void {

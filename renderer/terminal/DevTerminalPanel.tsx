@@ -1,8 +1,110 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { useEffect, useRef } from 'react'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import type { TerminalSize } from '../contracts/wire/terminalWatch.ts'
+import { t } from '../frame/text/t.ts'
+import { showFailure } from '../frame/toast/showFailure.ts'
+import { pathBaseName } from '../runtime/values/fileTypes.ts'
+import { useAppStore } from '../state/app/store.ts'
+import { projectsById } from '../state/selectors/records.ts'
+import { resolveWorktreeLocation } from '../threads/actions/input/locateThread.ts'
+import { closeProjectTerminalTab } from '../threads/actions/terminals/projectTerminal.ts'
+import {
+  MobileTerminalPage,
+  type TerminalLayoutProps,
+  TerminalSidebarLayout,
+  TerminalTabBarLayout,
+} from './panels/terminalLayouts.tsx'
+import type { PanelTab } from './panels/TerminalPaneStack.tsx'
+import { isShellStarted } from './shell/shellStartRecords.ts'
+import { tabsOfScope, terminalScopeLabel } from './shell/shellTabs.ts'
+import { closeShells, startTrackedShell } from './shell/startShell.ts'
+import { useShellTabStore } from './shell/useShellTabStore.ts'
 
-export const DevTerminalPanel = notBuiltView<{
+type Props = {
   visible?: boolean
   hideHeader?: boolean
   positionOverride?: 'mobile'
+  /** The last tab of the folder was closed. */
   onEmpty?: () => void
-}>('terminal panel')
+}
+
+/** The terminals of one project folder or worktree. */
+export function DevTerminalPanel({ visible = true, hideHeader, positionOverride, onEmpty }: Props) {
+  const position = useSharedSettingsStore((settings) => settings.terminalPosition)
+  const tabs = useShellTabStore((state) => state.tabs)
+  const activeTabId = useShellTabStore((state) => state.activeTabId)
+  const projectId = useShellTabStore((state) => state.activeProjectId)
+  const worktreePath = useShellTabStore((state) => state.activeWorktreePath) ?? undefined
+  const project = useAppStore(({ projects }) => projectsById(projects).get(projectId ?? ''))
+  const section = useFadeOnChange(project && `${project.id}\0${worktreePath}`)
+  const { addTab, setActiveTab, splitTab, closeSplit, updateTabTitle, markShellExited } =
+    useShellTabStore.getInitialState()
+  const projectTabs = tabsOfScope(tabs, projectId, worktreePath)
+
+  function closeTab({ id }: PanelTab) {
+    const tab = tabs.find((each) => each.id === id)
+    if (!tab) return
+    void closeShells([tab.splitId, tab.id])
+    if (
+      closeProjectTerminalTab(tab, { panelShowsTab: true, position: positionOverride ? 'bottom' : position })
+    )
+      onEmpty?.()
+  }
+
+  const layout: TerminalLayoutProps = {
+    tabs,
+    projectTabs,
+    visible,
+    activeTab: projectTabs.find(({ id }) => id === activeTabId) ?? projectTabs.at(-1),
+    activeScopeLabel: project && terminalScopeLabel(project.name, worktreePath),
+    onSelect: setActiveTab,
+    onAdd: () =>
+      project &&
+      setActiveTab(addTab(project.id, pathBaseName(worktreePath ?? '') || project.name, worktreePath).id),
+    onCloseTab: closeTab,
+    onToggleSplit: (tab) => void (tab.splitId ? closeShells([closeSplit(tab.id)]) : splitTab(tab.id)),
+    onTitleChange: updateTabTitle,
+    onTerminalResize: startShellOfTab,
+    // An action may have ended while the page was away.
+    onTerminalExited: markShellExited,
+  }
+  return (
+    <section ref={section} aria-label={t('Terminal')} className="size-full">
+      {positionOverride ? (
+        <MobileTerminalPage {...layout} />
+      ) : position === 'bottom' ? (
+        <TerminalSidebarLayout {...layout} />
+      ) : (
+        <TerminalTabBarLayout {...layout} hideHeader={hideHeader} />
+      )}
+    </section>
+  )
+}
+
+/** A shell starts when its terminal knows its size. Those of actions are started by their actions. */
+function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
+  const tab = useShellTabStore
+    .getState()
+    .tabs.find(({ id, splitId }) => id === shellId || splitId === shellId)
+  const project = tab && projectsById(useAppStore.getState().projects).get(tab.projectId)
+  if (!project || isShellStarted(shellId) || (tab.id === shellId && (tab.runActionId || tab.mainExited)))
+    return
+  const { worktreePath } = tab
+  const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
+  startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) }).catch(
+    showFailure,
+  )
+}
+
+/** Shows that the panel has followed the user to another folder. */
+function useFadeOnChange(key: string | undefined) {
+  const element = useRef<HTMLElement>(null)
+  const shownKey = useRef(key)
+  useEffect(() => {
+    const hasChanged = key && shownKey.current && key !== shownKey.current
+    shownKey.current = key
+    if (!hasChanged || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    element.current?.animate({ opacity: [0, 1] }, { duration: 150, easing: 'ease-out' })
+  }, [key])
+  return element
+}

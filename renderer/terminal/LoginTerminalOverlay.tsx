@@ -1,3 +1,91 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import './sign-in/loginTerminal.css'
+import { X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { Dialog } from 'react-aria-components/Dialog'
+import { Modal, ModalOverlay } from 'react-aria-components/Modal'
+import { IconButton } from '../frame/controls/IconButton.tsx'
+import { msg, t } from '../frame/text/t.ts'
+import { type LoginTerminalSession, useLoginTerminalStore } from './sign-in/useLoginTerminalStore.ts'
+import { TerminalSurface, type TerminalSurfaceHandle } from './surface/TerminalSurface.tsx'
 
-export const LoginTerminalOverlay = notBuiltView('sign-in terminal')
+const WORDS = {
+  login: {
+    title: msg('{label} sign-in'),
+    failed: msg('{label} sign-in failed'),
+    close: msg('Close the sign-in'),
+  },
+  install: {
+    title: msg('{label} installation'),
+    failed: msg('{label} installation failed'),
+    close: msg('Close the installation'),
+  },
+  update: {
+    title: msg('{label} update'),
+    failed: msg('{label} update failed'),
+    close: msg('Close the update'),
+  },
+}
+const FOCUS_AFTER_MS = 60
+
+/** Shows an agent's own sign-in or installer at work. Escape belongs to that program. */
+export function LoginTerminalOverlay() {
+  const { active, close } = useLoginTerminalStore()
+  // It keeps its content while it slides out.
+  const [shown, setShown] = useState(active)
+  if (active && active !== shown) setShown(active)
+  return (
+    <ModalOverlay
+      isDismissable
+      isKeyboardDismissDisabled
+      isOpen={active !== null}
+      onOpenChange={close}
+      className="login-terminal-backdrop"
+    >
+      <Modal
+        data-overlay-surface="login-terminal"
+        className="login-terminal rounded-panel border border-border bg-content shadow-overlay"
+      >
+        {shown && <RunView key={shown.shellId} run={shown} onClose={close} />}
+      </Modal>
+    </ModalOverlay>
+  )
+}
+
+function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => void }) {
+  const surface = useRef<TerminalSurfaceHandle>(null)
+  useEffect(() => {
+    const timer = setTimeout(() => surface.current?.focus(), FOCUS_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [])
+  const { label, failedExitCode: exitCode } = run
+  const words = WORDS[run.purpose]
+  const hasFailed = exitCode !== undefined
+  const title = t(hasFailed ? words.failed : words.title, { label })
+  return (
+    <Dialog aria-label={title} className="flex h-full flex-col outline-none">
+      <header className="flex items-start justify-between gap-3 border-b border-border py-3 ps-4 pe-3">
+        <div role="status" className="min-w-0">
+          <h2 className={`truncate text-sm font-semibold ${hasFailed ? 'text-danger' : ''}`}>{title}</h2>
+          <p className="text-xs text-muted">
+            {hasFailed
+              ? t('The command ended with exit code {exitCode}. Its output below says why.', { exitCode })
+              : t('Follow the steps in the terminal. It closes by itself when all went well.')}
+          </p>
+        </div>
+        <IconButton label={t(words.close)} tooltip={false} onPress={onClose}>
+          <X className="size-4" />
+        </IconButton>
+      </header>
+      <div className="min-h-0 flex-1 p-1.5">
+        <TerminalSurface
+          ref={surface}
+          awaitingStart
+          openLinksInNativeBrowser
+          terminalId={run.shellId}
+          initialScrollback=""
+          outputOwner={run.projectLocation.remoteServerId}
+        />
+      </div>
+    </Dialog>
+  )
+}

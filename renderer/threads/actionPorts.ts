@@ -3,14 +3,12 @@ import type { Project } from '../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { DraftSelection } from '../contracts/records/threads/threadConfig.ts'
-import type { ThreadSortMode } from '../state/panels/panelState.ts'
 import type {
   CatalogEdit,
   CatalogRowKind,
   HostConnectionAdapter,
   OwnedRecord,
 } from './hostConnectionAdapter.ts'
-import type { Terminals } from './terminals.ts'
 
 /*
  * What the actions on threads need of higher folders. They are part of `ports.ts` and filled with it. An action does
@@ -70,15 +68,6 @@ export interface ActionPorts {
 
   activeWorkspaceId: () => string | undefined
   setActiveWorkspaceId: (workspaceId: string) => void
-  confirmsThreadDeletes: () => boolean
-  setWorktreeCollapsed: (worktreePath: string, isCollapsed: boolean) => void
-  /** The threads as the sidebar lists them when everything is unfolded. */
-  sortForSidebar: (threads: readonly Thread[], sortMode: ThreadSortMode) => readonly Thread[]
-  /** Whether the filter above the list lets the project through. */
-  isProjectListed: (projectId: string) => boolean
-
-  /** None while there are no terminals. */
-  terminals: Terminals | null
 }
 
 export type WindowNavigation =
@@ -110,9 +99,4 @@ export const absentActionPorts: ActionPorts = {
   stageSubmissionAttachments: async (_thread, segments) => segments,
   activeWorkspaceId: () => undefined,
   setActiveWorkspaceId: () => undefined,
-  confirmsThreadDeletes: notBuiltPort('thread settings', () => true),
-  setWorktreeCollapsed: notBuiltPort('sidebar', () => undefined),
-  sortForSidebar: notBuiltPort('sidebar', (threads) => threads),
-  isProjectListed: notBuiltPort('sidebar', () => true),
-  terminals: notBuiltPort('terminals', null),
 }

@@ -5,8 +5,8 @@ import { currentPanelTarget, openPanelTabContent } from '../../threads/actions/p
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
-import { ports } from '../../threads/ports.ts'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** Shows a tab in the side panel, and opens it on the panel's folder where it was closed. */
 export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
@@ -28,7 +28,7 @@ function openTab(
     case 'files':
       return target && openFilesPanel(target.projectId, target.worktreePath)
     case 'terminal':
-      if (isGlobalTerminal) return ports.terminals?.tabs.getState().openGlobalPanel()
+      if (isGlobalTerminal) return useShellTabStore.getState().openGlobalPanel()
       return target && openProjectTerminal(target.projectId, target.worktreePath)
     case 'ports':
       return panels.setPortsPanelOpen(true)

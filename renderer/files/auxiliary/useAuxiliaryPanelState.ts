@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import {
@@ -20,6 +19,7 @@ import { selectActiveProjectId, useFocusedPaneId } from '../../state/selectors/p
 import { useThread } from '../../state/selectors/records.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 import { currentTarget, effectiveTab, type PanelTarget } from './effectiveTab.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 export type AuxiliaryPanelState = ReturnType<typeof useAuxiliaryPanelState>
 
@@ -44,8 +44,7 @@ export function useAuxiliaryPanelState(includeTerminal: boolean) {
   const thread = useThread(useFocusedPaneId())
   const threadId = thread?.id ?? null
   const deviceThread = useThread(panels.deviceWorkspaceThreadId)
-  const terminal = useStore(
-    ports.terminalPanel,
+  const terminal = useShellTabStore(
     useShallow(({ isOpen, source, activeProjectId, activeWorktreePath }) => ({
       isOpen,
       source,

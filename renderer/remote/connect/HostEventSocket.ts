@@ -37,10 +37,10 @@ import { connectionRefreshToken } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
 import { hostSocketChanged } from './hostSocketChanged.ts'
-import { ports } from './ports.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './socketCapabilities.ts'
+import { setRemoteTerminalSocketSender } from '../../terminal/feed/terminalFeeds.ts'
 
 type Timer = ReturnType<typeof setTimeout>
 
@@ -243,7 +243,7 @@ export class HostEventSocket implements HostSocketEntry {
     }
     const { cursorSyncVersion } = capabilities
     setTerminalCursorSync(this.#key, cursorSyncVersion === 2 ? 2 : 1)
-    ports.terminalFeed?.setSender(this.#key, send, cursorSyncVersion && { cursorSyncVersion })
+    setRemoteTerminalSocketSender(this.#key, send, cursorSyncVersion && { cursorSyncVersion })
     setAgentVisionSender(this.#key, send)
     openThreadInterestWire(this.#key, send, threadItemInterests)
     setConnectionLive(this.#key, true)
@@ -292,7 +292,7 @@ export class HostEventSocket implements HostSocketEntry {
     clearTimeout(this.connectTimeout)
     clearInterval(this.healthPingInterval)
     this.health.reset()
-    ports.terminalFeed?.setSender(this.#key, null)
+    setRemoteTerminalSocketSender(this.#key, null)
     setAgentVisionSender(this.#key, undefined)
     closeThreadInterestWire(this.#key)
     setConnectionLive(this.#key, false)

@@ -10,10 +10,9 @@ import {
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { closeRemoteServerEventSocket, startRemoteServerEventStream } from './eventSocket.ts'
-import { fillConnectPorts } from './ports.ts'
 import { noteThreadStateSequence, threadStateSequence } from './rowSequences.ts'
 import { terminalCursorSyncOf } from '../../runtime/connections/hostEventSocketRegistry.ts'
-import { watchShellExits } from '../../runtime/routing/shellExits.ts'
+import { onRemoteTerminalExited, watchRemoteTerminal } from '../../terminal/feed/terminalFeeds.ts'
 
 const desk: RemoteServer = {
   desktopId: 'desk',
@@ -180,12 +179,12 @@ it('goes past an event that it fails to take in, and reads everything anew', asy
   const noteReset = vi.fn(() => {
     throw new Error('broken')
   })
-  fillConnectPorts({ terminalFeed: { noteReset, setSender: () => undefined } as never })
+  const stopWatching = watchRemoteTerminal('desk', 'open', { onReset: noteReset })
   setConnectionResumePoint('desk', 4, 'one')
   await connect()
   lastSocket().open()
   lastSocket().tell(event(5, { type: 'thread-reset', threadId: 'open' }), event(6))
-  fillConnectPorts({ terminalFeed: null })
+  stopWatching()
   expect(noteReset).toHaveBeenCalledOnce()
   expect(connectionSequence('desk')).toBe(6)
   expect(scheduleServerRefresh).toHaveBeenCalled()
@@ -202,7 +201,7 @@ it('counts from anew when the host no longer says which numbering it has', async
 
 it('takes in an event once, however often it comes, and tells of shells that are not its own', async () => {
   const exits: string[] = []
-  onTestFinished(watchShellExits((shellId) => exits.push(shellId)))
+  onTestFinished(onRemoteTerminalExited((shellId) => exits.push(shellId)))
   const exit = (seq: number) => event(seq, { type: 'thread-exited', threadId: `shell:${seq}` })
   setConnectionResumePoint('desk', 4, 'one')
   await connect()
@@ -217,18 +216,16 @@ it.each([
 ] as const)(
   'follows terminals of a host that offers version %s, until sending fails',
   async (offered, used) => {
-    const setSender = vi.fn()
-    fillConnectPorts({ terminalFeed: { setSender } as never })
-    onTestFinished(() => fillConnectPorts({ terminalFeed: null }))
     await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
     lastSocket().open()
     expect(terminalCursorSyncOf('desk')).toBe(used)
 
-    const send = setSender.mock.lastCall![1] as (message: object) => boolean
-    expect(send({ type: 'ping' })).toBe(true)
-    lastSocket().send = () => {
+    const send = vi.spyOn(lastSocket(), 'send')
+    const stopWatching = watchRemoteTerminal('desk', 'shell:1', {})
+    expect(send).toHaveBeenLastCalledWith(expect.stringContaining(`"version":${used}`))
+    send.mockImplementation(() => {
       throw new Error('The socket is closing.')
-    }
-    expect(send({ type: 'ping' })).toBe(false)
+    })
+    expect(stopWatching).not.toThrow()
   },
 )

@@ -6,9 +6,9 @@ import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
-import { shellOwnerOf } from '../../runtime/routing/shellOwners.ts'
 import { projectRemoteThreadEvent, remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
+import { schedulePostActionPrRefresh } from '../../sidebar/pullRequests/schedulePostActionPrRefresh.ts'
 import { applyRemoteGitSummaries } from '../../threads/events/applyRemoteGitSummaries.ts'
 import { filterRuntimeEventsForThreads } from '../../threads/events/filterRuntimeEventsForThreads.ts'
 import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
@@ -17,10 +17,9 @@ import { remoteServers } from '../servers/state.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { mirrorThreadState } from './mirrorThreadState.ts'
-import { ports } from './ports.ts'
 import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
-import { noteShellExit } from '../../runtime/routing/shellExits.ts'
 import { scheduleServerRefresh } from './refresh.ts'
+import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
@@ -63,8 +62,8 @@ function deliver(
     event,
     omittedRuntimeThreadIds?.map((id) => remoteThreadId(connectionKey, id)),
   )
+  noteTerminalEvent(connectionKey, event)
   const followed = followedThreadIds(connectionKey)
-  noteTerminal(connectionKey, event, followed)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)
   const isWanted =
@@ -97,7 +96,7 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
     onGitSummaries: (summaries) => applyRemoteGitSummaries(connectionKey, summaries),
     onGitState: (patch) => applyHostGitPatch(connectionKey, patch),
     onForgeActivity: (notice) =>
-      ports.noteForgeActivity({ ...notice, projectId: remoteProjectId(connectionKey, notice.projectId) }),
+      schedulePostActionPrRefresh({ ...notice, projectId: remoteProjectId(connectionKey, notice.projectId) }),
   })
   if (hostThreadId) mirrorThreadState(connectionKey, hostThreadId)
 }
@@ -111,16 +110,6 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
   const session = pairedHostSession(connectionKey)
   const isNews = ({ threadId }: RuntimeEventBatch) => (session.threadSequence(threadId) ?? 0) < seq
   return { ...message, batches: (message.batches as RuntimeEventBatch[]).filter(isNews) }
-}
-
-function noteTerminal(connectionKey: string, event: HostMessage, followed: ReadonlySet<string>): void {
-  if (event.type !== 'thread-reset' && event.type !== 'thread-exited') return
-  const { threadId, exitCode } = event
-  if (typeof threadId !== 'string') return
-  if (event.type === 'thread-exited') noteShellExit(threadId)
-  if (!followed.has(threadId) && shellOwnerOf(threadId) !== connectionKey) return
-  if (event.type === 'thread-reset') ports.terminalFeed?.noteReset(connectionKey, threadId)
-  else ports.terminalFeed?.noteExited(connectionKey, threadId, typeof exitCode === 'number' ? exitCode : null)
 }
 
 function noteCatalogChange(connectionKey: string, type: string, seq: number, isForwarded: boolean): void {

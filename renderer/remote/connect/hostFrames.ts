@@ -3,8 +3,8 @@ import { connectionResumePoint, connectionSequence } from '../../runtime/connect
 import { deliverAgentVisionFrame } from '../../runtime/sockets/agentVision.ts'
 import { takeBrowserMirrorFrame } from '../../browser/tabs/useBrowserMirrorStore.ts'
 import { takeHostEvent } from './hostEvents.ts'
-import { ports } from './ports.ts'
 import { resyncConnection } from './resyncConnection.ts'
+import { handleRemoteTerminalServerMessage } from '../../terminal/feed/terminalFeeds.ts'
 
 export interface HostFrameSource {
   connectionKey: string
@@ -58,7 +58,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
         return resync(frame.seq)
       default:
         if (deliverAgentVisionFrame(connectionKey, frame)) return
-        if (ports.terminalFeed?.handleMessage(connectionKey, frame)) return
+        if (handleRemoteTerminalServerMessage(connectionKey, frame)) return
         takeBrowserMirrorFrame(connectionKey, frame)
     }
   }

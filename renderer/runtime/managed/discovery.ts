@@ -5,7 +5,6 @@ import {
   forgetLoopbackBoundedCatalogChanges,
 } from '../connections/hostFlags.ts'
 import { resetDroppedRuntimeInterests } from '../droppedRuntimeInterests.ts'
-import { ports } from '../ports.ts'
 import { registerManagedLoopbackRoute } from '../routing/routeHost.ts'
 import { markManagedAuthorityRetrying, resetManagedAuthority } from './authority.ts'
 import { runManagedAuthorityDescriptor, type LoopbackHostRecord } from './authorityDescriptor.ts'
@@ -22,6 +21,7 @@ import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 import { ManagedLoopbackSession } from './ManagedLoopbackSession.ts'
 import { wireSessionToWindow } from './sessionWiring.ts'
 import { SingleFlightRun } from './SingleFlightRun.ts'
+import { setManagedLoopbackTerminalLeg } from '../../terminal/feed/terminalFeeds.ts'
 
 /*
  * Keeps a desktop window connected to its own back end. The shell says where that listens and gives a token to pair
@@ -95,7 +95,7 @@ async function discover(isCurrent: () => boolean): Promise<void> {
       wasActive = true
       if (isActive) publishConnection(endpoint, session)
       else withdrawConnection()
-      ports.managedTerminalFeed?.setLeg(isActive)
+      setManagedLoopbackTerminalLeg(isActive)
       setManagedLoopbackUnavailable(!isActive)
       bound.setLoopbackActive(isActive)
     },

@@ -14,12 +14,17 @@ import {
   snapshotRendererEventInterests,
   subscribeRendererEventInterests,
 } from '../interests.ts'
-import { ports } from '../ports.ts'
 import { deliverAgentVisionFrame, setAgentVisionSender } from '../sockets/agentVision.ts'
 import { notifyCatalogChangeNotice } from './loopbackHost.ts'
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 import type { ManagedLoopbackSessionDeps } from './ManagedLoopbackSession.ts'
-import type { ManagedHostEvent } from './socket/routeSocketFrame.ts'
+import { HostSocketFrameSchema } from '../../contracts/wire/frames.ts'
+import {
+  handleRemoteTerminalServerMessage,
+  managedTerminalFeedId,
+  noteTerminalEvent,
+  setRemoteTerminalSocketSender,
+} from '../../terminal/feed/terminalFeeds.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
 export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: string) {
@@ -36,7 +41,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
 
     dispatch(event, sequence, space) {
       notifyCatalogChangeNotice(event.type)
-      noteTerminal(event)
+      noteTerminalEvent(managedTerminalFeedId, event)
       transport.dispatchSequencedEvent(event, sequence, space)
     },
     requestRebuild: (threadIds) => transport.rebuildSubscribedState(threadIds),
@@ -44,14 +49,16 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
 
     onTerminalReady(send) {
       setAgentVisionSender(undefined, send)
-      ports.managedTerminalFeed?.setSender(send)
+      setRemoteTerminalSocketSender(managedTerminalFeedId, send, { cursorSyncVersion: 2 })
     },
     onTerminalLost() {
       setAgentVisionSender(undefined, undefined)
-      ports.managedTerminalFeed?.setSender(null)
+      setRemoteTerminalSocketSender(managedTerminalFeedId, null)
     },
     onServerFrame(frame) {
-      if (!deliverAgentVisionFrame(undefined, frame)) ports.managedTerminalFeed?.handleMessage(frame)
+      if (deliverAgentVisionFrame(undefined, frame)) return
+      const { data: checked } = HostSocketFrameSchema.safeParse(frame)
+      if (checked) handleRemoteTerminalServerMessage(managedTerminalFeedId, checked)
     },
 
     declaresBoundedCatalogChanges: () =>
@@ -62,12 +69,4 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       noteLoopbackBoundedCatalogChanges(endpoint, supportsBoundedCatalogChanges(descriptor))
     },
   } satisfies Partial<ManagedLoopbackSessionDeps>
-}
-
-function noteTerminal({ type, threadId, exitCode }: ManagedHostEvent): void {
-  if (typeof threadId !== 'string') return
-  if (type === 'thread-reset') ports.managedTerminalFeed?.noteReset(threadId)
-  if (type === 'thread-exited') {
-    ports.managedTerminalFeed?.noteExited(threadId, typeof exitCode === 'number' ? exitCode : null)
-  }
 }

@@ -24,6 +24,11 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     }
   }
 
+  /** For a shell that was started before a reload, or by another window. */
+  adopt(shellId: string, owner: Owner): void {
+    if (!this.#records.has(shellId)) this.#records.set(shellId, { owner })
+  }
+
   async close<Result>(
     shellId: string,
     close: (owner: Owner) => Promise<Result>,

@@ -1,5 +1,4 @@
 import { Suspense } from 'react'
-import { useStore } from 'zustand'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
   DeferredDevTerminalPanel,
@@ -8,9 +7,9 @@ import {
 } from '../../frame/deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { usePanelVisibility, useTerminalPanelVisible } from '../../state/panels/panelVisibility.ts'
-import { ports } from '../../state/ports.ts'
 import { BottomDockLayout } from './BottomDockLayout.tsx'
 import { useIsSidePanelMounted } from './useIsSidePanelMounted.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The region that holds the terminal: at the side among all other panels, or at the bottom between two docks. */
 export function MainRightPanel() {
@@ -28,7 +27,7 @@ export function MainRightPanel() {
 
 function BottomPanel() {
   const isVisible = useTerminalPanelVisible()
-  const isGlobal = useStore(ports.terminalPanel, ({ source }) => source === 'global')
+  const isGlobal = useShellTabStore(({ source }) => source === 'global')
   return (
     <BottomDockLayout terminalVisible={isVisible}>
       <Suspense>

@@ -3,6 +3,7 @@ import {
   DeferredAddRemoteFolderModal,
   DeferredCloneProjectModal,
   DeferredCreateProjectModal,
+  DeferredLoginTerminalOverlay,
   DeferredMoveThreadDialog,
   DeferredThreadForkDialog,
 } from '../../frame/deferred/deferredFeatures.ts'
@@ -12,12 +13,14 @@ import { PullFromSourceStashDialog } from '../../sidebar/gitActions/PullFromSour
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
+import { useLoginTerminalStore } from '../../terminal/sign-in/useLoginTerminalStore.ts'
 
 /** The dialogs that can open over any screen. None is loaded before it is first asked for. */
 export function WindowDialogs() {
   const { sourceThreadId: forkedId, throughItemId } = useThreadForkStore()
   const movedId = useThreadTransferStore((state) => state.sourceThreadId)
   const hasCreate = useHasBeenTrue(usePanelStore((state) => state.createProjectModalOpen))
+  const hasLoginTerminal = useHasBeenTrue(useLoginTerminalStore((state) => state.active !== null))
   const hasClone = useHasBeenTrue(usePanelStore((state) => state.cloneProjectModalOpen))
   const hasFolderPicker = useHasBeenTrue(
     usePanelStore((state) => state.remoteFolderPickerConnectionKey !== null),
@@ -35,6 +38,7 @@ export function WindowDialogs() {
       </Suspense>
       <Suspense>{movedId && <DeferredMoveThreadDialog key={movedId} sourceThreadId={movedId} />}</Suspense>
       <Suspense>{hasCreate && <DeferredCreateProjectModal />}</Suspense>
+      <Suspense>{hasLoginTerminal && <DeferredLoginTerminalOverlay />}</Suspense>
       <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
       <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
       <PullFromSourceStashDialog />

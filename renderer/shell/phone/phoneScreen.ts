@@ -5,8 +5,8 @@ import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { beginThreadNavigation } from '../../threads/actions/navigation/navigateToThread.ts'
-import { ports } from '../../threads/ports.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /** The screen that the stores stand for, with only the fields that belong to its page. */
 export function buildMobilePageState(): MobilePageHistoryState {
@@ -38,7 +38,7 @@ export function applyMobilePageState(screen: MobilePageHistoryState): void {
   // A thread that is still on its way would come over it.
   beginThreadNavigation()
   const left = usePanelStore.getState().mobileUtilityPage
-  if (left === 'terminal' && screen.page !== left) ports.terminals?.tabs.getState().closePanel()
+  if (left === 'terminal' && screen.page !== left) useShellTabStore.getState().closePanel()
   const threadId = screen.subagentContext?.threadId
   openView(threadId ? { kind: 'thread', threadId } : screen.view)
   usePanelStore.setState((panels) => pageState(screen, panels, left))

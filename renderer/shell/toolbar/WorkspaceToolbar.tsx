@@ -1,6 +1,4 @@
 import { FolderPlus, Globe, Search, SquareTerminal } from 'lucide-react'
-import { useStore } from 'zustand'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import {
@@ -11,13 +9,15 @@ import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability, isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileThreadListHeader } from '../../sidebar/MobileThreadListHeader.tsx'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { ports } from '../../state/ports.ts'
-import { usePanelTabShown } from '../../state/selectors/panels.ts'
 import { FirstProjectActions } from '../firstRun/FirstProjectActions.tsx'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { UpdateCheckIndicator } from '../update/UpdateCheckIndicator.tsx'
-import { toggleBrowserPanel, toggleGlobalTerminalPanel } from './panelToggles.ts'
+import {
+  toggleBrowserPanel,
+  toggleGlobalTerminalPanel,
+  useIsBrowserPanelShown,
+  useIsGlobalTerminalShown,
+} from './panelToggles.ts'
 import { ThreadListViewMenu } from './ThreadListViewMenu.tsx'
 
 const SMALL = { size: 'sm', tooltipDelay: 150 } as const
@@ -49,12 +49,11 @@ export function WorkspaceToolbar() {
 }
 
 function BrowserButton() {
-  const isOpen = usePanelStore((panels) => panels.browserPanelOpen)
-  const isShown = usePanelTabShown('browser')
+  const isShown = useIsBrowserPanelShown()
   return (
     <IconButton
       {...SMALL}
-      label={isOpen && isShown ? t('Hide browser') : t('Show browser')}
+      label={isShown ? t('Hide browser') : t('Show browser')}
       tooltip={t('Browser')}
       onPress={toggleBrowserPanel}
     >
@@ -64,16 +63,9 @@ function BrowserButton() {
 }
 
 function TerminalButton() {
-  const isOpen = useStore(ports.terminalPanel, (panel) => panel.isOpen && panel.source === 'global')
-  const isAtBottom = useSharedSettingsStore((settings) => settings.terminalPosition === 'bottom')
-  const isShown = usePanelTabShown('terminal')
+  const isShown = useIsGlobalTerminalShown()
   return (
-    <IconButton
-      {...SMALL}
-      label={t('Terminal')}
-      isActive={isOpen && (isAtBottom || isShown)}
-      onPress={toggleGlobalTerminalPanel}
-    >
+    <IconButton {...SMALL} label={t('Terminal')} isActive={isShown} onPress={toggleGlobalTerminalPanel}>
       <SquareTerminal />
     </IconButton>
   )

@@ -2,8 +2,9 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { isPanelTabShown } from '../../state/panels/isPanelTabShown.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { usePanelTabShown } from '../../state/selectors/panels.ts'
 import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts'
-import { ports } from '../../threads/ports.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /* A panel that is open behind another tab comes to the front; only one that is in sight closes. */
 
@@ -15,7 +16,7 @@ export function toggleBrowserPanel(): void {
 }
 
 export function toggleGlobalTerminalPanel(): void {
-  const terminal = ports.terminals?.tabs.getState()
+  const terminal = useShellTabStore.getState()
   if (!terminal) return
   const isAtBottom = useSharedSettingsStore.getState().terminalPosition === 'bottom'
   if (terminal.isOpen && terminal.source === 'global' && (isAtBottom || isShown('terminal'))) {
@@ -25,6 +26,17 @@ export function toggleGlobalTerminalPanel(): void {
   if (isAtBottom) return
   prepareRightPanelTab('terminal')
   usePanelStore.getState().setRightPanelTab('terminal')
+}
+
+export function useIsBrowserPanelShown(): boolean {
+  const isOpen = usePanelStore((panels) => panels.browserPanelOpen)
+  return usePanelTabShown('browser') && isOpen
+}
+
+export function useIsGlobalTerminalShown(): boolean {
+  const isOpen = useShellTabStore((panel) => panel.isOpen && panel.source === 'global')
+  const isAtBottom = useSharedSettingsStore((settings) => settings.terminalPosition === 'bottom')
+  return (usePanelTabShown('terminal') || isAtBottom) && isOpen
 }
 
 function isShown(tab: RightPanelTab): boolean {

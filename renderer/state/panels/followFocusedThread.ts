@@ -6,11 +6,11 @@ import { useAppStore } from '../app/store.ts'
 import { makeFilesRootContext } from '../files/filesRoot.ts'
 import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
-import { ports, type TerminalPanel } from '../ports.ts'
 import { selectFocusedPaneId, useFocusedPaneId } from '../selectors/panes.ts'
 import { projectsById, threadsById, useThread } from '../selectors/records.ts'
 import type { RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
+import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /* Panels that are open on a project or worktree move along with the focused thread, unless the user pinned them. */
 
@@ -29,7 +29,7 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
   // Another folder would end the editor's session.
   if (tab === 'files' && panels.filesPanelContext && !hasUnsavedFileEditorChanges()) showFilesPanelFor(thread)
   if (tab === 'terminal') {
-    const terminal = ports.terminalPanel.getState()
+    const terminal = useShellTabStore.getState()
     if (terminal.isOpen && terminal.source === 'project') scopeTerminal(terminal, thread)
   }
 }
@@ -51,7 +51,7 @@ export function useRightPanelThreadLock(): void {
     const key = JSON.stringify([paneId, projectId, worktreePath])
     if (key === lastKey.current) return
     lastKey.current = key
-    const terminal = ports.terminalPanel.getState()
+    const terminal = useShellTabStore.getState()
     const folder = { projectId, worktreePath }
     if (useSharedSettingsStore.getState().terminalPosition !== 'bottom' || !hasTerminalIn(terminal, folder))
       return
@@ -89,14 +89,14 @@ function focusedThread(): Thread | undefined {
 }
 
 function hasTerminalIn(
-  { isOpen, source, tabs }: TerminalPanel,
+  { isOpen, source, tabs }: ShellTabs,
   { projectId, worktreePath }: ThreadFolder,
 ): boolean {
-  const isHere = (tab: TerminalPanel['tabs'][number]) =>
+  const isHere = (tab: ShellTabs['tabs'][number]) =>
     tab.projectId === projectId && (tab.worktreePath ?? '') === (worktreePath ?? '')
   return isOpen && source !== 'global' && tabs.some(isHere)
 }
 
-function scopeTerminal(terminal: TerminalPanel, { projectId, worktreePath }: ThreadFolder): void {
+function scopeTerminal(terminal: ShellTabs, { projectId, worktreePath }: ThreadFolder): void {
   terminal.setPanelScope(projectId, worktreePath ?? null)
 }

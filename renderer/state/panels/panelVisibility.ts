@@ -4,13 +4,14 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { useAppStore } from '../app/store.ts'
 import { useThreadHasDockContent } from '../docks/threadDocks.ts'
 import { useThreadFileOutputs } from '../docks/threadFileOutputs.ts'
-import { ports, type TerminalPanel } from '../ports.ts'
+import { ports } from '../ports.ts'
 import { useFocusedPaneId } from '../selectors/panes.ts'
 import { useThread } from '../selectors/records.ts'
 import { useBottomPanelDockSlots } from './bottomDocks.ts'
 import { isDocked } from './panelRules.ts'
 import type { BottomPanelDocks, PanelState, RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
+import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
 
@@ -30,13 +31,13 @@ export function useTerminalPanelVisible(): boolean {
   const thread = useThread(paneId)
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
   const folder = thread && { projectId: thread.projectId, worktreePath: thread.worktreePath }
-  return useStore(ports.terminalPanel, (state) => isTerminalVisible(state, followsThread, folder))
+  return useShellTabStore((state) => isTerminalVisible(state, followsThread, folder))
 }
 
 type Folder = { projectId: string; worktreePath: string | undefined }
 
 export function isTerminalVisible(
-  { isOpen, source, explicitlyOpened, activeProjectId, activeWorktreePath, tabs }: TerminalPanel,
+  { isOpen, source, explicitlyOpened, activeProjectId, activeWorktreePath, tabs }: ShellTabs,
   followsThread: boolean,
   focused: Folder | undefined,
 ): boolean {
@@ -61,7 +62,7 @@ export type PanelVisibility = {
 export function usePanelVisibility(): PanelVisibility {
   const paneId = useFocusedPaneId()
   const terminalPosition = useSharedSettingsStore((state) => state.terminalPosition)
-  const isTerminalOpen = useStore(ports.terminalPanel, (state) => state.isOpen)
+  const isTerminalOpen = useShellTabStore((state) => state.isOpen)
   const isTerminalVisible = useTerminalPanelVisible()
   const docks = useBottomPanelDockSlots()
   const docksHaveContent = useThreadDocksHaveContent()

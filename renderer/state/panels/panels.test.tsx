@@ -1,6 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { createStore } from 'zustand'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { useAppStore } from '../app/store.ts'
@@ -9,7 +8,6 @@ import { useThreadDockSummary, useVisibleThreadGoal, useVisibleThreadPlan } from
 import { useThreadFileOutputGroups } from '../docks/threadFileOutputs.ts'
 import { useVisibleBackgroundTasks } from '../docks/useBackgroundTasksDockStore.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
-import { fillStatePorts, type TerminalPanel } from '../ports.ts'
 import { useRunningRunActionIds } from '../selectors/panels.ts'
 import { useThreadPanes } from '../selectors/panes.ts'
 import { useLiveThreadIds, useThreadWorkingInBackground } from '../selectors/subAgents.ts'
@@ -18,27 +16,24 @@ import { useHiddenWorkspaceProjectIds, useVisibleWorkspaceProjectIds } from '../
 import { syncRightPanelToFocusedThread, useRightPanelThreadLock } from './followFocusedThread.ts'
 import { usePanelVisibility } from './panelVisibility.ts'
 import { usePanelStore } from './usePanelStore.ts'
+import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 const initialPanels = usePanelStore.getState()
 const scopes: unknown[] = []
-const terminal = createStore<TerminalPanel>(() => ({
-  isOpen: false,
-  source: 'project',
-  explicitlyOpened: false,
-  activeProjectId: null,
+const terminal = useShellTabStore
+const tab = { title: '', createdAt: '' }
+const initialTerminal: ShellTabs = {
+  ...terminal.getInitialState(),
   tabs: [
-    { id: '1', projectId: 'p1' },
-    { id: '2', projectId: 'p2', worktreePath: '/trees/b' },
+    { ...tab, id: '1', projectId: 'p1' },
+    { ...tab, id: '2', projectId: 'p2', worktreePath: '/trees/b' },
   ],
-  streamingTabs: {},
-  runningTabs: {},
   setPanelScope: (...scope) => void scopes.push(scope),
-}))
+}
 
 beforeEach(() => {
   scopes.length = 0
-  fillStatePorts({ terminalPanel: terminal })
-  terminal.setState(terminal.getInitialState())
+  terminal.setState(initialTerminal)
   usePanelStore.setState(initialPanels)
   useSharedSettingsStore.setState({ terminalPosition: 'bottom' })
   useAppStore.setState({

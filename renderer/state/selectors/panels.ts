@@ -1,10 +1,10 @@
-import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { isPanelTabShown } from '../panels/isPanelTabShown.ts'
 import type { RightPanelTab } from '../panels/panelState.ts'
 import { usePanelStore } from '../panels/usePanelStore.ts'
-import { ports, type TerminalPanel, type TerminalTab } from '../ports.ts'
+import type { ShellTab } from '../../terminal/shell/shellTabs.ts'
+import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /* Which panels show a project or one of its worktrees. Without a path there is no worktree to show. */
 
@@ -15,8 +15,8 @@ export function usePanelTabShown(tab: RightPanelTab): boolean {
   return usePanelStore((state) => isPanelTabShown(state, terminalPosition, tab))
 }
 
-function useTerminal<Selected>(select: (state: TerminalPanel) => Selected): Selected {
-  return useStore(ports.terminalPanel, select)
+function useTerminal<Selected>(select: (state: ShellTabs) => Selected): Selected {
+  return useShellTabStore(select)
 }
 
 export function useProjectTerminalShown(projectId: string): boolean {
@@ -85,20 +85,20 @@ export function useWorktreeFilesPanelShown(worktreePath: string | null | undefin
   return usePanelStore((state) => isShown && showsWorktree(state.filesPanelContext, worktreePath))
 }
 
-function isProjectPanelOpen({ isOpen, source }: TerminalPanel): boolean {
+function isProjectPanelOpen({ isOpen, source }: ShellTabs): boolean {
   return isOpen && source === 'project'
 }
 
-function isOfProjectRoot(tab: TerminalTab, projectId: string): boolean {
+function isOfProjectRoot(tab: ShellTab, projectId: string): boolean {
   return tab.projectId === projectId && !tab.worktreePath
 }
 
-function isOfWorktree(tab: TerminalTab, worktreePath: string | null | undefined): boolean {
+function isOfWorktree(tab: ShellTab, worktreePath: string | null | undefined): boolean {
   return Boolean(worktreePath) && tab.worktreePath === worktreePath
 }
 
 /** The panes of a split share one sign of life. */
-function isStreaming({ streamingTabs }: TerminalPanel, { id, splitId }: TerminalTab): boolean {
+function isStreaming({ streamingTabs }: ShellTabs, { id, splitId }: ShellTab): boolean {
   return Boolean(streamingTabs[id] || (splitId && streamingTabs[splitId]))
 }
 

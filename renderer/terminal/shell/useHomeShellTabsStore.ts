@@ -1,11 +1,14 @@
+import * as z from 'zod'
 import { create } from 'zustand'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { quiet } from '../../state/app/quiet.ts'
-import { ports } from '../../threads/ports.ts'
 import { dedupeInFlight } from '../../threads/runtime/dedupeInFlight.ts'
+import { keepInSession } from './keepInSession.ts'
+import { isShellStarted } from './shellStartRecords.ts'
+import { neighbourTab, newShellId, ShellTabSchema, tabTitleOf } from './shellTabs.ts'
+import { closeShells, startTrackedShell } from './startShell.ts'
 
 /** A terminal that belongs to no project and starts in the user's home folder. */
 export type HomeShellTab = { id: string; title: string; createdAt: string }
@@ -46,7 +49,7 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
     async function start(tabId: string, initialSize: TerminalSize): Promise<void> {
       const projectLocation = await readLocation()
       if (!hasTab(tabId)) return
-      await ports.terminals?.startTrackedShell({
+      await startTrackedShell({
         shellId: tabId,
         projectLocation,
         startInHome: true,
@@ -64,7 +67,7 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
       },
       addTab: () => {
         const tab = {
-          id: `shell:${crypto.randomUUID()}`,
+          id: newShellId(),
           title: '~',
           createdAt: new Date().toISOString(),
         }
@@ -76,16 +79,12 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
       },
       cycleTab: (direction) =>
         set(({ tabs, activeTabId }) => {
-          if (tabs.length < 2) return {}
-          const active = tabs.findIndex(({ id }) => id === activeTabId)
-          const from = active < 0 ? tabs.length - 1 : active
-          const next = tabs.at((from + (direction === 'next' ? 1 : -1)) % tabs.length)
+          const next = neighbourTab(tabs, activeTabId, direction)
           return next ? { activeTabId: next.id } : {}
         }),
       updateTabTitle: (tabId, program) => {
-        const name = pathBaseName(program)
-        const title = name.replace(/\.[^.]+$/, '') || name
-        if (title === 'wsl') return
+        const title = tabTitleOf(program)
+        if (!title) return
         set(({ tabs }) =>
           tabs.some((tab) => tab.id === tabId && tab.title !== title)
             ? { tabs: tabs.map((tab) => (tab.id === tabId ? { ...tab, title } : tab)) }
@@ -94,22 +93,26 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
       },
       removeTab: (tabId) => {
         if (!hasTab(tabId)) return
-        ports.terminals?.forgetShellStart(tabId)
         set(({ tabs, activeTabId }) => {
           const rest = tabs.filter(({ id }) => id !== tabId)
           return { tabs: rest, activeTabId: activeTabId === tabId ? (rest.at(-1)?.id ?? null) : activeTabId }
         })
-        const close = () => ports.terminals?.closeShells([tabId])
-        // A shell that is still starting would outlive a close that overtakes it.
-        Promise.resolve(pendingStarts.get(tabId))
-          .then(close, close)
-          .catch(() => undefined)
+        void closeShells([tabId])
       },
       ensureStarted: (tabId, initialSize) => {
-        const isNeeded = hasTab(tabId) && !ports.terminals?.isShellStarted(tabId)
+        const isNeeded = hasTab(tabId) && !isShellStarted(tabId)
         if (!isNeeded && !pendingStarts.has(tabId)) return Promise.resolve()
         return dedupeInFlight(pendingStarts, tabId, () => start(tabId, initialSize))
       },
     }
+  }),
+)
+
+keepInSession(
+  useHomeShellTabsStore,
+  'quorvane-home-shell-tabs',
+  z.object({
+    tabs: z.array(ShellTabSchema.pick({ id: true, title: true, createdAt: true })),
+    activeTabId: z.string().nullable(),
   }),
 )

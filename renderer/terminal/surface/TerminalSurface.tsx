@@ -1,12 +1,158 @@
-import type { Ref } from 'react'
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import '@xterm/xterm/css/xterm.css'
+import './terminalSurface.css'
+import {
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
+import { keepOrDisposeTerminal, takeKeptTerminal } from './keptTerminals.ts'
+import { DEFAULT_FONT_SIZE, LiveTerminal, type LiveTerminalOptions } from './LiveTerminal.ts'
+import { loadGpuRenderer } from './loadGpuRenderer.ts'
+import { readTerminalTheme } from './readTerminalTheme.ts'
+import { scrollByTouch } from './scrollByTouch.ts'
+import { TerminalFindBar } from './TerminalFindBar.tsx'
+import { registerTerminalFind, unregisterTerminalFind } from './terminalFindBridge.ts'
+import { applyTerminalFontFamily, loadTerminalFonts } from './terminalFonts.ts'
+import { TerminalMenu } from './TerminalMenu.tsx'
+import { TerminalScrollbar } from './TerminalScrollbar.tsx'
+import { TerminalStatusBanner } from './TerminalStatusBanner.tsx'
 
-export const TerminalSurface = notBuiltView<{
-  ref?: Ref<{ focus: () => void }>
-  terminalId: string
+export type TerminalSurfaceHandle = { focus: () => void; refit: () => void }
+
+type Props = LiveTerminalOptions & {
+  ref?: Ref<TerminalSurfaceHandle>
+  /** False while no program is expected behind it: that the host has none is then no news. */
   enabled?: boolean
-  visible?: boolean
-  baseFontSize?: number
-  openLinksInNativeBrowser?: boolean
-  onTerminalResize?: ((size: { cols: number; rows: number }) => void) | undefined
-}>('terminal surface')
+  awaitingStart?: boolean
+  preferDomRenderer?: boolean
+  /** A finger scrolls, and opens no keyboard. */
+  touchScrollEnabled?: boolean
+  themeBackgroundVar?: string
+}
+
+/** A live terminal: of a shell, of a sign-in, or of a thread that shows its agent's own interface. */
+export function TerminalSurface({
+  ref,
+  enabled = true,
+  awaitingStart = false,
+  preferDomRenderer = false,
+  touchScrollEnabled = false,
+  themeBackgroundVar = '--content-background',
+  ...options
+}: Props) {
+  const { terminalId, outputOwner, visible = true, baseFontSize = DEFAULT_FONT_SIZE } = options
+  const pane = useRef<HTMLDivElement>(null)
+  const [terminal, setTerminal] = useState<LiveTerminal>()
+  const [findToken, setFindToken] = useState(0)
+  const findTarget = useMemo(() => ({ open: () => setFindToken((token) => token + 1) }), [])
+
+  const obtainTerminal = useEffectEvent(() => takeKeptTerminal(terminalId) ?? new LiveTerminal(options))
+  useLayoutEffect(() => {
+    const shown = obtainTerminal()
+    const takeOut = shown.showIn(pane.current!)
+    setTerminal(shown)
+    return () => {
+      takeOut()
+      unregisterTerminalFind(findTarget)
+      keepOrDisposeTerminal(terminalId, shown)
+    }
+  }, [terminalId, outputOwner, findTarget])
+  useLayoutEffect(() => terminal?.update(options))
+
+  useImperativeHandle(ref, () => ({
+    focus: () => void (visible && terminal?.widget.focus()),
+    refit: () => terminal?.fitter.refit(),
+  }))
+  useAppearance(terminal, baseFontSize, themeBackgroundVar)
+  useRenderer(terminal, visible, preferDomRenderer)
+  useEffect(() => {
+    if (enabled) terminal?.fitter.refit()
+  }, [terminal, enabled])
+  useEffect(
+    () => (terminal && touchScrollEnabled ? scrollByTouch(pane.current!, terminal.widget) : undefined),
+    [terminal, touchScrollEnabled],
+  )
+
+  function closeFind() {
+    setFindToken(0)
+    terminal?.widget.focus()
+  }
+
+  return (
+    <div className="quorvane-terminal-shell" style={{ background: `var(${themeBackgroundVar})` }}>
+      <TerminalMenu widget={terminal?.widget}>
+        <div
+          ref={pane}
+          data-terminal-id={terminalId}
+          data-own-context-menu
+          className="size-full overflow-hidden"
+          onFocus={() => registerTerminalFind(findTarget)}
+          onPointerDownCapture={(event) => {
+            if (touchScrollEnabled && event.pointerType === 'touch') event.stopPropagation()
+            else terminal?.widget.focus()
+          }}
+          // Below the last row the press would hand the focus to the page.
+          onMouseDown={(event) => event.preventDefault()}
+        />
+      </TerminalMenu>
+      {terminal && <TerminalScrollbar widget={terminal.widget} />}
+      {terminal && enabled && (
+        <TerminalStatusBanner session={terminal.session} awaitingStart={awaitingStart} />
+      )}
+      {terminal && findToken > 0 && (
+        <TerminalFindBar search={terminal.search} openToken={findToken} onClose={closeFind} />
+      )}
+    </div>
+  )
+}
+
+function useAppearance(
+  terminal: LiveTerminal | undefined,
+  baseFontSize: number,
+  backgroundVar: string,
+): void {
+  const appearance = useResolvedTheme()
+  const preset = useSharedSettingsStore((settings) => settings.themePreset)
+  const customThemes = useSharedSettingsStore((settings) => settings.customThemes)
+  const fontFamily = useSharedSettingsStore((settings) => settings.terminalFontFamily)
+
+  useLayoutEffect(() => {
+    const paint = () => terminal?.paint(readTerminalTheme(appearance, backgroundVar))
+    paint()
+    // The page gets a new theme's colours in an effect above this one, which runs later.
+    const frame = requestAnimationFrame(paint)
+    return () => cancelAnimationFrame(frame)
+  }, [terminal, appearance, preset, customThemes, backgroundVar])
+
+  useEffect(() => {
+    let isWanted = true
+    void loadTerminalFonts(fontFamily, baseFontSize).then(() => {
+      if (!isWanted || !terminal) return
+      applyTerminalFontFamily(terminal.widget, fontFamily)
+      terminal.fitter.refit()
+    })
+    return () => void (isWanted = false)
+  }, [terminal, fontFamily, baseFontSize])
+}
+
+/** Browsers grant a page few graphics contexts, so only terminals on screen hold one. */
+function useRenderer(terminal: LiveTerminal | undefined, visible: boolean, preferDom: boolean): void {
+  const hasFailed = useRef(false)
+  useEffect(() => {
+    if (!terminal || !visible) return undefined
+    const { widget, fitter } = terminal
+    const renderer =
+      preferDom || hasFailed.current ? undefined : loadGpuRenderer(widget, () => (hasFailed.current = true))
+    widget.refresh(0, widget.rows - 1)
+    fitter.nudge()
+    fitter.refit()
+    return () => renderer?.dispose()
+  }, [terminal, visible, preferDom])
+}

@@ -5,8 +5,9 @@ import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
 import { markThreadDoneCommand } from './catalog/threadCommands.ts'
 import { watchQueuedMessages } from './input/watchQueuedMessages.ts'
 import { setAutoResumeInactiveThreads } from './sessions/resumeThread.ts'
-import { routeShellEvent } from './terminals/shellEvents.ts'
+import { handleShellExited, routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
+import { onRemoteTerminalExited } from '../../terminal/feed/terminalFeeds.ts'
 
 /** Joins thread actions to the start of the window and to its host's events. Call it before the first render. */
 export function startThreadActions(): void {
@@ -17,6 +18,7 @@ export function startThreadActions(): void {
     markThreadDoneCommand: async (threadId) => markThreadDoneCommand(threadId),
   })
   watchQueuedMessages()
+  onRemoteTerminalExited(handleShellExited)
   appNotices.threadForgotten.listen(clearOutput)
   Object.assign(runtimeEventPipelineHooks, {
     routeShellEvent,

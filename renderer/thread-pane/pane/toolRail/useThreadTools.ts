@@ -7,18 +7,17 @@ import {
   SquareTerminal,
   TabletSmartphone,
 } from 'lucide-react'
-import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { ports } from '../../../state/ports.ts'
 import { openFilesPanel } from '../../../threads/actions/panels/openFilesPanel.ts'
 import { openGitReview } from '../../../threads/actions/panels/openGitReview.ts'
 import { closeRightPanel, prepareRightPanelTab } from '../../../threads/actions/panels/rightPanel.ts'
 import { openProjectTerminal } from '../../../threads/actions/terminals/projectTerminal.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 export type ThreadTool = {
   id: 'git' | 'files' | 'terminal' | 'notes' | 'devices' | 'thread-info'
@@ -38,8 +37,7 @@ export function useThreadTools(
   const isHere = (folder: { projectId: string | null; worktreePath?: string | null | undefined } | null) =>
     folder?.projectId === projectId && (folder.worktreePath ?? undefined) === worktreePath
   const isTerminalBelow = useSharedSettingsStore((settings) => settings.terminalPosition === 'bottom')
-  const isTerminalHere = useStore(
-    ports.terminalPanel,
+  const isTerminalHere = useShellTabStore(
     (state) =>
       state.isOpen && isHere({ projectId: state.activeProjectId, worktreePath: state.activeWorktreePath }),
   )

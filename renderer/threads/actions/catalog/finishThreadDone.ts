@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ports } from '../../ports.ts'
+import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
@@ -17,6 +18,6 @@ export function finishThreadDone(threadId: string): void {
     (other) => other.worktreePath !== worktreePath || other.done || other.archived,
   )
   if (!worktreePath || !isWorktreeLeft) return
-  ports.setWorktreeCollapsed(worktreePath, true)
-  closeWorktreeTerminals(worktreePath)
+  useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, true)
+  closeWorktreeTerminals(worktreePath, thread.remoteServerId)
 }

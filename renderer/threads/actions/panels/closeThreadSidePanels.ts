@@ -9,5 +9,5 @@ export function closeThreadSidePanels(thread: Thread): void {
   if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
   if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
   closeFolderPanels((folder) => isSameFolder(folder, thread))
-  if (thread.worktreePath) closeWorktreeTerminals(thread.worktreePath)
+  if (thread.worktreePath) closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
 }

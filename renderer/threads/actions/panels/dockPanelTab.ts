@@ -7,10 +7,10 @@ import {
 } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { resolveFocusedPane } from '../../../state/selectors/panes.ts'
-import { ports } from '../../ports.ts'
 import { openProjectTerminal } from '../terminals/projectTerminal.ts'
 import type { Folder } from './closeFolderPanels.ts'
 import { openFilesPanel } from './openFilesPanel.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 export type DockTarget = { zone: 'bottom-panel' | 'right-panel'; placement: RightPanelSplit['placement'] }
 
@@ -23,11 +23,11 @@ export function dockPanelTab(tab: RightPanelTab, { zone, placement }: DockTarget
 
 function dockAtBottom(tab: RightPanelTab, placement: BottomDockSlot): void {
   if (tab === 'terminal') return // It has the bottom to itself already.
-  const terminal = ports.terminals?.tabs.getState()
+  const terminal = useShellTabStore.getState()
   const { bottomPanelDocks } = usePanelStore.getState()
   const other = bottomPanelDocks[placement === 'left' ? 'right' : 'left']
   // There is room for two.
-  if (terminal?.isOpen && other) terminal.closePanel()
+  if (terminal.isOpen && other) terminal.closePanel()
   openPanelTabContent(tab)
   const { rightPanelSplit, setRightPanelSplit, setBottomPanelDock } = usePanelStore.getState()
   if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)
@@ -58,7 +58,7 @@ export function openPanelTabContent(tab: RightPanelTab): void {
     case 'files':
       return panels.filesPanelContext ? undefined : openForCurrentTarget(openFilesPanel)
     case 'terminal':
-      return ports.terminals?.tabs.getState().isOpen ? undefined : openForCurrentTarget(openProjectTerminal)
+      return useShellTabStore.getState().isOpen ? undefined : openForCurrentTarget(openProjectTerminal)
     default:
       return undefined
   }

@@ -6,6 +6,7 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { ports } from '../../ports.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { withHostProjectCommand } from './withHostProjectCommand.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 /** A disabled project keeps its threads, and costs nothing. */
 export function setProjectDisabledCommand(projectId: string, disabled: boolean): void {
@@ -38,8 +39,8 @@ function putProjectAway(projectId: string): void {
 }
 
 function hideProjectTerminal(projectId: string): void {
-  const shell = ports.terminals?.tabs.getState()
-  if (shell?.source === 'project' && shell.activeProjectId === projectId) shell.closePanel()
+  const shell = useShellTabStore.getState()
+  if (shell.source === 'project' && shell.activeProjectId === projectId) shell.closePanel()
 }
 
 /** A distribution takes memory for as long as anything in it runs. */

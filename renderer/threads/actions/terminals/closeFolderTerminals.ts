@@ -1,30 +1,28 @@
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { ShellTabs } from '../../terminals.ts'
-import { ports } from '../../ports.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
+import { closeShells } from '../../../terminal/shell/startShell.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
-/** Ends the shells in a worktree, and closes the terminal panel when it shows them. */
-export function closeWorktreeTerminals(worktreePath: string): void {
-  closeTabs(
-    (tabs) => tabs.removeTabsForWorktree(worktreePath),
-    (tabs) => tabs.activeWorktreePath === worktreePath,
-  )
+/** Ends the shells in a worktree, and closes the terminal panel when it shows them. Another host may have the same path. */
+export function closeWorktreeTerminals(worktreePath: string, remoteServerId: string | undefined): void {
+  const { projects } = useAppStore.getState()
+  const elsewhere = projects
+    .filter((project) => project.remoteServerId !== remoteServerId)
+    .map(({ id }) => id)
+  closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
 }
 
 /** The same for all folders of a project. */
 export function closeProjectTerminals(projectId: string): void {
-  closeTabs(
-    (tabs) => tabs.removeTabsForProject(projectId),
-    (tabs) => tabs.activeProjectId === projectId,
-  )
+  closeTabs((folder) => folder.projectId === projectId)
 }
 
-function closeTabs(removeTabs: (tabs: ShellTabs) => string[], isShown: (tabs: ShellTabs) => boolean): void {
-  if (!ports.terminals) return
-  const { tabs, closeShells } = ports.terminals
-  const shellIds = removeTabs(tabs.getState())
+function closeTabs(matches: (folder: Pick<ShellTab, 'projectId' | 'worktreePath'>) => boolean): void {
+  const { source, activeProjectId, activeWorktreePath, removeTabs, closePanel } = useShellTabStore.getState()
+  const shellIds = removeTabs(matches)
   shellIds.forEach(useTerminalOutputStore.getState().clearOutput)
-  if (shellIds.length > 0) ignoreFailure(closeShells(shellIds)) // Their tabs are gone either way.
-  const { source, closePanel } = tabs.getState()
-  if (source === 'project' && isShown(tabs.getState())) closePanel()
+  void closeShells(shellIds)
+  if (source !== 'project' || activeProjectId === null) return
+  if (matches({ projectId: activeProjectId, worktreePath: activeWorktreePath ?? undefined })) closePanel()
 }

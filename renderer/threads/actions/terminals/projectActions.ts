@@ -7,74 +7,70 @@ import {
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import type { ShellTab, ShellTabs, Terminals } from '../../terminals.ts'
-import { ports } from '../../ports.ts'
 import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isSameFolder } from '../panels/closeFolderPanels.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
-
-/** The run that each action's tab shows. An older one that ends later changes nothing. */
-const currentRuns = new Map<string, symbol>()
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
+import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
+import { closeShells, launchShell } from '../../../terminal/shell/startShell.ts'
+import { type ShellTabs, useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 /** Runs one of a project's own commands in a tab of its own, which keeps the output when the command is over. */
 export function runProjectAction(projectId: string, actionId: string, worktreePath?: string): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   const action = project?.scripts?.actions?.find(({ id }) => id === actionId)
-  const { terminals } = ports
-  if (!project || !action || !terminals) return
-  const shell = terminals.tabs.getState()
+  if (!project || !action) return
+  const shell = useShellTabStore.getState()
   const name = action.name || actionId
   const held = findActionTab(shell, projectId, actionId, worktreePath)
-  const { id: tabId } = held ?? shell.addTab(projectId, name, worktreePath, actionId)
+  if (held) endRun(held.id)
+  if (held) useTerminalOutputStore.getState().clearOutput(held.id)
+  const tabId = held ? shell.renewTab(held.id) : shell.addTab(projectId, name, worktreePath, actionId).id
   shell.setActiveTab(tabId)
   shell.markShellRunning(tabId)
-  useTerminalOutputStore.getState().clearOutput(tabId)
   ignoreFailure(showWhenWanted(shell, projectId, worktreePath))
-  startRun(terminals, project, action, tabId, worktreePath)
+  startRun(project, action, tabId, worktreePath)
 }
 
 export function stopProjectAction(projectId: string, actionId: string, worktreePath?: string): void {
-  const { terminals } = ports
-  const tab = terminals && findActionTab(terminals.tabs.getState(), projectId, actionId, worktreePath)
-  if (tab) endRun(terminals, tab.id)
+  const tab = findActionTab(useShellTabStore.getState(), projectId, actionId, worktreePath)
+  if (tab) endRun(tab.id)
 }
 
 function startRun(
-  terminals: Terminals,
   project: Project,
   { id, name, command }: ProjectAction,
   tabId: string,
   worktreePath: string | undefined,
 ): void {
-  const run = Symbol(id)
-  currentRuns.set(tabId, run)
-  const end = () => {
-    if (currentRuns.get(tabId) === run) endRun(terminals, tabId)
-  }
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
   const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
-  terminals.runShellScriptWithCompletion({
+  runShellScriptWithCompletion({
     shellId: tabId,
     script: command ?? '',
     locationKind: projectLocation.kind,
     remoteServerId: project.remoteServerId,
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
-    onCompleted: end,
-    onExited: end,
+    onCompleted(exitCode) {
+      endRun(tabId)
+      if (exitCode !== 0)
+        toast.danger(t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
+    },
   })
-  const launched = terminals.launchShell(
+  const launched = launchShell(
     { shellId: tabId, projectLocation, ...(worktreePath && { worktreePath }) },
     name || id,
   )
-  ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : end())))
+  ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : endRun(tabId))))
 }
 
 /** The tab stays: its output may be what the user ran the action for. */
-function endRun({ tabs, closeShells }: Terminals, tabId: string): void {
-  currentRuns.delete(tabId)
-  tabs.getState().markShellExited(tabId)
-  ignoreFailure(closeShells([tabId])) // The tab is marked as ended either way.
+function endRun(tabId: string): void {
+  useShellTabStore.getState().markShellExited(tabId)
+  void closeShells([tabId])
 }
 
 /** Until the settings are there, nobody knows whether the user wants to see it. */

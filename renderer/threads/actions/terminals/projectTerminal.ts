@@ -3,11 +3,11 @@ import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import type { ShellTab, ShellTabs } from '../../terminals.ts'
-import { ports } from '../../ports.ts'
 import { type Folder, isSameFolder } from '../panels/closeFolderPanels.ts'
 import { closeRightPanel } from '../panels/rightPanel.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
+import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
+import { type ShellTabs, useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 /** Shows a terminal in a project's folder or one of its worktrees. Asked again, it may hide it. */
 export function openProjectTerminal(
@@ -16,8 +16,8 @@ export function openProjectTerminal(
   { toggleCloseIfActive = false } = {},
 ): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
-  const shell = ports.terminals?.tabs.getState()
-  if (!project || !shell) return
+  const shell = useShellTabStore.getState()
+  if (!project) return
   const folder = { projectId, worktreePath }
   if (toggleCloseIfActive && showsFolder(shell, folder) && isTerminalInView()) return hideTerminal(shell)
 
@@ -41,12 +41,11 @@ export function closeProjectTerminalTab(
   tab: ShellTab,
   options: { panelShowsTab?: boolean; position?: 'right' | 'bottom' } = {},
 ): boolean {
-  const shell = ports.terminals?.tabs.getState()
-  if (!shell) return false
+  const shell = useShellTabStore.getState()
   const wasShown = options.panelShowsTab ? shell.source === 'project' : showsFolder(shell, tab)
   shell.removeTab(tab.id)
   useTerminalOutputStore.getState().clearOutput(tab.id)
-  const { tabs } = ports.terminals!.tabs.getState()
+  const { tabs } = useShellTabStore.getState()
   if (!wasShown || tabs.some((other) => isSameFolder(other, tab))) return false
 
   const position = options.position ?? useSharedSettingsStore.getState().terminalPosition

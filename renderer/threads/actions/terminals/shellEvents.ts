@@ -1,22 +1,18 @@
 import type { HostEvent } from '../../../contracts/records/hosts/hostEvent.ts'
-import { ports } from '../../ports.ts'
 import { closeProjectTerminalTab } from './projectTerminal.ts'
 import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsStore.ts'
-import { noteShellExit } from '../../../runtime/routing/shellExits.ts'
+import { forgetLaunchedShell } from '../../../terminal/shell/startShell.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 /** For every host event of a plain terminal, which is no thread. */
 export function routeShellEvent(event: HostEvent): void {
   if (event.type === 'thread-exited') handleShellExited(event.threadId)
-  else if (event.type === 'thread-output') ports.terminals?.tabs.getState().noteShellOutput(event.threadId)
 }
 
 export function handleShellExited(shellId: string): void {
-  noteShellExit(shellId)
   const home = useHomeShellTabsStore.getState()
-  if (home.tabs.some(({ id }) => id === shellId)) return home.removeTab(shellId)
-  if (!ports.terminals) return
-  const { tabs, forgetLaunchedShell } = ports.terminals
-  const shell = tabs.getState()
+  if (home.tabs.some(({ id }) => id === shellId)) return closeHomeShellTab(shellId)
+  const shell = useShellTabStore.getState()
   shell.markShellExited(shellId)
   forgetLaunchedShell(shellId)
   const tab = shell.tabs.find(({ id, splitId }) => id === shellId || splitId === shellId)
@@ -29,4 +25,11 @@ export function handleShellExited(shellId: string): void {
     if (tab.splitId) shell.markMainShellExited(tab.id)
     else closeProjectTerminalTab(tab)
   }
+}
+
+/** Ends a global terminal, and closes the panel with the last one. */
+export function closeHomeShellTab(tabId: string): void {
+  useHomeShellTabsStore.getState().removeTab(tabId)
+  const { source, closePanel } = useShellTabStore.getState()
+  if (source === 'global' && useHomeShellTabsStore.getState().tabs.length === 0) closePanel()
 }

@@ -1,11 +1,8 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { createStore, type StoreApi } from 'zustand'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { fillThreadPorts } from '../../ports.ts'
-import type { ShellScript, ShellTab, ShellTabs } from '../../terminals.ts'
 import { dockPanelTab } from '../panels/dockPanelTab.ts'
 import { openGitReview } from '../panels/openGitReview.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
@@ -15,38 +12,25 @@ import { handleShellExited } from './shellEvents.ts'
 import { TerminalOutputBuffer } from '../../../terminal/shell/TerminalOutputBuffer.ts'
 import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsStore.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
+import type { ShellScript } from '../../../terminal/shell/runShellScript.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 const initialPanels = usePanelStore.getState()
 const initialSettings = useSharedSettingsStore.getState()
-let shell: StoreApi<ShellTabs>
-let scripts: ShellScript[]
+const shell = useShellTabStore
+const scripts = vi.hoisted((): ShellScript[] => [])
+vi.mock('../../../terminal/shell/runShellScript.ts', () => ({
+  runShellScriptWithCompletion: (script: ShellScript) => scripts.push(script),
+}))
 
 beforeEach(() => {
-  scripts = []
-  shell = createShellTabs()
+  scripts.length = 0
+  shell.setState(shell.getInitialState())
   startFakeHost()
   useAppStore.setState({
     projects: [
       testProject('p1', { scripts: { actions: [{ id: 'dev', name: 'Dev', command: 'npm start' }] } }),
     ],
-  })
-  fillThreadPorts({
-    terminals: {
-      tabs: shell,
-      closeShells: async () => undefined,
-      launchShell: async () => true,
-      startTrackedShell: async () => undefined,
-      isShellStarted: () => false,
-      forgetShellStart: () => undefined,
-      markShellLaunched: () => undefined,
-      forgetLaunchedShell: () => undefined,
-      joinShellScript: (script) => script,
-      runShellScriptWithCompletion: (script) => {
-        scripts.push(script)
-        return () => undefined
-      },
-      runCleanupShell: async () => undefined,
-    },
   })
 })
 afterEach(() => {
@@ -55,45 +39,6 @@ afterEach(() => {
   useSharedSettingsStore.setState(initialSettings, true)
 })
 
-/** As much of the real store as these actions rely on. */
-function createShellTabs(): StoreApi<ShellTabs> {
-  return createStore<ShellTabs>((set, get) => {
-    const open = (activeProjectId: string, activeWorktreePath: string | null) =>
-      set({ isOpen: true, source: 'project', activeProjectId, activeWorktreePath })
-    const patchTab = (id: string, patch: Partial<ShellTab>) =>
-      set(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...patch } : tab)) }))
-    return {
-      isOpen: false,
-      source: 'project',
-      explicitlyOpened: false,
-      activeProjectId: null,
-      tabs: [],
-      streamingTabs: {},
-      runningTabs: {},
-      openGlobalPanel: () => set({ isOpen: true, source: 'global' }),
-      setPanelScope: () => undefined,
-      openPanel: (projectId) => open(projectId, null),
-      openWorktreePanel: open,
-      closePanel: () => set({ isOpen: false, activeProjectId: null }),
-      hidePanel: () => set({ isOpen: false }),
-      addTab: (projectId, _title, worktreePath, runActionId) => {
-        const tab = { id: `shell:${get().tabs.length}`, projectId, worktreePath, runActionId }
-        set(({ tabs }) => ({ tabs: [...tabs, tab] }))
-        return tab
-      },
-      ensureTrackedShellTab: (id, projectId) => ({ id, projectId }),
-      removeTab: (id) => set(({ tabs }) => ({ tabs: tabs.filter((tab) => tab.id !== id) })),
-      removeTabsForProject: () => [],
-      removeTabsForWorktree: () => [],
-      setActiveTab: () => undefined,
-      markShellRunning: (id) => set({ runningTabs: { [id]: true } }),
-      markShellExited: () => set({ runningTabs: {} }),
-      markMainShellExited: (id) => patchTab(id, { mainExited: true }),
-      closeSplit: (id) => patchTab(id, { splitId: undefined }),
-      noteShellOutput: () => undefined,
-    }
-  })
-}
 const tabIds = () => shell.getState().tabs.map(({ id }) => id)
 
 it('keeps the newest output of a shell, to the character', () => {
@@ -136,7 +81,7 @@ describe('the terminal of a project', () => {
   })
 
   it('closes a split tab when both of its shells have ended', () => {
-    shell.setState({ tabs: [{ id: 'main', splitId: 'side', projectId: 'p1' }] })
+    shell.setState({ tabs: [{ id: 'main', splitId: 'side', projectId: 'p1', title: '', createdAt: '' }] })
     handleShellExited('main')
     expect(tabIds()).toEqual(['main'])
     handleShellExited('side')
@@ -149,10 +94,10 @@ describe('the terminal of a project', () => {
     runProjectAction('p1', 'dev')
     const [first, second] = scripts
     expect(tabIds()).toHaveLength(1)
-    first?.onCompleted?.()
+    first?.onCompleted(0, 'marker')
     expect(shell.getState().runningTabs).not.toEqual({})
     second?.onOutput?.('ready')
-    second?.onCompleted?.()
+    second?.onCompleted(0, 'marker')
     handleShellExited(tabIds()[0]!)
     expect(shell.getState().runningTabs).toEqual({})
     expect(tabIds()).toHaveLength(1)

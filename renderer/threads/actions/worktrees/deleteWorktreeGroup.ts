@@ -65,7 +65,7 @@ async function deleteOnHost(
     )
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
     host.removeConfirmedThreads(threadIds)
-    forgetWorktreeState(worktreePath)
+    forgetWorktreeState(worktreePath, project.remoteServerId)
   } catch (error) {
     if (onGroupChanged && hasGroupChanged(error)) onGroupChanged()
     else if (isOutcomeUncertainError(error)) warnUncertainThreadCommand()
@@ -96,7 +96,7 @@ export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): 
   for (const { projectId, worktreePath } of groups) {
     const project = projects.find(({ id }) => id === projectId)
     if (project) cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
-    forgetWorktreeState(worktreePath)
+    forgetWorktreeState(worktreePath, project?.remoteServerId)
   }
 }
 

@@ -6,12 +6,13 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { ports } from '../../ports.ts'
 import { showGitError } from '../git/gitErrors.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
+import { runCleanupShell } from '../../../terminal/shell/runShellScript.ts'
+import { newShellId } from '../../../terminal/shell/shellTabs.ts'
 
 export type WorktreeRemoval = {
   /** For worktrees whose git state isn't known here. */
@@ -104,13 +105,14 @@ export async function refreshBranches({ id, location }: Project): Promise<void> 
 export async function runWorktreeCleanup(project: Project, worktreePath: string): Promise<void> {
   cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
   const script = project.scripts?.cleanupScript
-  if (script && ports.terminals) {
-    const shellId = `shell:${crypto.randomUUID()}`
+  if (script) {
+    const shellId = newShellId()
     const location = locationAtPath(project.location, worktreePath)
     // A worktree must not stay because its own script fails.
-    await ports.terminals.runCleanupShell(shellId, location, script).catch(() => undefined)
+    const exitCode = await runCleanupShell(shellId, location, script).catch(() => -1)
+    if (exitCode !== 0) toast.warning(t('The cleanup script of {project} failed.', { project: project.name }))
   }
-  forgetWorktreeState(worktreePath)
+  forgetWorktreeState(worktreePath, project.remoteServerId)
 }
 
 function isNotFound(error: unknown): boolean {

@@ -4,8 +4,6 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import type { Terminals } from '../../terminals.ts'
-import { ports } from '../../ports.ts'
 import { watchProjectWorktree } from './watchProjectWorktrees.ts'
 import { hashFnv1a32 } from './hashFnv1a32.ts'
 import {
@@ -13,7 +11,13 @@ import {
   queueWorktreeOperation,
   worktreeOperationKey,
 } from './worktreeOperations.ts'
-import { watchShellExits } from '../../../runtime/routing/shellExits.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { onRemoteTerminalExited } from '../../../terminal/feed/terminalFeeds.ts'
+import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
+import { scriptCommands } from '../../../terminal/shell/scriptLines.ts'
+import { beginShellStart } from '../../../terminal/shell/shellStartRecords.ts'
+import { launchShell } from '../../../terminal/shell/startShell.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 /** Makes a new worktree ready for work: shows its git state, and runs what the project wants run there. */
 export function setUpNewWorktree(
@@ -45,11 +49,9 @@ export async function runWorktreeSetupShell(
   script: string,
   { openTerminalPanel = true }: { openTerminalPanel?: boolean } = {},
 ): Promise<void> {
-  const { terminals } = ports
-  if (!terminals) return
-  const { tabs, launchShell, runShellScriptWithCompletion } = terminals
-  const { id: shellId } = tabs.getState().addTab(project.id, t('Setup'), worktreePath)
-  if (openTerminalPanel) showSetupTab(terminals, project.id, worktreePath, shellId)
+  if (scriptCommands(script).length === 0) return
+  const { id: shellId } = useShellTabStore.getState().addTab(project.id, t('Setup'), worktreePath)
+  if (openTerminalPanel) showSetupTab(project.id, worktreePath, shellId)
   const projectLocation = locationAtPath(project.location, worktreePath)
 
   await new Promise<void>((resolve) => {
@@ -62,7 +64,7 @@ export async function runWorktreeSetupShell(
       cancelScript()
       finish()
     }
-    const stopWatchingTab = tabs.subscribe((state) => {
+    const stopWatchingTab = useShellTabStore.subscribe((state) => {
       if (!state.tabs.some((tab) => tab.id === shellId)) giveUp()
     })
     cancelScript = runShellScriptWithCompletion({
@@ -70,8 +72,11 @@ export async function runWorktreeSetupShell(
       script,
       locationKind: projectLocation.kind,
       remoteServerId: project.remoteServerId,
-      onCompleted: finish,
-      onExited: finish,
+      onCompleted(exitCode) {
+        finish()
+        if (exitCode !== 0)
+          toast.danger(t('The setup script failed with exit code {exitCode}.', { exitCode }))
+      },
     })
     const launched = launchShell({ shellId, projectLocation, worktreePath }, 'setup shell')
     ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : giveUp())))
@@ -80,18 +85,17 @@ export async function runWorktreeSetupShell(
 
 /** Shows the setup that a host runs in a worktree, if it still does. */
 export async function attachWorktreeSetupShell(project: Project, worktreePath: string): Promise<void> {
-  const { terminals } = ports
   const script = project.scripts?.setupScript
-  if (!terminals || !script || !terminals.joinShellScript(script)) return
+  if (scriptCommands(script ?? '').length === 0) return
   const shellId = worktreeSetupShellId(project, worktreePath)
   let hasExited = false
-  const stopWatching = watchShellExits((exitedId) => (hasExited ||= exitedId === shellId))
+  const stopWatching = onRemoteTerminalExited((exitedId) => (hasExited ||= exitedId === shellId))
   const snapshot = await callHost('readTerminalSnapshot', { threadId: shellId }).catch(() => null)
   stopWatching()
   if (snapshot?.processState !== 'running' || hasExited) return
-  terminals.markShellLaunched(shellId)
-  terminals.tabs.getState().ensureTrackedShellTab(shellId, project.id, t('Setup'), worktreePath)
-  showSetupTab(terminals, project.id, worktreePath, shellId, { takesOpenPanel: true })
+  beginShellStart(shellId)
+  useShellTabStore.getState().ensureTrackedShellTab(shellId, project.id, t('Setup'), worktreePath)
+  showSetupTab(project.id, worktreePath, shellId, { takesOpenPanel: true })
 }
 
 /** The same in every window, so that each finds a setup that another one started. */
@@ -102,13 +106,12 @@ export function worktreeSetupShellId(project: Project, worktreePath: string): st
 }
 
 function showSetupTab(
-  { tabs }: Terminals,
   projectId: string,
   worktreePath: string,
   tabId: string,
   { takesOpenPanel = false } = {},
 ): void {
-  const { isOpen, openWorktreePanel, setActiveTab } = tabs.getState()
+  const { isOpen, openWorktreePanel, setActiveTab } = useShellTabStore.getState()
   if (useSharedSettingsStore.getState().autoShowTerminalPanel || (takesOpenPanel && isOpen))
     openWorktreePanel(projectId, worktreePath)
   setActiveTab(tabId)

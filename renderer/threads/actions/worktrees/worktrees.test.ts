@@ -10,8 +10,8 @@ import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
 import { attachWorktreeSetupShell, runWorktreeSetupShell, worktreeSetupShellId } from './worktreeSetup.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
-import { noteShellExit } from '../../../runtime/routing/shellExits.ts'
-import { fillThreadPorts } from '../../ports.ts'
+import { noteTerminalEvent } from '../../../terminal/feed/terminalFeeds.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 const windows: ProjectLocation = { kind: 'windows', path: 'C:\\work\\app\\' }
 const wsl: ProjectLocation = { kind: 'wsl', distro: 'U', linuxPath: '/home/me/app', uncPath: '' }
@@ -93,28 +93,17 @@ describe('the setup of a worktree', () => {
 
   /** The panel is open, and shows another folder. */
   function showTerminals() {
-    const panel = {
-      isOpen: true,
-      addTab: () => ({ id: 'shell:1' }),
-      ensureTrackedShellTab: vi.fn(),
-      openWorktreePanel: vi.fn(),
-      setActiveTab: vi.fn(),
-    }
-    const terminals = {
-      tabs: { getState: () => panel, subscribe: () => () => undefined },
-      joinShellScript: (script: string) => script,
-      markShellLaunched: vi.fn(),
-      launchShell: async () => false,
-      runShellScriptWithCompletion: () => () => undefined,
-    }
-    fillThreadPorts({ terminals: terminals as never })
+    const panel = { isOpen: true, ensureTrackedShellTab: vi.fn(), openWorktreePanel: vi.fn() }
+    useShellTabStore.setState(panel)
     return panel
   }
 
   it.each([true, false])('takes over the panel only where the user wants that: %s', async (isWanted) => {
     useSharedSettingsStore.setState({ autoShowTerminalPanel: isWanted })
     const panel = showTerminals()
-    await runWorktreeSetupShell(project, '/wt', 'npm ci')
+    const setup = runWorktreeSetupShell(project, '/wt', 'npm ci')
+    useShellTabStore.getState().removeTabs(() => true)
+    await setup
     expect(panel.openWorktreePanel).toHaveBeenCalledTimes(isWanted ? 1 : 0)
   })
 
@@ -125,7 +114,7 @@ describe('the setup of a worktree', () => {
     const panel = showTerminals()
     startFakeHost({
       readTerminalSnapshot() {
-        noteShellExit(exitedId)
+        noteTerminalEvent('desk', { type: 'thread-exited', threadId: exitedId })
         return { processState: 'running' }
       },
     })

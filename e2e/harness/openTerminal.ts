@@ -1,0 +1,31 @@
+import type { AppWindow } from './appWindow.ts'
+
+/** What the GPU renderer draws can't be read back as text. */
+const WITHOUT_GPU = `{
+  const { getContext } = HTMLCanvasElement.prototype
+  HTMLCanvasElement.prototype.getContext = function (kind, ...rest) {
+    return kind === 'webgl2' ? null : getContext.call(this, kind, ...rest)
+  }
+}`
+
+/** Opens the terminal of the bakery project in a wide window. */
+export async function openTerminal(app: Pick<AppWindow, 'page' | 'openDraft'>) {
+  const { page } = app
+  await page.addInitScript(WITHOUT_GPU)
+  await page.evaluate(WITHOUT_GPU)
+  await app.openDraft('bakery')
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await page.keyboard.press('Control+`')
+  const pane = page.locator('[data-terminal-id]').filter({ visible: true }).first()
+  await pane.waitFor()
+  return {
+    screen: async () =>
+      (await pane.locator('.xterm-rows > div').allTextContents())
+        .map((row) => row.replaceAll('\u00a0', ' ').trimEnd())
+        .join('\n'),
+    async run(command: string) {
+      await pane.click({ position: { x: 250, y: 4 } })
+      await page.keyboard.type(`${command}\n`)
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import { spawnSync } from 'node:child_process'
+import { expect, it } from 'vitest'
+import { ShellCompletionMarkerMatcher } from '../../terminal/shell/ShellCompletionMarkerMatcher.ts'
+import { formatCommandLine, resolveAgentUpdateCommand } from './resolveAgentUpdateCommand.ts'
+import { loginMarkerPrefix, prefixCommandEnv, wrapCommandWithCompletionMarker } from './runCommandLines.ts'
+import { isVersionNewer } from './versions.ts'
+import { findSignInUrls } from './watchSignInUrls.ts'
+
+it.skipIf(process.platform === 'win32').each([
+  ['true', 0],
+  ['no-such-installer', 127],
+  ['exit 3', 3],
+  ['if true; then', 2],
+  [`( true && test "$KEY" = "it's" )`, 0],
+])('tells the true end of `%s`', (command, exitCode) => {
+  const line = wrapCommandWithCompletionMarker(
+    prefixCommandEnv(command, { KEY: "it's", '1-bad': '' }, false),
+    false,
+    'n',
+  )
+  const { stdout } = spawnSync('bash', ['-c', line], { encoding: 'utf8' })
+  expect(new ShellCompletionMarkerMatcher(loginMarkerPrefix('n')).push(stdout)).toBe(exitCode)
+})
+
+it.each([
+  ['Open https://a.example/login\n?code=1.', ['https://a.example/login?code=1']],
+  ['http://localhost:1455/done file:///etc/passwd', []],
+  ['https://a.example/authorize?response_type=code&client_id=1', []],
+])('finds the sign-in links in %j', (text, urls) => {
+  expect(findSignInUrls(text)).toEqual(urls)
+})
+
+it.each([
+  ['1.2.0', '1.2', false],
+  ['1.10', '1.9.9', true],
+  ['1.3.0-beta', '1.3.0', false],
+  ['v1.3.0', '1.3.0-beta', true],
+  ['nightly', 'stable', true],
+])('%s is newer than %s: %s', (a, b, isNewer) => {
+  expect(isVersionNewer(a, b)).toBe(isNewer)
+})
+
+it.each([
+  ['C:\\Users\\me\\AppData\\Roaming\\npm\\a.cmd', 'npm install -g a@latest'],
+  ['C:\\Tools\\a.exe', 'a update'],
+])('updates %s by `%s`', (executablePath, line) => {
+  const update = {
+    npm: 'a',
+    builtIn: { binary: 'a', args: ['update'] },
+    preferPackageManagerOnWindows: ['npm-global' as const],
+  }
+  expect(formatCommandLine(resolveAgentUpdateCommand({ update, executablePath, envKind: 'windows' })!)).toBe(
+    line,
+  )
+})

@@ -1,0 +1,93 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { projectConnectionKey } from '../../projects/machines/machine.ts'
+import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { watchRoutedTerminal } from '../../terminal/feed/watchRoutedTerminal.ts'
+import { newShellCompletionToken } from '../../terminal/shell/scriptLines.ts'
+import { ShellCompletionMarkerMatcher } from '../../terminal/shell/ShellCompletionMarkerMatcher.ts'
+import { closeShells, requestShellStart } from '../../terminal/shell/startShell.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
+import { writeWhenPromptReady } from '../../terminal/shell/writeWhenPromptReady.ts'
+import {
+  type LoginTerminalSession,
+  useLoginTerminalStore,
+} from '../../terminal/sign-in/useLoginTerminalStore.ts'
+import { loginMarkerPrefix, wrapCommandWithCompletionMarker } from './runCommandLines.ts'
+
+type TerminalRun = Pick<LoginTerminalSession, 'label' | 'purpose'> & {
+  project: Project
+  command: string
+  /** For a start that fails without saying why. */
+  startFailure: string
+  /** Called once. -1 when the command's own end was never seen. */
+  onSettled: (exitCode: number) => void
+}
+
+const TIME_LIMIT_MS = 600_000
+const CLOSE_AFTER_MS = 1200
+
+/** Runs a command in a shell of its own, in the overlay unless it is an update. That closes by itself only on success. */
+export function startTerminalRun({ label, purpose, project, command, startFailure, onSettled }: TerminalRun) {
+  const shellId = `${purpose}:${crypto.randomUUID()}`
+  const hostKey = projectConnectionKey(project)
+  const projectLocation = { ...project.location, ...(hostKey && { remoteServerId: hostKey }) }
+  const nonce = newShellCompletionToken('xv')
+  const matcher = new ShellCompletionMarkerMatcher(loginMarkerPrefix(nonce))
+  const overlay = useLoginTerminalStore.getState
+  let isSettled = false
+
+  function settle(exitCode: number) {
+    if (isSettled) return
+    isSettled = true
+    clearTimeout(timeLimit)
+    stopWatching()
+    onSettled(exitCode)
+  }
+  function end(exitCode: number) {
+    settle(exitCode)
+    if (overlay().active?.shellId === shellId) overlay().close()
+    else void closeShells([shellId])
+  }
+  function complete(exitCode: number | null) {
+    if (exitCode === null || isSettled) return
+    if (purpose === 'update') return end(exitCode)
+    settle(exitCode)
+    if (exitCode === 0) setTimeout(end, CLOSE_AFTER_MS, 0)
+    else overlay().markFailed(shellId, exitCode)
+  }
+
+  // People take their time to sign in.
+  const timeLimit = purpose === 'login' ? undefined : setTimeout(complete, TIME_LIMIT_MS, -1)
+  const stopWatching = watchRoutedTerminal(
+    shellId,
+    {
+      onOutput: (chunk) => complete(matcher.push(chunk)),
+      onSnapshot: ({ data }) => complete(matcher.replace(data)),
+      onReset: () => matcher.reset(),
+      onExited: () => complete(-1),
+    },
+    hostKey,
+  )
+  const data = `${wrapCommandWithCompletionMarker(command, projectLocation.kind === 'windows', nonce)}\r`
+  writeWhenPromptReady({ shellId, data, remoteServerId: hostKey, onWriteError: () => complete(-1) })
+  if (purpose !== 'update')
+    overlay().open({ shellId, label, purpose, projectLocation, onForceClose: () => end(-1) })
+  requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
+    (error: unknown) => {
+      const isTold = purpose !== 'update' && !isSettled
+      if (isTold && error instanceof Error) showFailure(error)
+      else if (isTold) toast.danger(startFailure)
+      end(-1)
+    },
+  )
+  return { shellId, hostKey, end }
+}
+
+/** Where a run goes that names no project: to the machine that the user is looking at. */
+export function resolveLoginProject(): Project | undefined {
+  const { projects } = useAppStore.getState()
+  const { activeProjectId } = useShellTabStore.getState()
+  return projects.find(({ id }) => id === activeProjectId) ?? resolveCommandTarget().project ?? projects[0]
+}

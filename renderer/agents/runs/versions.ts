@@ -1,0 +1,19 @@
+/** Versions that are no numbers can't be ordered: any other one counts as newer. */
+export function isVersionNewer(a: string, b: string): boolean {
+  const [first, second] = [parseVersion(a), parseVersion(b)]
+  if ([...first.numbers, ...second.numbers].some(Number.isNaN)) return a !== b
+  for (let index = 0; index < Math.max(first.numbers.length, second.numbers.length); index += 1) {
+    const difference = (first.numbers[index] ?? 0) - (second.numbers[index] ?? 0)
+    if (difference !== 0) return difference > 0
+  }
+  if (first.preRelease === '' || second.preRelease === '') return second.preRelease !== ''
+  return first.preRelease > second.preRelease
+}
+
+function parseVersion(version: string): { numbers: number[]; preRelease: string } {
+  const [numbers = '', ...rest] = version.replace(/^v/, '').split('-')
+  return {
+    numbers: numbers.split('.').map((piece) => Number.parseInt(piece, 10)),
+    preRelease: rest.join('-'),
+  }
+}

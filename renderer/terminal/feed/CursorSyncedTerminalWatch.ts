@@ -1,0 +1,171 @@
+import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
+import type {
+  OutputCursor,
+  TerminalSnapshot,
+  TerminalWatchError,
+  TerminalWatchRequest,
+  TerminalWatchResult,
+} from '../../contracts/wire/terminalWatch.ts'
+import { jitteredBackoffDelay } from '../../contracts/wire/timings.ts'
+import { classifyFrame, type OutputFrame } from './classifyFrame.ts'
+import { RETAINED_UNITS, RetainedOutput } from './RetainedOutput.ts'
+
+export type WatchOutlet = {
+  send: (message: HostSocketClientMessage) => void
+  onOutput: (data: string) => void
+  onSnapshot: (snapshot: TerminalSnapshot) => void
+  onWatchError: (error: TerminalWatchError) => void
+}
+
+const BASELINE_DEADLINE_MS = 10_000
+const MAX_PENDING_FRAMES = 4096
+const MAX_RETRIES = 5
+const MAX_RESYNCS_WITHOUT_PROGRESS = 3
+
+export const terminalUnavailable = (retryable: boolean): TerminalWatchError => ({
+  status: 'error',
+  code: 'unavailable',
+  retryable,
+})
+
+/**
+ * One watched terminal. Its watchers get a snapshot and then every character once, in order; where the frames don't
+ * allow that, they get a new snapshot.
+ */
+export class CursorSyncedTerminalWatch {
+  protected readonly id: string
+  protected readonly outlet: WatchOutlet
+  protected retained: RetainedOutput | undefined
+  /** Answers to any other id belong to an attempt that was given up. */
+  #watchId: string | undefined
+  /** The frames that came ahead of the baseline; none unless it is awaited. */
+  #early: { frames: OutputFrame[]; units: number } | undefined
+  /** The baseline's deadline, or the wait before a retry. */
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #retries = 0
+  #resyncs = 0
+  #stoppedWith: TerminalWatchError | undefined
+
+  constructor(id: string, outlet: WatchOutlet) {
+    this.id = id
+    this.outlet = outlet
+  }
+
+  get currentSnapshot(): TerminalSnapshot | undefined {
+    return this.retained?.snapshot()
+  }
+
+  get currentError(): TerminalWatchError | undefined {
+    return this.#stoppedWith
+  }
+
+  /** A socket is there, or there again. */
+  rearm(): void {
+    this.#stoppedWith = undefined
+    this.#retries = this.#resyncs = 0
+    this.#begin()
+  }
+
+  /** Stops listening. What is retained stays, to go on from. */
+  suspend(): void {
+    clearTimeout(this.#timer)
+    this.#watchId = this.#early = undefined
+  }
+
+  /** What is retained belongs to a process that is gone. */
+  invalidate(): void {
+    this.suspend()
+    this.retained = this.#stoppedWith = undefined
+  }
+
+  markExited(): void {
+    if (this.retained) this.retained.processState = 'exited'
+  }
+
+  handleResult(watchId: string, result: TerminalWatchResult): void {
+    if (!this.isAwaiting(watchId)) return
+    if (result.status === 'ready') this.#install(result)
+    else if (result.retryable) this.#retry(result)
+    else this.#stop(result)
+  }
+
+  handleFrame({ watchId, ...cursor }: OutputCursor, data: string): void {
+    if (watchId !== this.#watchId) return
+    const frame = { ...cursor, data }
+    if (!this.#early) return this.#apply(frame)
+    if (data === '') return
+    this.#early.frames.push(frame)
+    this.#early.units += data.length
+    if (this.#early.units > RETAINED_UNITS || this.#early.frames.length > MAX_PENDING_FRAMES) this.resync()
+  }
+
+  handleUntaggedFrame(): void {
+    if (this.#watchId) this.resync()
+  }
+
+  protected request(watchId: string): TerminalWatchRequest {
+    return { version: 1, watchId }
+  }
+
+  protected isAwaiting(watchId: string): boolean {
+    return watchId === this.#watchId && this.#early !== undefined
+  }
+
+  protected armDeadline(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.#retry(terminalUnavailable(true)), BASELINE_DEADLINE_MS)
+  }
+
+  protected resync(): void {
+    this.#resyncs += 1
+    if (this.#resyncs > MAX_RESYNCS_WITHOUT_PROGRESS) this.#stop(terminalUnavailable(false))
+    else this.#begin()
+  }
+
+  #begin(): void {
+    this.#watchId = crypto.randomUUID()
+    this.#early = { frames: [], units: 0 }
+    this.armDeadline()
+    this.outlet.send({ type: 'terminal-watch', id: this.id, cursorSync: this.request(this.#watchId) })
+  }
+
+  #install(snapshot: TerminalSnapshot): void {
+    const { retained: before } = this
+    const watchId = this.#watchId
+    const frames = this.#early?.frames ?? []
+    clearTimeout(this.#timer)
+    this.#early = undefined
+    this.#retries = 0
+    const isProgress = before?.generation !== snapshot.generation || snapshot.toCursor > before.cursor
+    if (snapshot.generation !== null && isProgress) this.#resyncs = 0
+    this.retained = new RetainedOutput(snapshot)
+    this.outlet.onSnapshot(snapshot)
+    for (const frame of frames) if (this.#watchId === watchId) this.#apply(frame)
+  }
+
+  #apply(frame: OutputFrame): void {
+    if (!this.retained) return
+    const verdict = classifyFrame(this.retained, frame)
+    if (verdict.kind === 'resync') this.resync()
+    if (verdict.kind !== 'append') return
+    this.#resyncs = 0
+    this.retained.append(verdict.data, frame.terminalColumns)
+    this.outlet.onOutput(verdict.data)
+  }
+
+  #retry(error: TerminalWatchError): void {
+    this.#retries += 1
+    if (this.#retries > MAX_RETRIES) return this.#stop(terminalUnavailable(false))
+    this.suspend()
+    // Before the watchers hear of it: one that leaves then also ends the timer.
+    this.#timer = setTimeout(() => this.#begin(), jitteredBackoffDelay(this.#retries, 500, 8000))
+    this.outlet.onWatchError(error)
+  }
+
+  #stop(error: TerminalWatchError): void {
+    this.suspend()
+    this.#stoppedWith = error
+    this.outlet.send({ type: 'terminal-unwatch', id: this.id })
+    this.outlet.onWatchError(error)
+  }
+}

@@ -1,0 +1,53 @@
+import { TerminalColumnHistory, validTerminalColumns } from '../../contracts/wire/columnHistory.ts'
+import type { TerminalSnapshot } from '../../contracts/wire/terminalWatch.ts'
+
+export const RETAINED_UNITS = 200_000
+
+/** A snapshot that goes on growing: the newest output of one process, with the widths it was printed at. */
+export class RetainedOutput {
+  readonly generation: number | null
+  cursor: number
+  processState: TerminalSnapshot['processState']
+  terminalSize: TerminalSnapshot['terminalSize']
+  #text: string
+  readonly #columns = new TerminalColumnHistory()
+
+  constructor(snapshot: Omit<TerminalSnapshot, 'status' | 'fromCursor'>) {
+    this.generation = snapshot.generation
+    this.cursor = snapshot.toCursor
+    this.processState = snapshot.processState
+    this.terminalSize = snapshot.terminalSize
+    this.#text = snapshot.data.slice(-RETAINED_UNITS)
+    this.#columns.recordChanges(
+      Math.max(0, this.cursor - this.#text.length),
+      this.cursor,
+      snapshot.columnChanges,
+    )
+  }
+
+  append(data: string, columns: number | undefined): void {
+    if (data === '') return
+    this.#columns.record(this.cursor, this.cursor + data.length, validTerminalColumns(columns))
+    this.cursor += data.length
+    this.#text += data
+    // Cutting at every frame would copy the whole text for each key press.
+    if (this.#text.length > 2 * RETAINED_UNITS) this.#text = this.#text.slice(-RETAINED_UNITS)
+  }
+
+  snapshot(): TerminalSnapshot {
+    const { generation, cursor: toCursor, processState, terminalSize } = this
+    const data = this.#text.slice(-RETAINED_UNITS)
+    const fromCursor = Math.max(0, toCursor - data.length)
+    const columnChanges = this.#columns.snapshot(fromCursor, toCursor)
+    return {
+      status: 'ready',
+      generation,
+      fromCursor,
+      toCursor,
+      data,
+      processState,
+      terminalSize,
+      columnChanges,
+    }
+  }
+}

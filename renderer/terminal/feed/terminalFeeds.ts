@@ -1,0 +1,76 @@
+import type { HostSocketFrame } from '../../contracts/wire/frames.ts'
+import { type TerminalFeedCallbacks, type TerminalSender, TerminalWatchFeed } from './TerminalWatchFeed.ts'
+
+/** The feed of a desktop window's own back end. All others go by the connection key of their host. */
+export const managedTerminalFeedId = 'managed'
+
+const feeds = new Map<string, TerminalWatchFeed>()
+const exitListeners = new Set<(terminalId: string) => void>()
+const legListeners = new Set<() => void>()
+let isLegActive = false
+
+function feedOf(feedId: string): TerminalWatchFeed {
+  const feed = feeds.get(feedId) ?? new TerminalWatchFeed()
+  feeds.set(feedId, feed)
+  return feed
+}
+
+export function setRemoteTerminalSocketSender(
+  feedId: string,
+  sender: TerminalSender | null,
+  capabilities?: { cursorSyncVersion?: 1 | 2 },
+): void {
+  feedOf(feedId).setSender(sender, capabilities)
+}
+
+export function watchRemoteTerminal(
+  feedId: string,
+  terminalId: string,
+  callbacks: TerminalFeedCallbacks,
+): () => void {
+  return feedOf(feedId).watch(terminalId, callbacks)
+}
+
+/** False when the frame is not about terminals. */
+export function handleRemoteTerminalServerMessage(feedId: string, frame: HostSocketFrame): boolean {
+  return feedOf(feedId).handleServerMessage(frame)
+}
+
+/** Takes any event of a host; terminals care for their restarts and exits. */
+export function noteTerminalEvent(
+  feedId: string,
+  event: { type: string; threadId?: unknown; exitCode?: unknown },
+): void {
+  const { type, threadId, exitCode } = event
+  if (typeof threadId !== 'string') return
+  if (type === 'thread-reset') feeds.get(feedId)?.emitReset(threadId)
+  if (type !== 'thread-exited') return
+  feeds.get(feedId)?.emitExited(threadId, typeof exitCode === 'number' ? exitCode : null)
+  for (const listener of exitListeners) listener(threadId)
+}
+
+/** Hears of every terminal that ends on any host, after its watchers. */
+export function onRemoteTerminalExited(listener: (terminalId: string) => void): () => void {
+  exitListeners.add(listener)
+  return () => exitListeners.delete(listener)
+}
+
+export function resetRemoteTerminalFeed(feedId: string): void {
+  feeds.get(feedId)?.reset()
+  feeds.delete(feedId)
+}
+
+/** Whether a desktop window has a socket to its own back end. */
+export function setManagedLoopbackTerminalLeg(isActive: boolean): void {
+  if (isActive === isLegActive) return
+  isLegActive = isActive
+  if (!isActive) resetRemoteTerminalFeed(managedTerminalFeedId)
+  for (const listener of Array.from(legListeners)) listener()
+}
+
+export const isManagedLoopbackTerminalLegActive = (): boolean => isLegActive
+
+export function followManagedLoopbackTerminalLeg(listener: () => void): () => void {
+  legListeners.add(listener)
+  return () => legListeners.delete(listener)
+}

@@ -1,0 +1,134 @@
+import { useEffect, useRef, useState } from 'react'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { t } from '../../frame/text/t.ts'
+import { projectConnectionKey } from '../../projects/machines/machine.ts'
+import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts'
+import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
+import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { projectsById } from '../../state/selectors/records.ts'
+import type { ShellTab } from '../shell/shellTabs.ts'
+import { useShellTabStore } from '../shell/useShellTabStore.ts'
+import { useTerminalOutputStore } from '../shell/useTerminalOutputStore.ts'
+import { TerminalSurface, type TerminalSurfaceHandle } from '../surface/TerminalSurface.tsx'
+import { getManagedLoopbackRoute } from '../../runtime/routing/routeHost.ts'
+import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
+
+/** Global tabs have no project. */
+export type PanelTab = Omit<ShellTab, 'projectId'> & { projectId?: string }
+
+export type TerminalPaneStackProps = {
+  /** All whose terminals stay mounted, also those of other projects. */
+  tabs: readonly PanelTab[]
+  activeTab: PanelTab | undefined
+  visible: boolean
+  /** A phone shows one shell of a tab at a time. */
+  mobile?: boolean
+  onTitleChange: (shellId: string, title: string) => void
+  onTerminalResize: (shellId: string, size: TerminalSize) => void
+  onTerminalExited: (shellId: string) => void
+}
+
+/** The terminals of all tabs on top of each other. With or without a split it is one tree, so none is drawn anew. */
+export function TerminalPaneStack(props: TerminalPaneStackProps) {
+  const { tabs, activeTab, mobile } = props
+  const containerRef = useRef<HTMLDivElement>(null)
+  const paneRef = useRef<HTMLDivElement>(null)
+  const split = useSplitPercent({
+    storageKey: 'quorvane-split-percent',
+    orientation: 'row',
+    containerRef,
+    paneRef,
+  })
+  const showsFirst = !activeTab?.mainExited
+  const showsSecond = activeTab?.splitId !== undefined && (!mobile || !showsFirst)
+  const layer = (tab: PanelTab, shellId: string, isPaneShown: boolean) => (
+    <TerminalLayer
+      key={shellId}
+      stack={props}
+      tab={tab}
+      shellId={shellId}
+      isShown={isPaneShown && tab.id === activeTab?.id}
+    />
+  )
+  return (
+    <div ref={containerRef} className="flex size-full">
+      <div
+        ref={paneRef}
+        hidden={!showsFirst}
+        className={`relative min-w-0 shrink-0 ${showsSecond ? '' : 'grow'}`}
+      >
+        {tabs.map((tab) => !tab.mainExited && layer(tab, tab.id, true))}
+      </div>
+      {showsFirst && showsSecond && (
+        <SplitDivider split={split} orientation="vertical" label={t('Resize the split terminal')} />
+      )}
+      <div hidden={!showsSecond} className="relative min-w-0 flex-1">
+        {tabs.map((tab) => tab.splitId && layer(tab, tab.splitId, showsSecond))}
+      </div>
+    </div>
+  )
+}
+
+type LayerProps = { stack: TerminalPaneStackProps; tab: PanelTab; shellId: string; isShown: boolean }
+
+function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
+  const { projectId, worktreePath } = tab
+  const surface = useRef<TerminalSurfaceHandle>(null)
+  const fontSize = useSharedSettingsStore((settings) => settings.terminalPanelFontSize)
+  const focusRequestId = useShellTabStore((state) => state.focusRequestId)
+  const isAction = tab.runActionId !== undefined && shellId === tab.id
+  const hasEnded = useShellTabStore(({ runningTabs }) => isAction && !runningTabs[shellId])
+  const [recorded] = useState(() =>
+    isAction ? useTerminalOutputStore.getState().readTail(shellId, 100_000) : undefined,
+  )
+  const owner = useAppStore(({ projects }) => {
+    const project = projectsById(projects).get(projectId ?? '')
+    return project && projectConnectionKey(project)
+  })
+  useEffect(() => {
+    // After a reload nothing else says where its keys go, and that it is closed as a shell.
+    const paired = pairedTerminalOwner(shellId, owner)?.desktopId
+    const desktopId = paired ?? getManagedLoopbackRoute()?.desktopId
+    if (desktopId)
+      shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
+  }, [shellId, owner])
+
+  const visible = stack.visible && isShown
+  const takesFocus = shellId === tab.id || tab.mainExited === true
+  useEffect(() => {
+    if (!visible) return undefined
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => {
+        surface.current?.refit()
+        if (takesFocus) surface.current?.focus()
+      })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [visible, takesFocus, focusRequestId])
+
+  return (
+    <div className={`absolute inset-0 ${isShown ? '' : 'invisible'}`}>
+      <TerminalSurface
+        ref={surface}
+        terminalId={shellId}
+        visible={visible}
+        enabled={!hasEnded}
+        baseFontSize={fontSize}
+        outputOwner={owner}
+        initialScrollback={recorded}
+        projectFileScope={projectId ? { projectId, worktreePath } : undefined}
+        onActivity={() => projectId && useShellTabStore.getState().markTabActive(tab.id)}
+        onTitleChange={(title) => !isAction && stack.onTitleChange(shellId, title)}
+        onTerminalResize={(size) => stack.onTerminalResize(shellId, size)}
+        onExited={() => stack.onTerminalExited(shellId)}
+        {...(stack.mobile && {
+          preferDomRenderer: true,
+          touchScrollEnabled: true,
+          themeBackgroundVar: '--background',
+        })}
+      />
+    </div>
+  )
+}

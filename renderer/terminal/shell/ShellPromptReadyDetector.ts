@@ -1,0 +1,33 @@
+import { parseTerminalControlChunk } from '../../contracts/wire/terminalControlSequences.ts'
+import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
+
+const AFTER_PROMPT_MS = 250
+/** Nothing is to be seen yet, or the shell waits for an answer that no terminal may be there to give. */
+const AFTER_SILENCE_MS = 12_000
+const TAIL_LENGTH = 2048
+const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?)?$/
+
+/** Tells from a fresh shell's output when it takes input: at once by its mark, else after a pause of `delayMs`. */
+export class ShellPromptReadyDetector {
+  delayMs = AFTER_PROMPT_MS
+  #carry = ''
+  #tail = ''
+
+  push(chunk: string): 'ready' | 'pending' {
+    this.#tail = (this.#tail + chunk).slice(-TAIL_LENGTH)
+    const { carry, marks } = parseTerminalControlChunk(this.#carry, chunk)
+    this.#carry = carry
+    if (marks.some(({ kind }) => kind === 'prompt-end')) return 'ready'
+    const tail = this.#tail.replace(UNFINISHED_SEQUENCE, '')
+    const lastQuery = Math.max(0, tail.lastIndexOf('\x1b[0c'), tail.lastIndexOf('\x1b[6n'))
+    // Shells draw their prompts with carriage returns, which must not count as erasing it.
+    const visible = cleanTerminalText(tail.slice(lastQuery).replaceAll('\r', ''))
+    this.delayMs = visible.trim() === '' ? AFTER_SILENCE_MS : AFTER_PROMPT_MS
+    return 'pending'
+  }
+
+  reset(): void {
+    this.#carry = this.#tail = ''
+    this.delayMs = AFTER_PROMPT_MS
+  }
+}

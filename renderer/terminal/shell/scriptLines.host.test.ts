@@ -1,0 +1,33 @@
+import { spawnSync } from 'node:child_process'
+import { tmpdir } from 'node:os'
+import { spawn } from '@lydell/node-pty'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { scriptLineWithMarker, shellCompletionMarkerPrefix } from './scriptLines.ts'
+import { ShellCompletionMarkerMatcher } from './ShellCompletionMarkerMatcher.ts'
+
+const SHELLS = [
+  ['bash', '--norc'],
+  ['zsh', '-f'],
+  ['fish', '--no-config'],
+] as const
+const installed = SHELLS.filter(([shell]) => spawnSync(shell, ['--version']).status === 0)
+
+describe.each(installed)('a script typed into %s', (shell, flag) => {
+  it.each([
+    ['goes on after a comment', 'true # first\nexit 7', 7],
+    ['may branch over several lines', 'if true; then\n\texit 8\nfi', 8],
+    ['stops at the first failure', 'false\nexit 9', 1],
+    ['keeps its quotes and backslashes', String.raw`a='\\!x'; exit ${'$'}{#a}`, 4],
+    ['tells of a syntax error', 'if true', 2],
+    ['succeeds', '# nothing\r\ntrue', 0],
+  ])('%s', async (_name, script, exitCode) => {
+    const terminal = spawn(shell, [flag], { name: 'xterm-256color', cwd: tmpdir() })
+    onTestFinished(() => terminal.kill('SIGKILL'))
+    const matcher = new ShellCompletionMarkerMatcher(shellCompletionMarkerPrefix('t'))
+    let told: number | null = null
+    terminal.onData((chunk) => (told ??= matcher.push(chunk)))
+    await new Promise((resolve) => terminal.onData(resolve))
+    terminal.write(`${scriptLineWithMarker(script, false, 't')}\r`)
+    await expect.poll(() => told).toBe(exitCode)
+  })
+})

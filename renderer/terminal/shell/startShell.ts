@@ -1,0 +1,76 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { waitForSharedSettingsHydration } from '../../contracts/settings/sharedSettingsStore.ts'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { beginShellStart, forgetShellStart, rollbackShellStart } from './shellStartRecords.ts'
+import { cancelPendingShellWrite } from './writeWhenPromptReady.ts'
+
+export type ShellStartRequest = {
+  shellId: string
+  projectLocation: ProjectLocation
+  worktreePath?: string | undefined
+  startInHome?: boolean
+  initialSize?: TerminalSize
+  windowsShellRuntime?: 'powershell'
+}
+
+const startsInFlight = new Map<string, Promise<unknown>>()
+
+/** For a shell that runs already, the host starts nothing. */
+export async function requestShellStart(request: ShellStartRequest): Promise<void> {
+  const start = Promise.allSettled([waitForSharedSettingsHydration()]).then(() =>
+    callHost('startShell', request),
+  )
+  startsInFlight.set(request.shellId, start)
+  try {
+    await start
+  } finally {
+    if (startsInFlight.get(request.shellId) === start) startsInFlight.delete(request.shellId)
+  }
+}
+
+/** For the shell of a tab. After a failure, the tab's next size report tries again. */
+export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
+  const token = beginShellStart(request.shellId)
+  try {
+    await requestShellStart(request)
+  } catch (error) {
+    rollbackShellStart(request.shellId, token)
+    throw error
+  }
+}
+
+/** For a shell that gets a script. Says itself when it doesn't start, and then answers false. */
+export async function launchShell(request: ShellStartRequest, label: string): Promise<boolean> {
+  const token = beginShellStart(request.shellId)
+  try {
+    await requestShellStart(request)
+    return true
+  } catch (error) {
+    if (!rollbackShellStart(request.shellId, token)) return false
+    cancelPendingShellWrite(request.shellId)
+    if (error instanceof Error) showFailure(error)
+    else toast.danger(t("The terminal for {label} couldn't start.", { label }))
+    return false
+  }
+}
+
+export function forgetLaunchedShell(shellId: string): void {
+  forgetShellStart(shellId)
+  cancelPendingShellWrite(shellId)
+}
+
+/** Never rejects: the shells are forgotten here either way. */
+export async function closeShells(shellIds: readonly (string | undefined)[]): Promise<void> {
+  const closing = [...new Set(shellIds)].map(async (threadId) => {
+    if (!threadId) return
+    forgetLaunchedShell(threadId)
+    // A shell that is still starting would outlive a close that overtakes it.
+    await Promise.allSettled([startsInFlight.get(threadId)])
+    await callHost('closeThread', { threadId })
+  })
+  await Promise.allSettled(closing)
+}

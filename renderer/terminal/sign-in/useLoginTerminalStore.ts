@@ -1,0 +1,39 @@
+import { create } from 'zustand'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { quiet } from '../../state/app/quiet.ts'
+
+export type LoginTerminalSession = {
+  shellId: string
+  /** The agent's name. */
+  label: string
+  projectLocation: ProjectLocation
+  purpose: 'login' | 'install' | 'update'
+  /** Ends the run and its shell. Called when the overlay lets go of it, for whatever reason. */
+  onForceClose: () => void
+  failedExitCode?: number
+}
+
+type LoginTerminal = {
+  active: LoginTerminalSession | null
+  open: (session: LoginTerminalSession) => void
+  close: () => void
+  markFailed: (shellId: string, exitCode: number) => void
+}
+
+/** The one sign-in or installation that the user can see. */
+export const useLoginTerminalStore = create<LoginTerminal>()(
+  quiet((set, get) => {
+    function show(next: LoginTerminalSession | null) {
+      const { active } = get()
+      set({ active: next })
+      active?.onForceClose()
+    }
+    return {
+      active: null,
+      open: show,
+      close: () => show(null),
+      markFailed: (shellId, failedExitCode) =>
+        set(({ active }) => (active?.shellId === shellId ? { active: { ...active, failedExitCode } } : {})),
+    }
+  }),
+)

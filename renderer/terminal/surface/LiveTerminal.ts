@@ -1,0 +1,170 @@
+import { SearchAddon } from '@xterm/addon-search'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { type ITheme, Terminal } from '@xterm/xterm'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { openExternalWithToast, openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
+import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
+import { createFileLinkSource, type ProjectFileScope } from './createFileLinkSource.ts'
+import { createKeyFilter } from './terminalClipboard.ts'
+import { TerminalFitter } from './TerminalFitter.ts'
+import { terminalFontStack } from './terminalFonts.ts'
+import { registerTerminalInputQueue } from './TerminalInputQueue.ts'
+import { TerminalLinkProvider } from './TerminalLinkProvider.ts'
+import { type TerminalLink, TerminalSession } from './TerminalSession.ts'
+
+export type LiveTerminalOptions = {
+  terminalId: string
+  /** The connection key of the paired host that runs it, when the caller knows. */
+  outputOwner?: string | undefined
+  /** Shown until the host answers. Empty for a terminal that is known to be new. */
+  initialScrollback?: string | undefined
+  projectFileScope?: ProjectFileScope | undefined
+  openLinksInNativeBrowser?: boolean
+  baseFontSize?: number
+  visible?: boolean
+  onTerminalResize?: ((size: TerminalSize) => void) | undefined
+  onExited?: (exitCode: number | null) => void
+  /** Output, or the bell. */
+  onActivity?: () => void
+  onTitleChange?: (title: string) => void
+}
+
+export const DEFAULT_FONT_SIZE = 12
+
+/** A widget that is joined to a terminal of a host. It can leave the page and come back, and misses nothing. */
+export class LiveTerminal {
+  readonly widget = createWidget()
+  readonly search = new SearchAddon()
+  readonly session: TerminalSession
+  readonly fitter: TerminalFitter
+  #options: LiveTerminalOptions
+  #pane: HTMLElement | undefined
+  #sending: Promise<unknown> = Promise.resolve()
+  readonly #screen = document.createElement('div')
+
+  constructor(options: LiveTerminalOptions) {
+    const { widget } = this
+    const { terminalId, outputOwner, projectFileScope, initialScrollback } = options
+    this.#options = options
+    this.#screen.className = 'size-full'
+    this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
+    this.fitter = new TerminalFitter(widget, {
+      readPane: () => this.#readPane(),
+      isBusy: () => this.session.replay.replayingAtRecordedColumns,
+      onSettled: (size) => this.#options.onTerminalResize?.(size),
+      send: (size) => {
+        // One after the other: the size that arrives last is the one that stays.
+        const resize = () => callHost('resizeTerminal', { threadId: terminalId, ...size })
+        ignoreFailure((this.#sending = this.#sending.then(resize, resize)))
+      },
+    })
+    this.session.listener = {
+      onFirstOutput: () => this.fitter.refit(),
+      onReplayed: () => this.fitter.nudge(),
+      onExited: (exitCode) => this.#options.onExited?.(exitCode),
+    }
+    const openUrl = (url: string) => this.#openUrl(url)
+    widget.options.linkHandler = { activate: (_event, url) => openUrl(url) }
+    widget.loadAddon(this.search)
+    widget.registerLinkProvider(
+      new TerminalLinkProvider(widget, openUrl, createFileLinkSource(terminalId, projectFileScope)),
+    )
+    widget.attachCustomKeyEventHandler(createKeyFilter(widget))
+    widget.onData((data) => this.session.type(data))
+    widget.onTitleChange((title) => this.#options.onTitleChange?.(title))
+    widget.onBell(() => this.#options.onActivity?.())
+    widget.onWriteParsed(() => this.#options.onActivity?.())
+    this.session.start(initialScrollback)
+  }
+
+  update(options: LiveTerminalOptions): void {
+    this.#options = options
+  }
+
+  paint(theme: ITheme): void {
+    this.widget.options.theme = theme
+  }
+
+  /** The answer takes it out of the pane again. */
+  showIn(pane: HTMLElement): () => void {
+    this.#pane = pane
+    pane.append(this.#screen)
+    if (!this.widget.element) this.widget.open(this.#screen)
+    const unregister = registerTerminalInputQueue(this.#options.terminalId, this.session.input)
+    const observer = new ResizeObserver(() => this.fitter.schedule())
+    observer.observe(pane)
+    return () => {
+      observer.disconnect()
+      unregister()
+      this.#screen.remove()
+      this.#pane = undefined
+      this.#options = { terminalId: this.#options.terminalId }
+    }
+  }
+
+  dispose(): void {
+    this.session.dispose()
+    this.widget.dispose()
+  }
+
+  #readPane() {
+    const { visible = true, baseFontSize = DEFAULT_FONT_SIZE } = this.#options
+    const pane = visible ? this.#pane : undefined
+    return pane && { width: pane.clientWidth, height: pane.clientHeight, baseFontSize }
+  }
+
+  /** Whatever a program prints can become a link. */
+  #openUrl(url: string): void {
+    if (!/^https?:\/\//i.test(url)) return
+    if (this.#options.openLinksInNativeBrowser) openSystemBrowserUrl(url).catch(showFailure)
+    else openExternalWithToast(url)
+  }
+}
+
+function linkTo(threadId: string, ownerKey: string | undefined): TerminalLink {
+  const readOwner = () => pairedTerminalOwner(threadId, ownerKey)?.desktopId
+  const owner = readOwner()
+  return {
+    watch: (callbacks) => watchRoutedTerminal(threadId, callbacks, ownerKey),
+    readScrollback: () =>
+      owner || isManagedLoopbackTerminalLegActive()
+        ? undefined
+        : callHost('readTerminalScrollback', { threadId }),
+    write: (data) => callHost('writeTerminal', { threadId, data }),
+    isCurrent: () => readOwner() === owner,
+  }
+}
+
+function createWidget(): Terminal {
+  const { scrollSpeed, terminalFontFamily } = useSharedSettingsStore.getState()
+  const widget = new Terminal({
+    allowProposedApi: true,
+    cursorStyle: 'bar',
+    cursorInactiveStyle: 'outline',
+    scrollback: 5000,
+    scrollSensitivity: scrollSpeed,
+    fastScrollSensitivity: 10,
+    // The surface draws its own; at 0 the widget takes its default.
+    scrollbar: { width: 0.01 },
+    fontSize: DEFAULT_FONT_SIZE,
+    fontFamily: terminalFontStack(terminalFontFamily),
+    minimumContrastRatio: 4.5,
+    rescaleOverlappingGlyphs: true,
+    macOptionIsMeta: true,
+    wordSeparator: ` ()[]{}'",;:`,
+    vtExtensions: {
+      kittyKeyboard: true,
+      kittySgrBoldFaintControl: true,
+      win32InputMode: true,
+      colorSchemeQuery: true,
+    },
+  })
+  widget.loadAddon(new Unicode11Addon())
+  widget.unicode.activeVersion = '11'
+  return widget
+}

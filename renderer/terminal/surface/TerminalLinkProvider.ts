@@ -1,0 +1,110 @@
+import type { IBuffer, IBufferCellPosition, ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import type { FileLinkSource } from './createFileLinkSource.ts'
+
+/** A stretch of the screen as one text, with the cell of each of its units. */
+type Stretch = { text: string; cells: IBufferCellPosition[] }
+
+const MAX_REACH = 2048
+const ADDRESS_CHARACTER = String.raw`[^\s"'!*(){}|\\^<>${'`'}\0-\x1f\x7f]`
+const SCHEME = '(?:https?|HTTPS?)://'
+const ADDRESS = new RegExp(
+  String.raw`${SCHEME}${ADDRESS_CHARACTER}*[^\s"':,.!?{}|\\^~[\]${'`'}()<>\0-\x1f\x7f]`,
+  'g',
+)
+const ENDS_IN_ADDRESS = new RegExp(`${SCHEME}${ADDRESS_CHARACTER}*$`)
+const ADDRESS_ENDING = new RegExp(`${ADDRESS_CHARACTER}+$`)
+
+/** Web addresses and references to files, also where the terminal or the program has wrapped them. */
+export class TerminalLinkProvider implements ILinkProvider {
+  readonly #widget: Pick<Terminal, 'buffer' | 'cols'>
+  readonly #openUrl: (url: string) => void
+  readonly #files: FileLinkSource | undefined
+
+  constructor(
+    widget: Pick<Terminal, 'buffer' | 'cols'>,
+    openUrl: (url: string) => void,
+    files?: FileLinkSource,
+  ) {
+    this.#widget = widget
+    this.#openUrl = openUrl
+    this.#files = files
+  }
+
+  provideLinks(y: number, answer: (links: ILink[] | undefined) => void): void {
+    const { text, cells } = readAround(this.#widget.buffer.active, y - 1, this.#widget.cols)
+    const link = (start: number, shown: string, activate: () => void): ILink => ({
+      range: { start: cells[start]!, end: cells[start + shown.length - 1]! },
+      text: shown,
+      activate,
+    })
+    const addresses = [...text.matchAll(ADDRESS)]
+    const references = (this.#files?.findRefs(text) ?? []).filter(({ start, text: shown }) =>
+      addresses.every(({ 0: url, index }) => start >= index + url.length || start + shown.length <= index),
+    )
+    const links = [
+      ...addresses
+        .filter(([url]) => isPlainAddress(url))
+        .map(({ 0: url, index }) => link(index, url, () => this.#openUrl(url))),
+      ...references.map((reference) =>
+        link(reference.start, reference.text, () => this.#files?.activate(reference)),
+      ),
+    ].filter(({ range }) => range.start.y <= y && y <= range.end.y)
+    answer(links.length > 0 ? links : undefined)
+  }
+}
+
+/** It leads where it says: no host that only reads like another. */
+function isPlainAddress(text: string): boolean {
+  const url = parseUrl(text)
+  if (!url) return false
+  const user = url.username && `${url.username}${url.password && `:${url.password}`}@`
+  return text.toLowerCase().startsWith(`${url.protocol}//${user}${url.host}`.toLowerCase())
+}
+
+function readAround(buffer: IBuffer, row: number, columns: number): Stretch {
+  const isWrapped = (at: number) => buffer.getLine(at)?.isWrapped === true
+  const isFull = (at: number) => (readRow(buffer, at).cells.at(-1)?.x ?? 0) >= columns
+  const reach = Math.ceil(MAX_REACH / columns)
+  let first = row
+  // Above a row that a program has filled, an address may begin that goes on here.
+  while (first > 0 && row - first < reach && (isWrapped(first) || isFull(first - 1))) first -= 1
+
+  let stretch = readRow(buffer, first)
+  for (let next = first + 1; next <= row + reach && buffer.getLine(next); next += 1) {
+    const line = readRow(buffer, next)
+    const rest = isWrapped(next) ? line : isFull(next - 1) ? addressRest(stretch.text, line) : undefined
+    if (!rest && next > row) break
+    // The rest of an address may be followed by other links of its row.
+    const added = rest ? sliceStretch(line, line.cells.indexOf(rest.cells[0]!)) : line
+    stretch = rest ? { text: stretch.text + added.text, cells: [...stretch.cells, ...added.cells] } : line
+  }
+  return stretch
+}
+
+/** The start of a row that goes on with the address at the end of the text before it. */
+function addressRest(before: string, line: Stretch): Stretch | undefined {
+  if (!ENDS_IN_ADDRESS.test(before) || /^\d+[.)]\s/.test(line.text)) return undefined
+  const ending = ADDRESS_ENDING.exec(/^\S*/.exec(line.text)?.[0] ?? '')
+  return ending ? sliceStretch(line, ending.index) : undefined
+}
+
+function sliceStretch({ text, cells }: Stretch, from: number): Stretch {
+  return { text: text.slice(Math.max(0, from)), cells: cells.slice(Math.max(0, from)) }
+}
+
+function readRow(buffer: IBuffer, row: number): Stretch {
+  const line = buffer.getLine(row)
+  const cells: IBufferCellPosition[] = []
+  let text = ''
+  let written = 0
+  for (let column = 0; line && column < line.length; column += 1) {
+    const cell = line.getCell(column)
+    if (!cell || cell.getWidth() === 0) continue
+    text += cell.getChars() || ' '
+    while (cells.length < text.length) cells.push({ x: column + 1, y: row + 1 })
+    if (cell.getChars()) written = text.length
+  }
+  const length = buffer.getLine(row + 1)?.isWrapped ? written : text.trimEnd().length
+  return { text: text.slice(0, length), cells: cells.slice(0, length) }
+}

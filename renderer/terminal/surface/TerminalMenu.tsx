@@ -1,0 +1,51 @@
+import type { Terminal } from '@xterm/xterm'
+import { ClipboardPaste, Copy, MessageSquareQuote } from 'lucide-react'
+import { type ReactElement, useEffect, useState } from 'react'
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
+import { t } from '../../frame/text/t.ts'
+import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
+import { copySelection, pasteClipboard } from './terminalClipboard.ts'
+
+export function TerminalMenu({ widget, children }: { widget: Terminal | undefined; children: ReactElement }) {
+  const [hasSelection, setHasSelection] = useState(false)
+  useEffect(() => {
+    const subscription = widget?.onSelectionChange(() => setHasSelection(widget.hasSelection()))
+    return () => subscription?.dispose()
+  }, [widget])
+
+  function handleAction(id: string) {
+    if (!widget) return
+    if (id === 'paste-in-input') return moveSelectionToComposer(widget)
+    if (id === 'copy') copySelection(widget)
+    else ignoreFailure(pasteClipboard(widget))
+    widget.focus()
+  }
+
+  const items = [
+    { id: 'copy', label: t('Copy'), icon: <Copy />, isDisabled: !hasSelection },
+    { id: 'paste', label: t('Paste'), icon: <ClipboardPaste /> },
+    {
+      id: 'paste-in-input',
+      label: t('Paste into the message'),
+      icon: <MessageSquareQuote />,
+      isDisabled: !hasSelection,
+    },
+  ]
+  return (
+    <ContextMenuTrigger items={items} onAction={handleAction}>
+      {children}
+    </ContextMenuTrigger>
+  )
+}
+
+function moveSelectionToComposer(widget: Terminal): void {
+  const { thread, project } = resolveCommandTarget()
+  const composerKey = thread?.id ?? (project && `draft:${project.id}`)
+  if (!composerKey) return
+  useComposerInputInboxStore
+    .getState()
+    .enqueue(composerKey, [{ kind: 'text', content: widget.getSelection() }])
+  widget.clearSelection()
+}

@@ -1,0 +1,208 @@
+import { createStore } from 'zustand'
+import type { TerminalSnapshot, TerminalWatchError } from '../../contracts/wire/terminalWatch.ts'
+import { terminalUnavailable } from '../feed/CursorSyncedTerminalWatch.ts'
+import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
+import { type ReplayPiece, splitReplayByColumns } from './splitReplayByColumns.ts'
+import { TerminalInputQueue } from './TerminalInputQueue.ts'
+import { TerminalReplaySession, type ReplayWidget } from './TerminalReplaySession.ts'
+import { MAX_PENDING_OUTPUT, TerminalWriteQueue } from './TerminalWriteQueue.ts'
+
+/** The way to one terminal of a host. */
+export type TerminalLink = {
+  watch: (callbacks: TerminalFeedCallbacks) => () => void
+  /** Nothing while the watch brings snapshots by itself. */
+  readScrollback: () => Promise<string> | undefined
+  write: (data: string) => Promise<unknown>
+  isCurrent: () => boolean
+}
+
+export type TerminalSessionStatus = {
+  error: TerminalWatchError | undefined
+  inputFailed: boolean
+  /** The host has answered with a snapshot or with output. */
+  hasStarted: boolean
+}
+
+export type TerminalSessionListener = {
+  onFirstOutput?: () => void
+  /** Old output was drawn; a program that fills the screen should draw its present state over it. */
+  onReplayed?: () => void
+  /** Only once all output has been drawn. */
+  onExited?: (exitCode: number | null) => void
+}
+
+type Phase =
+  /** Live output is held back until the old has been drawn. */
+  | { name: 'replaying'; held: string; hasOverflowed: boolean; exit?: { code: number | null } }
+  | { name: 'live' }
+  /** Output was lost: nothing is drawn before the next snapshot or reset. */
+  | { name: 'broken' }
+
+const MAX_RECOVERIES = 3
+
+/** Keeps a widget equal to a terminal of a host, through gaps, floods, resets and reconnects, and carries its input. */
+export class TerminalSession {
+  readonly status = createStore<TerminalSessionStatus>(() => ({
+    error: undefined,
+    inputFailed: false,
+    hasStarted: false,
+  }))
+  readonly input: TerminalInputQueue
+  readonly replay: TerminalReplaySession
+  listener: TerminalSessionListener = {}
+  readonly #widget: ReplayWidget
+  readonly #link: TerminalLink
+  readonly #output: TerminalWriteQueue
+  #phase: Phase = { name: 'live' }
+  #recoveries = 0
+  #hasHadOutput = false
+  #stopWatching = () => {}
+
+  constructor(widget: ReplayWidget, link: TerminalLink) {
+    this.#widget = widget
+    this.#link = link
+    this.#output = new TerminalWriteQueue(widget)
+    this.replay = new TerminalReplaySession(widget)
+    this.input = new TerminalInputQueue({
+      // A new tab has the keyboard before its shell is there.
+      write: (data) => this.#whenAnswered().then(() => link.write(data)),
+      isCurrent: link.isCurrent,
+      onError: () => this.status.setState({ inputFailed: true }),
+    })
+  }
+
+  /** The text is shown until the host has told better. */
+  start(initialScrollback?: string): void {
+    if (initialScrollback) this.#draw([{ data: initialScrollback }])
+    this.#watch()
+    if (initialScrollback === undefined) this.#readScrollback()
+  }
+
+  type(data: string): void {
+    if (!this.replay.shouldDropReply(data)) this.input.enqueue(data)
+  }
+
+  dispose(): void {
+    this.#phase = { name: 'broken' }
+    this.#stopWatching()
+    this.replay.cancel()
+    this.#output.clear()
+  }
+
+  #watch(): void {
+    this.#stopWatching()
+    this.#stopWatching = this.#link.watch({
+      onOutput: (data) => this.#takeOutput(data),
+      onSnapshot: (snapshot) => this.#takeSnapshot(snapshot),
+      onExited: (code) => this.#takeExit(code),
+      onResync: () => this.#readScrollback(),
+      onDisconnected: () => this.input.stop(),
+      onWatchError: (error) => {
+        this.input.stop()
+        this.status.setState({ error })
+      },
+      onReset: () => {
+        this.#recoveries = 0
+        this.#hasHadOutput = false
+        this.#reopenInput()
+        this.#draw([])
+      },
+    })
+  }
+
+  #takeOutput(data: string): void {
+    const phase = this.#phase
+    if (!this.#hasHadOutput) {
+      this.#hasHadOutput = true
+      this.status.setState({ hasStarted: true })
+      this.listener.onFirstOutput?.()
+    }
+    if (phase.name === 'replaying') {
+      phase.hasOverflowed ||= phase.held.length + data.length > MAX_PENDING_OUTPUT
+      phase.held = phase.hasOverflowed ? '' : phase.held + data
+    } else if (phase.name === 'live') {
+      if (this.#output.idle) this.#recoveries = 0
+      if (!this.#output.write(data)) this.#recover()
+    }
+  }
+
+  #takeSnapshot({ data, fromCursor, columnChanges, processState }: TerminalSnapshot): void {
+    if (this.status.getState().inputFailed) this.#reopenInput()
+    this.status.setState({ error: undefined, hasStarted: true })
+    this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
+    if (processState === 'exited') this.#takeExit(null)
+  }
+
+  #takeExit(code: number | null): void {
+    const phase = this.#phase
+    this.input.dispose()
+    if (phase.name === 'replaying') return void (phase.exit = { code })
+    this.#output.flush()
+    this.#widget.write('', () => this.#phase === phase && this.listener.onExited?.(code))
+  }
+
+  #reopenInput(): void {
+    this.input.reset()
+    this.status.setState({ error: undefined, inputFailed: false })
+  }
+
+  #holdOutput(): Extract<Phase, { name: 'replaying' }> {
+    this.#output.clear()
+    this.replay.cancel()
+    return (this.#phase = { name: 'replaying', held: '', hasOverflowed: false })
+  }
+
+  #draw(pieces: readonly ReplayPiece[], phase = this.#holdOutput()): void {
+    this.replay.begin(pieces, () => {
+      if (phase.hasOverflowed) this.#recover()
+      else {
+        this.#phase = { name: 'live' }
+        this.#output.write(phase.held)
+      }
+      if (phase.exit) this.#takeExit(phase.exit.code)
+      else if (pieces.length > 0 && !phase.hasOverflowed) this.listener.onReplayed?.()
+    })
+  }
+
+  #readScrollback(): void {
+    const reading = this.#link.readScrollback()
+    if (!reading) return
+    const phase = this.#holdOutput()
+    reading.then(
+      (data) => {
+        if (this.#phase !== phase) return
+        this.status.setState({ error: undefined })
+        this.#draw(data ? [{ data }] : [], phase)
+      },
+      () => this.#phase === phase && this.#break(false),
+    )
+  }
+
+  /** More came than could be drawn: begin again with what the host shows now. */
+  #recover(): void {
+    this.#recoveries += 1
+    const mayRetry = this.#recoveries <= MAX_RECOVERIES
+    this.#break(mayRetry)
+    if (!mayRetry) return
+    this.#watch()
+    this.#readScrollback()
+  }
+
+  #break(retryable: boolean): void {
+    this.#output.clear()
+    this.#phase = { name: 'broken' }
+    this.status.setState({ error: terminalUnavailable(retryable) })
+  }
+
+  #whenAnswered(): Promise<void> {
+    const isAnswered = ({ hasStarted, error }: TerminalSessionStatus) => hasStarted || error !== undefined
+    if (isAnswered(this.status.getState())) return Promise.resolve()
+    return new Promise((resolve) => {
+      const stop = this.status.subscribe((status) => {
+        if (!isAnswered(status)) return
+        stop()
+        resolve()
+      })
+    })
+  }
+}

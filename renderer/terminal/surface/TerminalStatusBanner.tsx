@@ -1,0 +1,38 @@
+import { useStore } from 'zustand'
+import { type Message, msg, t } from '../../frame/text/t.ts'
+import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
+
+export function TerminalStatusBanner({
+  session,
+  awaitingStart,
+}: {
+  session: TerminalSession
+  awaitingStart: boolean
+}) {
+  const notice = chooseNotice(useStore(session.status), awaitingStart)
+  if (!notice) return null
+  const tone = notice.isWarning ? 'bg-warning-soft text-foreground' : 'bg-content-fill text-muted'
+  return (
+    <div role="status" className="absolute inset-x-0 top-0 z-10 bg-content text-xs">
+      <p className={`px-3 py-1.5 ${tone}`}>{t(notice.text)}</p>
+    </div>
+  )
+}
+
+function chooseNotice(
+  { inputFailed, error, hasStarted }: TerminalSessionStatus,
+  awaitingStart: boolean,
+): { text: Message; isWarning?: true } | undefined {
+  if (inputFailed)
+    return {
+      text: msg("What you typed didn't reach the terminal. It takes input again once it has reconnected."),
+      isWarning: true,
+    }
+  if (awaitingStart && !hasStarted && (!error || error.code === 'not-found'))
+    return { text: msg('Starting the terminal…') }
+  if (!error) return undefined
+  if (error.retryable) return { text: msg('Reconnecting to the terminal…') }
+  if (error.code === 'forbidden')
+    return { text: msg("This device isn't allowed to see terminals."), isWarning: true }
+  return { text: msg("This terminal isn't available. Close it and open a new one."), isWarning: true }
+}

@@ -1,0 +1,50 @@
+const BATCH_UNITS = 65_536
+export const MAX_PENDING_OUTPUT = 1_000_000
+
+export type ParsingWidget = { write: (text: string, onParsed?: () => void) => void }
+
+/** Hands output to the widget one batch at a time, so that a flood neither blocks the window nor grows for ever. */
+export class TerminalWriteQueue {
+  readonly #widget: ParsingWidget
+  #queued = ''
+  #unitsInFlight = 0
+
+  constructor(widget: ParsingWidget) {
+    this.#widget = widget
+  }
+
+  get idle(): boolean {
+    return this.#queued === '' && this.#unitsInFlight === 0
+  }
+
+  /** False, with nothing taken, when too much waits already. */
+  write(text: string): boolean {
+    if (this.#queued.length + this.#unitsInFlight + text.length > MAX_PENDING_OUTPUT) return false
+    this.#queued += text
+    this.#pump()
+    return true
+  }
+
+  flush(): void {
+    while (this.#queued !== '') this.#submitBatch()
+  }
+
+  /** What the widget has been given is parsed all the same. */
+  clear(): void {
+    this.#queued = ''
+  }
+
+  #pump(): void {
+    if (this.#unitsInFlight === 0 && this.#queued !== '') this.#submitBatch()
+  }
+
+  #submitBatch(): void {
+    const batch = this.#queued.slice(0, BATCH_UNITS)
+    this.#queued = this.#queued.slice(BATCH_UNITS)
+    this.#unitsInFlight += batch.length
+    this.#widget.write(batch, () => {
+      this.#unitsInFlight -= batch.length
+      queueMicrotask(() => this.#pump())
+    })
+  }
+}

@@ -1,0 +1,90 @@
+import { Terminal } from '@xterm/xterm'
+import { expect, it, vi } from 'vitest'
+import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
+import { findFileReferences } from './findFileReferences.ts'
+import { registerTerminalInputQueue } from './TerminalInputQueue.ts'
+import { TerminalLinkProvider } from './TerminalLinkProvider.ts'
+import { TerminalSession } from './TerminalSession.ts'
+
+function openSession() {
+  const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
+  const watches: TerminalFeedCallbacks[] = []
+  const sent: string[] = []
+  const session = new TerminalSession(widget, {
+    watch: (callbacks) => (watches.push(callbacks), () => undefined),
+    readScrollback: () => undefined,
+    write: async (data) => sent.push(data),
+    isCurrent: () => true,
+  })
+  widget.onData((data) => session.type(data))
+  session.start()
+  const facts = {
+    status: 'ready',
+    generation: 1,
+    fromCursor: 0,
+    processState: 'running',
+    terminalSize: null,
+  } as const
+  const snapshot = (data: string) => watches.at(-1)?.onSnapshot?.({ ...facts, data, toCursor: data.length })
+  const line = () => widget.buffer.active.getLine(0)?.translateToString(true)
+  return { session, watches, sent, snapshot, line, host: watches[0]! }
+}
+
+it('draws live output behind the old, answers only its questions, and tells the exit last', async () => {
+  const { session, host, sent, snapshot, line } = openSession()
+  snapshot('old\x1b[6n')
+  host.onOutput?.(' new\x1b[6n')
+  await expect.poll(() => sent).toEqual(['\x1b[1;8R'])
+  const onExited = vi.fn(line)
+  session.listener = { onExited }
+  snapshot('again')
+  host.onExited?.(3)
+  await expect.poll(() => onExited.mock.results).toMatchObject([{ value: 'again' }])
+})
+
+it('shows nothing of a process that was replaced while its output was drawn', async () => {
+  const { host, snapshot, line } = openSession()
+  snapshot('old')
+  host.onReset?.()
+  host.onOutput?.('new')
+  await expect.poll(line).toBe('new')
+})
+
+it('watches anew after a flood', async () => {
+  const { session, host, watches, snapshot, line } = openSession()
+  host.onOutput?.('x'.repeat(1_000_001))
+  expect(watches).toHaveLength(2)
+  snapshot('tail')
+  await expect.poll(line).toBe('tail')
+  expect(session.status.getState().error).toBeUndefined()
+})
+
+it('sends what was typed before the shell was there, even when its pane has gone', async () => {
+  const { session, sent, snapshot } = openSession()
+  const leave = registerTerminalInputQueue('t', session.input)
+  for (const key of 'ls\r') session.type(key)
+  leave()
+  expect(sent).toEqual([])
+  snapshot('')
+  await expect.poll(() => sent.join('')).toBe('ls\r')
+})
+
+it.each([
+  ['wrapped by the terminal', '日本 https://a.example/some/path.', 'https://a.example/some/path'],
+  ['wrapped by the program', 'go https://a.example\r\n/rest then', 'https://a.example/rest'],
+  ['before a list', 'go https://a.example\r\n1. next', 'https://a.example'],
+])('links an address %s', async (_name, text, url) => {
+  const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
+  await new Promise<void>((resolve) => widget.write(text, resolve))
+  const answer = vi.fn()
+  new TerminalLinkProvider(widget, () => undefined).provideLinks(1, answer)
+  expect(answer.mock.lastCall).toMatchObject([[{ text: url }]])
+})
+
+it.each([
+  ['see src/app.py:12:5.', ['src/app.py']],
+  ['foo.py:0 ../x.py:3 ~/a.py:1 /etc/a.conf:2', []],
+  ['/repo/src/a.py:7', ['src/a.py']],
+])('finds the files in %j', (text, paths) => {
+  expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
+})
