@@ -57,6 +57,7 @@ export default defineConfig({
     proxy: {
       '/api': toHost,
       '/oauth': toHost,
+      '/mcp-apps': toHost,
       '/.well-known': toHost,
       '/forward': toHost,
       '/ws': { ...toHost, ws: true },

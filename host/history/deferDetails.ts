@@ -1,4 +1,6 @@
+import { readMcpAppDescriptor } from '../../renderer/contracts/records/extensions/mcpApp.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { findToolOutputImage, toolOutputHasImage } from '../../renderer/runtime/images/refs.ts'
 
 const LONG_TEXT = 16_000
 /** The row's title is made of what the call was asked for. */
@@ -19,9 +21,15 @@ export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
   const { result, args, changes, ...payload } = item.payload
   const length =
     (command_output?.length ?? 0) + (file_change_output?.length ?? 0) + sizeOf([result, args, changes])
-  if (length <= LONG_TEXT) return item
+  if (length <= LONG_TEXT || isShownOpen(item.payload)) return item
   const asked = args !== undefined && sizeOf(args) <= SHORT_ARGUMENTS ? { args } : {}
   return { ...item, payload: { ...payload, ...asked }, streams, detailsDeferred: true }
+}
+
+/** Images and apps stand in the timeline without anyone opening them. */
+function isShownOpen(payload: HostRuntimeItem['payload']): boolean {
+  const hasImage = findToolOutputImage(payload) !== undefined || toolOutputHasImage(payload)
+  return hasImage || readMcpAppDescriptor(payload.result) !== undefined
 }
 
 const sizeOf = (value: unknown) => JSON.stringify(value).length

@@ -23,6 +23,7 @@ import { numberOf, readsCapability } from '../http/query.ts'
 import { get, type Route } from '../http/route.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { deferDetails } from './deferDetails.ts'
+import { referencedImageAnswer, withImageReferences } from './imageReferences.ts'
 import { readItemsPage, type ItemsPage } from './itemsPage.ts'
 import { messageText } from './messageText.ts'
 import { searchConversations } from './searchConversations.ts'
@@ -47,7 +48,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       entries: entries === undefined ? undefined : pageLimit(entries, TIMELINE_ENTRY_LIMIT),
       maxBytes: numberOf(query, 'maxBytes'),
     })
-    return query.has('deferBodies') ? { ...page, items: page.items.map(deferDetails) } : page
+    const items = page.items.map((item) => withImageReferences(threadId, item))
+    return { ...page, items: query.has('deferBodies') ? items.map(deferDetails) : items }
   }
 
   function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
@@ -101,6 +103,9 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       if (!placed) throw notFound('This part of the conversation no longer exists.')
       return { item: placed.item, position: placed.position }
     }),
+    get('/api/threads/:threadId/items/:itemId/image', 'session:read', ({ params, query }) =>
+      referencedImageAnswer(histories.items.get(params.threadId, params.itemId)?.item, query.get('path')),
+    ),
     get('/api/threads/:threadId/history/prompts', 'session:read', ({ params }): ThreadPromptIndex => {
       requireThread(params.threadId)
       return {

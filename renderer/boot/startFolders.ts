@@ -10,7 +10,10 @@ import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
 import { callHost, readBridge } from '../runtime/bridge.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
+import { fillStatePorts } from '../state/ports.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
+import { messageLinks } from '../timeline/media/collection/messageLinks.ts'
+import { useThreadMediaCount } from '../timeline/media/collection/threadMedia.ts'
 
 /**
  * Joins the folders of the client, before anything renders. A lower folder declares in its `ports.ts` what it needs of
@@ -29,6 +32,7 @@ export function startFolders(): void {
     setAgentSecretSetting: (secret) => callHost('setAgentSecretSetting', secret),
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }
+  fillStatePorts({ useThreadMediaCount, messageLinks })
   fillRemotePorts()
   startDraftStorage()
   startThreadActions()

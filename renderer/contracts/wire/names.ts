@@ -8,7 +8,7 @@ export const PROTOCOL_VERSION = 15
 export const DISCOVERY_PATH = '/.well-known/quorvane/environment'
 export const SOCKET_PATH = '/ws'
 /** Paths the host answers itself; every other path belongs to the page. */
-export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/'] as const
+export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/'] as const
 
 export const HEADERS = {
   /** Marks a request made by this client, which a plain link or form of another site cannot send. */

@@ -22,6 +22,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
+import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { DraftNotices } from '../notices/DraftNotices.tsx'
 import { ClientSubmissionRecoveryNotice } from '../store/ClientSubmissionRecoveryNotice.tsx'
@@ -142,6 +143,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             imageUrlForPath={hostImages.imageUrlForPath}
             remoteImageReadiness={hostImages.readiness}
             onRemove={attachments.removeAttachment}
+            {...attachmentPreviewActions(attachments.attachments, hostImages, project.location)}
             {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, project.location)}
           />
         }

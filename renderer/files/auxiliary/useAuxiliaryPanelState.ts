@@ -14,7 +14,7 @@ import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { useThreadDocksHaveContent } from '../../state/panels/panelVisibility.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { ports } from '../../state/ports.ts'
+import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
 import { selectActiveProjectId, useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
@@ -60,7 +60,7 @@ export function useAuxiliaryPanelState(includeTerminal: boolean) {
   )
   const subAgent = hasSubAgentItem ? subAgentContext : null
   const docksHaveContent = useThreadDocksHaveContent()
-  const outputCount = ports.useThreadMediaCount(threadId) + useThreadFileOutputs(threadId).length
+  const outputCount = useThreadMediaCount(threadId) + useThreadFileOutputs(threadId).length
   const hasBrowser = remoteServers(
     (state) => hasClientCapability('nativeBrowserWebContents') || selectBrowserPanelAvailable(state),
   )

@@ -21,6 +21,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
+import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { ThreadContextIndicator } from '../docks/context/ThreadContextIndicator.tsx'
 import { ThreadDockStack } from '../docks/ThreadDockStack.tsx'
@@ -192,6 +193,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           imageUrlForPath={hostImages.imageUrlForPath}
           remoteImageReadiness={hostImages.readiness}
           onRemove={attachments.removeAttachment}
+          {...attachmentPreviewActions(attachments.attachments, hostImages, projectLocation)}
           {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, projectLocation)}
         />
       }

@@ -4,7 +4,7 @@ import { DeferredItemMarkdownInner } from '../../frame/deferred/deferredFeatures
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { PathRefChip } from './chips/PathRefChip.tsx'
 import { LinkChip } from './LinkChip.tsx'
-import { chunkPlainText } from './text/plainText.ts'
+import { chunkPlainText, nestsTooDeep } from './text/plainText.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
 
 const AS_WRITTEN = 'wrap-anywhere whitespace-pre-wrap'
@@ -16,7 +16,7 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   text: string
   plainText?: boolean
 }) {
-  if (plainText) return <ChunkedPlainText text={text} />
+  if (plainText || nestsTooDeep(text)) return <ChunkedPlainText text={text} />
   return (
     <FallbackBoundary resetKey={text} fallback={<ChunkedPlainText text={text} />}>
       <Suspense fallback={<PlainTextWithChips text={text} />}>

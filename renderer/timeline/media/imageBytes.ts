@@ -1,5 +1,4 @@
 import { callHost } from '../../runtime/bridge.ts'
-import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { remoteHttpBridgeFetch } from '../../runtime/httpBridge/remoteHttpBridgeFetch.ts'
 import { isWebUrl } from './localMediaUrls.ts'
 
@@ -8,8 +7,8 @@ const PNG_SIGNATURE = [137, 80, 78, 71]
 export async function readImageBytes(url: string): Promise<Uint8Array> {
   if (/^(?:quorvane|embervale)-local:\/\//.test(url)) return callHost('readLocalImageFile', { url })
   // The shell may read from sites that let no page do so.
-  const response = await (isWebUrl(url) && !isBrowserHost()
-    ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {} })
+  const response = await (isWebUrl(url)
+    ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {}, certFingerprint: null })
     : fetch(url))
   if (response.ok) return new Uint8Array(await response.arrayBuffer())
   await response.body?.cancel().catch(() => undefined)

@@ -1,9 +1,78 @@
+import { Suspense, useMemo } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { LongTextBody } from '../markdown/LongTextBody.tsx'
+import { splitAssistantText, type AssistantTextSegment } from '../visuals/splitAssistantText.ts'
+
+/** How many of a message's visuals are run. */
+const MAX_HTML_VISUALS = 4
+const MAX_NATIVE_VISUALS = 6
+
+const HtmlVisual = createDeferredComponent(async () => (await import('../visuals/HtmlVisual.tsx')).HtmlVisual)
+const HtmlFileVisual = createDeferredComponent(
+  async () => (await import('../visuals/HtmlFileVisual.tsx')).HtmlFileVisual,
+)
+const NativeVisual = createDeferredComponent(
+  async () => (await import('../visuals/native/NativeVisual.tsx')).NativeVisual,
+)
 
 type Props = { threadId: string; item: RuntimeItem; text: string; isTurnActive: boolean }
 
+/** The text of an answer, with the visuals that it embeds at their places. */
 export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props) {
+  const isStreaming = item.state !== 'completed'
+  const splitFileReferences = useItemMarkdownContext()?.splitHtmlVisualFileReferences
+  const segments = useMemo((): AssistantTextSegment[] => {
+    // Where the middle is missing, fences no longer pair.
+    if (text.includes('[... quorvane elided ')) return [{ kind: 'markdown', text }]
+    return splitAssistantText(text).flatMap((segment): AssistantTextSegment[] =>
+      segment.kind === 'markdown' && !isStreaming && splitFileReferences
+        ? splitFileReferences(segment.text)
+        : [segment],
+    )
+  }, [text, isStreaming, splitFileReferences])
   const revealKey = item.observedLive && isTurnActive ? `${threadId}\0${item.id}` : undefined
-  return <LongTextBody text={text} isStreaming={item.state !== 'completed'} initialRevealKey={revealKey} />
+
+  return segments.map((segment, index) => {
+    if (segment.kind === 'markdown') {
+      return (
+        segment.text.trim() && (
+          <LongTextBody
+            key={index}
+            text={segment.text}
+            isStreaming={isStreaming}
+            initialRevealKey={revealKey}
+          />
+        )
+      )
+    }
+    const isNative = segment.kind === 'native'
+    const ordinal = segments
+      .slice(0, index)
+      .filter(({ kind }) => kind !== 'markdown' && (kind === 'native') === isNative).length
+    const limited = ordinal >= (isNative ? MAX_NATIVE_VISUALS : MAX_HTML_VISUALS)
+    if (segment.kind === 'html-file') {
+      return (
+        <Suspense key={index}>
+          <HtmlFileVisual path={segment.path} title={segment.title} limited={limited} />
+        </Suspense>
+      )
+    }
+    const props = {
+      ...segment,
+      complete: segment.complete && !isStreaming,
+      isStreaming: isStreaming && isTurnActive,
+      limited,
+    }
+    return (
+      <Suspense key={index}>
+        {isNative ? (
+          <NativeVisual {...props} threadId={threadId} itemId={item.id} ordinal={ordinal} />
+        ) : (
+          <HtmlVisual {...props} />
+        )}
+      </Suspense>
+    )
+  })
 }

@@ -1,3 +1,23 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { CodeXml } from 'lucide-react'
+import { t } from '../../frame/text/t.ts'
+import { CopyButton } from '../markdown/CopyButton.tsx'
+import { VisualCard, VisualSource, VisualStatus } from './VisualCard.tsx'
 
-export const HtmlVisualSourceCard = notBuiltView<{ html: string; title?: string }>('HTML source card')
+type Props = { html: string; title?: string; complete?: boolean; isStreaming?: boolean; status?: string }
+
+/** Stands in wherever a page can't be run. */
+export function HtmlVisualSourceCard({ html, title, complete = true, isStreaming = false, status }: Props) {
+  return (
+    <VisualCard
+      data-quorvane-inline-visual="true"
+      icon={CodeXml}
+      title={title || t('HTML')}
+      actions={<CopyButton text={html} label={t('Copy HTML')} />}
+    >
+      <VisualStatus>
+        {isStreaming ? t('Writing…') : (status ?? (complete ? t('Ready') : t('Incomplete')))}
+      </VisualStatus>
+      <VisualSource text={html} lang="html" />
+    </VisualCard>
+  )
+}

@@ -89,6 +89,6 @@ describe('what users did with drawn panels', () => {
     [Number.NaN, 4],
     ['6', 4],
   ])('restores an input with %s as %s', (stored, value) => {
-    expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, default: 4 }, stored)).toBe(value)
+    expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, value: 4 }, stored)).toBe(value)
   })
 })

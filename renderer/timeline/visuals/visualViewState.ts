@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { flag, lazy, textUnits } from '../../contracts/kit.ts'
+import { isOnInputGrid } from './native/formulas.ts'
 
 /*
  * What the user did with a panel that an agent drew: moved a slider, ticked items, sorted a table. It is kept in this
@@ -98,14 +99,10 @@ export function trimVisualUiEntries(entries: VisualUiEntries): VisualUiEntries {
 
 /** The stored value of an input where it still fits the input, else the input's own. */
 export function clampNativeVisualInput(
-  input: { min: number; max: number; step: number; default: number },
-  value: unknown,
+  input: { min: number; max: number; step: number; value: number },
+  stored: unknown,
 ): number {
-  if (typeof value !== 'number' || !Number.isFinite(value) || Math.abs(value) > MAX_INPUT)
-    return input.default
-  const steps = (value - input.min) / input.step
-  const isOnGrid = Math.abs(steps - Math.round(steps)) <= 1e-6
-  return value >= input.min && value <= input.max && isOnGrid ? value : input.default
+  return typeof stored === 'number' && isOnInputGrid(input, stored) ? stored : input.value
 }
 
 function isKeyOf(key: string, entry: { hostId?: string; threadId: string }, version: number): boolean {

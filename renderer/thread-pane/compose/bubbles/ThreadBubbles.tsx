@@ -15,7 +15,7 @@ import {
   useVisibleBackgroundTasks,
 } from '../../../state/docks/useBackgroundTasksDockStore.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { ports } from '../../../state/ports.ts'
+import { useThreadMediaCount } from '../../../timeline/media/collection/threadMedia.ts'
 import { useFocusedPaneId } from '../../../state/selectors/panes.ts'
 import { closeRightPanel } from '../../../threads/actions/panels/rightPanel.ts'
 import { GoalStatusIcon } from '../../docks/goal/GoalStatusIcon.tsx'
@@ -132,7 +132,7 @@ function BackgroundTasksBubble({
 }
 
 function ImagesBubble({ threadId, active }: BubbleProps) {
-  const count = ports.useThreadMediaCount(threadId)
+  const count = useThreadMediaCount(threadId)
   if (count === 0) return null
   return (
     <DockKindBubble

@@ -14,6 +14,10 @@ export const hasMarkdownSignificantChars = (text: string): boolean =>
 export const isLongPlainText = (text: string): boolean =>
   text.length >= LONG_TEXT && !hasMarkdownSignificantChars(text)
 
+/** Hundreds of quotes, lists, brackets or emphases within each other. Parsers take seconds for such, or overflow. */
+export const nestsTooDeep = (text: string): boolean =>
+  /^(?:[ \t]{0,8}(?:>|[-*+] |\d{1,9}[.)] )){100}|(?:!?\[){200}|\*{1000}|_{1000}/m.test(text)
+
 /** One line in which no parser would find anything. */
 export function isPlainParagraphText(text: string): boolean {
   return (

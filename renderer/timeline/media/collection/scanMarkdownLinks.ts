@@ -1,5 +1,6 @@
 import type { Nodes } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
+import { nestsTooDeep, WINDOWED_TEXT_THRESHOLD } from '../../markdown/text/plainText.ts'
 
 export type MarkdownLink = {
   /** `img` and `video` are tags of raw HTML. */
@@ -15,7 +16,7 @@ const MEDIA_TAG = /<(\/?video|source|img)(?=[\s/>])((?:"[^"]*"|'[^']*'|[^"'<>])*
 /** Everything that a text links to or embeds, in its order. */
 export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
   if (!/\]\(|\]:|<(?:img|video|source)/i.test(markdown)) return []
-  const nodes = flatten(fromMarkdown(markdown))
+  const nodes = parse(markdown)
   const definitions = new Map(
     nodes
       .toReversed()
@@ -52,6 +53,17 @@ export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
       .join('')
     return [{ kind: node.type.startsWith('image') ? 'image' : 'link', href, label: label.trim() }]
   })
+}
+
+/** This runs in selectors, where no boundary catches: a text that is too long or too deep to read links to nothing. */
+function parse(markdown: string): Nodes[] {
+  try {
+    return markdown.length < WINDOWED_TEXT_THRESHOLD && !nestsTooDeep(markdown)
+      ? flatten(fromMarkdown(markdown))
+      : []
+  } catch {
+    return []
+  }
 }
 
 /** Without recursion: an agent's text may nest deeper than the stack. */

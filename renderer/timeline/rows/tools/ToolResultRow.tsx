@@ -1,4 +1,6 @@
 import { useMemo } from 'react'
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { readMcpAppDescriptor } from '../../../contracts/records/extensions/mcpApp.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { mayYieldImages } from '../../../threads/projection/groupableItems.ts'
 import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
@@ -12,7 +14,10 @@ import {
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { useRuntimeItems } from '../../useRuntimeItem.ts'
+import { HtmlVisualSourceCard } from '../../visuals/HtmlVisualSourceCard.tsx'
 import { ImageMosaic } from '../../visuals/ImageMosaic.tsx'
+import { McpAppFrame } from '../../visuals/McpAppFrame.tsx'
+import { findMcpAppResource, type McpAppResource } from '../../visuals/sandbox/mcpAppResource.ts'
 import { useMarkItemsSeen } from '../seenItems.tsx'
 import { CompactionRow, PlanProposalRow } from '../statementRows.tsx'
 import { SubAgentToolCallRow } from '../subAgentRun/SubAgentToolCallRow.tsx'
@@ -25,11 +30,44 @@ type Props = { threadId: string; item: RuntimeItem }
 export function ToolResultRow({ threadId, item }: Props) {
   const items = useMemo(() => [item], [item])
   const [images = []] = useItemImages(threadId, items)
-  // notBuilt: a result with an app of its server shows as a line.
+  const { state, payload } = item
+  const resource = useMemo(
+    () =>
+      state === 'completed' && payload.status === 'success' ? findMcpAppResource(payload.result) : undefined,
+    [state, payload],
+  )
+  if (resource) {
+    return (
+      <div className="flex flex-col gap-2">
+        <ToolApp threadId={threadId} item={item} resource={resource} />
+        <ImageMosaic sources={images} />
+      </div>
+    )
+  }
   return images.length > 0 ? (
     <ImageMosaic sources={images} />
   ) : (
     <ToolCallRow threadId={threadId} item={item} />
+  )
+}
+
+/** An app runs only where the host has said that it can reach the app's server. */
+function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: McpAppResource }) {
+  const title = [payload.title, payload.name].find((text) => typeof text === 'string' && text !== '') as
+    | string
+    | undefined
+  const app = readMcpAppDescriptor(payload.result)
+  if (app?.resourceUri !== resource.uri) return <HtmlVisualSourceCard html={resource.text} title={title} />
+  return (
+    <McpAppFrame
+      key={`${app.sessionId} ${app.toolName}`}
+      app={app}
+      threadId={threadId}
+      html={resource.text}
+      title={title ?? app.toolName}
+      input={isRecord(payload.args) ? payload.args : {}}
+      result={payload.result}
+    />
   )
 }
 

@@ -2,9 +2,10 @@ import { AttachmentBar } from '../../../composer/attachments/AttachmentBar.tsx'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { attachmentPreviewActions } from '../../media/attachmentPreviewActions.ts'
 import { useHostImageUrlResolver } from '../../media/useHostImageUrlResolver.ts'
 
-/** notBuilt: a press opens neither lightbox nor PDF preview yet. */
 export function MessageAttachments({
   threadId,
   attachments,
@@ -14,6 +15,7 @@ export function MessageAttachments({
 }) {
   const hostId = useAppStore((state) => threadsById(state.threads).get(threadId)?.remoteServerId)
   const { imageUrlForPath, readiness } = useHostImageUrlResolver(hostId)
+  const location = useItemMarkdownContext()?.mediaLocation
   return (
     <AttachmentBar
       attachments={attachments}
@@ -21,6 +23,7 @@ export function MessageAttachments({
       imagesAsPreview
       imageUrlForPath={imageUrlForPath}
       remoteImageReadiness={readiness}
+      {...attachmentPreviewActions(attachments, { imageUrlForPath, readiness }, location)}
     />
   )
 }

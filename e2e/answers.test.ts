@@ -1,0 +1,161 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { scripted } from './world/world.ts'
+
+const ANSWER = '[data-assistant-message]'
+const htmlVisual = (html: string) => `\`\`\`quorvane-html-v1 Probe\n${html}\n\`\`\``
+
+journey(
+  'sets an answer while it streams, and opens its files',
+  { on: ['desktop', 'browser'] },
+  async ({ page, press, world, openThread }) => {
+    const thread = await world.addThread({ title: 'Answers', prompt: 'math', trusted: true })
+    await openThread(thread)
+    await expect.poll(() => page.locator('.katex-display').count()).toBe(2)
+    await world.prompt(thread, 'markdown')
+    await page.getByRole('cell', { name: 'usually enough' }).waitFor()
+    await page.getByRole('img', { name: 'To do' }).waitFor()
+    await page.locator('[data-highlighted=true] [style]', { hasText: 'function' }).waitFor()
+    await press(page.getByRole('button', { name: 'README.md · L1' }))
+    await page.locator('.monaco-editor').waitFor()
+  },
+)
+
+journey(
+  'shows images, large ones by reference, in a lightbox',
+  { on: ['desktop', 'browser', 'phone'] },
+  async ({ page, press, world, openThread }) => {
+    await openThread(await world.addThread({ title: 'Pictures', prompt: 'images', trusted: true }))
+    await page.locator('[data-quorvane-image-card] img[src^="blob:"]').first().waitFor()
+    await press(page.getByRole('button', { name: 'Open image' }).last())
+    const lightbox = page.getByRole('dialog')
+    await lightbox.getByText('1 / 4').waitFor()
+    await press(lightbox.getByRole('button', { name: 'Zoom in' }))
+    await lightbox.getByText('150%').waitFor()
+    await page.keyboard.press('ArrowLeft')
+    await lightbox.getByText('4 / 4').waitFor()
+    await lightbox.getByText('100%').waitFor()
+    await page.keyboard.press('Escape')
+    await lightbox.waitFor({ state: 'detached' })
+  },
+)
+
+journey(
+  "plays a project's video, shows its picture and downloads its archive",
+  { on: ['desktop', 'browser'] },
+  async ({ page, press, world, openThread, setting }) => {
+    const clip = await page.evaluate(async () => {
+      const canvas = document.createElement('canvas')
+      const recorder = new MediaRecorder(canvas.captureStream())
+      const recorded = new Promise<BlobEvent>((resolve) =>
+        recorder.addEventListener('dataavailable', resolve),
+      )
+      recorder.start()
+      for (let frame = 0; frame < 30; frame++) {
+        canvas.getContext('2d')!.fillRect(frame, 0, 9, 9)
+        await new Promise(requestAnimationFrame)
+      }
+      recorder.stop()
+      return [...new Uint8Array(await (await recorded).data.arrayBuffer())]
+    })
+    const { path } = world.projects.bakery
+    writeFileSync(join(path, 'demo.webm'), new Uint8Array(clip))
+    writeFileSync(
+      join(path, 'a plan.svg'),
+      '<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40"/>',
+    )
+    writeFileSync(join(path, 'all.zip'), 'zip')
+    await openThread(
+      await world.addThread({
+        title: 'Media',
+        prompt: scripted('Show', { say: '[Demo](demo.webm)\n\n![Plan](a%20plan.svg)\n\n[All](all.zip)' }),
+        trusted: true,
+      }),
+    )
+    await expect
+      .poll(() => page.locator('video').evaluate((video: HTMLVideoElement) => video.videoWidth))
+      .toBe(300)
+    await expect
+      .poll(() => page.getByAltText('Plan').evaluate((image: HTMLImageElement) => image.naturalWidth))
+      .toBe(80)
+    if (setting === 'desktop') return
+    const download = page.waitForEvent('download')
+    await press(page.locator(ANSWER).getByRole('button', { name: 'All' }))
+    expect((await download).suggestedFilename()).toBe('all.zip')
+  },
+)
+
+journey(
+  'keeps what the user set in a native visual',
+  { on: ['browser', 'phone'] },
+  async ({ page, world, openThread, reload }) => {
+    const thread = await world.addThread({ title: 'Seats', prompt: 'visual', trusted: true })
+    await openThread(thread)
+    const seats = page.getByRole('textbox', { name: 'Seats' })
+    await seats.fill('50')
+    await seats.press('Enter')
+    await page.getByRole('cell', { name: '$2,500' }).waitFor()
+    await reload()
+    await page.getByRole('cell', { name: '$2,500' }).waitFor()
+  },
+)
+
+journey(
+  'runs nothing of hostile text',
+  { on: ['desktop', 'browser'] },
+  async ({ page, world, openThread }) => {
+    const texts = [
+      '<script>window.pwned=1</script><svg onload="window.pwned=1"></svg><details open ontoggle="window.pwned=1">x</details>',
+      '[a](javascript:window.pwned=1) <a href="javascript:window.pwned=1//.zip">b</a> [c](file:///etc/passwd) $\\href{javascript:1}{d}$',
+      '<iframe src="/"></iframe><form action="/"><input name="p" type="password"><button>Go</button></form>',
+      '<style>body{display:none}</style><div style="position:fixed;inset:0" class="fixed inset-0">cover</div>',
+      '<div>'.repeat(999),
+      '<div>'.repeat(5000),
+      `${'>'.repeat(5000)} deep`,
+      `${'*'.repeat(900)}bold${'*'.repeat(900)}`,
+      'Still here.',
+    ]
+    const steps = texts.flatMap((say) => [{ say }, { think: 'Next' }])
+    const thread = await world.addThread({
+      title: 'Hostile',
+      prompt: scripted('Attack', ...steps),
+      trusted: true,
+    })
+    await page.setViewportSize({ width: 1280, height: 4000 })
+    await openThread(thread)
+    await page.locator(ANSWER).getByText('Still here.').waitFor()
+    await page.locator(`${ANSWER} .katex`).waitFor()
+    await page.locator(ANSWER).getByText('cover').waitFor()
+    const harmful =
+      'script, iframe, form, input, style, .fixed, [style*=fixed], [onload], [ontoggle], a[href]'
+    expect(await page.locator(ANSWER).locator(harmful).count()).toBe(0)
+    expect(await page.evaluate(() => 'pwned' in window)).toBe(false)
+  },
+)
+
+journey(
+  'keeps an HTML visual away from the app, its storage and the network',
+  { on: ['desktop', 'browser'], expectedErrors: [/Content Security Policy/] },
+  async ({ page, press, world, openThread }) => {
+    const probe = `<form onsubmit="report()"><button>Probe</button></form><output></output><script>
+    async function report() {
+      const tries = { host: () => quorvaneHost, top: () => top.quorvaneHost, page: () => top.document, storage: () => localStorage, cookie: () => document.cookie, net: () => fetch('/') }
+      const reached = []
+      for (const [name, attempt] of Object.entries(tries)) try { await attempt(); reached.push(name) } catch {}
+      document.querySelector('output').value = 'Reached: ' + (reached.join() || 'nothing')
+    }</script>`
+    await openThread(
+      await world.addThread({
+        title: 'Frame',
+        prompt: scripted('Draw', { say: htmlVisual(probe) }),
+        trusted: true,
+      }),
+    )
+    await page.locator('iframe[title=Probe]:not([inert])').waitFor()
+    const inner = page.frameLocator('iframe[title=Probe]').frameLocator('iframe')
+    await press(inner.getByRole('button', { name: 'Probe' }))
+    await expect.poll(() => inner.locator('output').textContent()).toBe('Reached: nothing')
+  },
+)

@@ -1,0 +1,63 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, it, onTestFinished } from 'vitest'
+import { sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
+import { isPublicAddress, resolveLinkMetadata } from './resolveLinkMetadata.ts'
+
+const { signal } = new AbortController()
+
+async function startSite() {
+  const asked: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url)
+    const to = new URL(url, 'http://site').searchParams.get('to')
+    response.writeHead(to ? 302 : 200, to ? { location: to } : { 'content-type': 'text/html' })
+    response.end(
+      '<title>Tea &amp;\n cake</title><meta name="description" content="Daily"><svg><title>Icon</title></svg>',
+    )
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  onTestFinished(() => void server.close())
+  return { asked, port: (server.address() as AddressInfo).port }
+}
+
+it('reads the title of a page behind a redirect', async () => {
+  const { port } = await startSite()
+  const metadata = await resolveLinkMetadata(`http://127.0.0.1:${port}/?to=/page`, signal, () => true)
+  expect(metadata).toEqual({ title: 'Tea & cake', description: 'Daily' })
+})
+
+it.each(['127.0.0.1', 'localhost', '2130706433', '[::ffff:127.0.0.1]'])('does not ask %s', async (host) => {
+  const { port, asked } = await startSite()
+  expect((await resolveLinkMetadata(`http://${host}:${port}/`, signal)).title).toBeNull()
+  expect(asked).toEqual([])
+})
+
+it('checks where a redirect leads', async () => {
+  const { port, asked } = await startSite()
+  await resolveLinkMetadata(`http://127.0.0.1:${port}/?to=/secret`, signal, () => asked.length === 0)
+  expect(asked).toHaveLength(1)
+})
+
+it('takes only public addresses for public', () => {
+  expect(['10.0.0.1', '169.254.169.254', 'fd00::1', '0.0.0.0', '1.1.1.1'].filter(isPublicAddress)).toEqual([
+    '1.1.1.1',
+  ])
+})
+
+it('lets nothing but origins into the policy of the sandbox', () => {
+  const declared = [
+    'https://*.a.dev',
+    'wss://a.dev',
+    'https://a.dev/x',
+    'https://u@a.dev',
+    'https://a.dev; sandbox',
+    'https://a,b',
+    '*',
+  ]
+  expect(sanitizeMcpAppCsp({ connectDomains: declared, resourceDomains: declared })).toEqual({
+    connectDomains: ['https://*.a.dev', 'wss://a.dev'],
+    resourceDomains: ['https://*.a.dev'],
+  })
+})

@@ -1,0 +1,12 @@
+import type { HostModule } from '../hostModule.ts'
+import { procedure } from '../http/procedure.ts'
+import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
+import { sandboxPageRoute } from './sandboxPage.ts'
+
+/** What a client needs of its host to show what agents write. */
+export function createContentModule(): HostModule {
+  return {
+    routes: [sandboxPageRoute],
+    procedures: [procedure('resolveLinkMetadata', ({ url }, { signal }) => resolveLinkMetadata(url, signal))],
+  }
+}

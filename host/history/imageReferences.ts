@@ -1,0 +1,58 @@
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { classifyInlineImage, findInlineImages, toImageDataUrl } from '../../renderer/runtime/images/refs.ts'
+import { imageDimensionsOf } from '../../renderer/threads/projection/images/imageDimensionsOf.ts'
+import { notFound } from '../http/hostError.ts'
+import { RawAnswer } from '../http/route.ts'
+
+/* One screenshot is longer than a whole page of history. Pages name large images, and clients fetch those they show. */
+
+const LARGE_IMAGE_LENGTH = 8000
+
+type Place = (string | number)[]
+
+export function withImageReferences(threadId: string, item: HostRuntimeItem): HostRuntimeItem {
+  let { payload } = item
+  for (const { path, dataUrl, mime } of largeImagesOf(item)) {
+    const bytes = Math.floor((base64Of(dataUrl).length * 3) / 4)
+    const size = imageDimensionsOf(dataUrl, { kind: 'dataUrl', mime })
+    payload = replaceAt(payload, path, {
+      __quorvaneImageRef: { threadId, itemId: item.id, path, mime, bytes, ...size },
+    })
+  }
+  return payload === item.payload ? item : { ...item, payload }
+}
+
+/** `place` is the `path` of a reference, as JSON. */
+export function referencedImageAnswer(item: HostRuntimeItem | undefined, place: string | null): RawAnswer {
+  const image = item && largeImagesOf(item).find(({ path }) => JSON.stringify(path) === place)
+  if (!image) throw notFound('This image no longer exists.')
+  return new RawAnswer(Buffer.from(base64Of(image.dataUrl), 'base64'), {
+    'content-type': image.mime,
+    'cache-control': 'private, no-cache',
+  })
+}
+
+/** Drawings stay where they are: a client shows fetched images under its own origin, and they may hold scripts. */
+function largeImagesOf({ type, payload }: HostRuntimeItem) {
+  const places: Place[] =
+    type === 'assistant_message' && Array.isArray(payload.content)
+      ? payload.content.map((_, index) => ['content', index, 'dataUrl'])
+      : findInlineImages(payload).map(({ path }) => path)
+  return places.flatMap((path) => {
+    const text = valueAtPath(payload, path)
+    const isLarge = typeof text === 'string' && text.length > LARGE_IMAGE_LENGTH && classifyInlineImage(text)
+    const image = isLarge ? toImageDataUrl(text) : undefined
+    return image && !image.mime.includes('svg') && image.dataUrl.startsWith(`data:${image.mime};base64,`)
+      ? { ...image, path }
+      : []
+  })
+}
+
+const base64Of = (dataUrl: string) => dataUrl.slice(dataUrl.indexOf(',') + 1)
+
+function replaceAt<Value>(holder: Value, [key, ...rest]: Place, replacement: unknown): Value {
+  if (key === undefined) return replacement as Value
+  const inner = replaceAt(valueAtPath(holder, [key]), rest, replacement)
+  return (Array.isArray(holder) ? holder.with(Number(key), inner) : { ...holder, [key]: inner }) as Value
+}

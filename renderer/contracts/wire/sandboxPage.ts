@@ -1,0 +1,61 @@
+import { isRecord } from '../helpers/isRecord.ts'
+import { parseUrl } from '../helpers/parseUrl.ts'
+
+/* What the client and the host agree on about the page in which foreign HTML runs. */
+
+export const MCP_APP_SANDBOX_PATH = '/mcp-apps/sandbox/v1'
+export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
+
+/** Methods that begin so are between the app and the sandbox page; what runs inside neither sends nor gets them. */
+export const SANDBOX_METHODS = 'ui/notifications/sandbox-'
+export const SANDBOX_PROXY_READY = `${SANDBOX_METHODS}proxy-ready`
+export const SANDBOX_RESOURCE_READY = `${SANDBOX_METHODS}resource-ready`
+
+const LISTS = ['connectDomains', 'resourceDomains', 'frameDomains', 'baseUriDomains'] as const
+const MAX_DOMAINS = 32
+
+export type DeclaredDomains = Partial<Record<(typeof LISTS)[number], string[]>>
+
+/** Keeps bare origins only: each ends up in a header, where anything else could add a directive. */
+export function sanitizeMcpAppCsp(declared: unknown): DeclaredDomains {
+  if (!isRecord(declared)) return {}
+  const domains: DeclaredDomains = {}
+  for (const list of LISTS) {
+    const entries = declared[list]
+    if (!Array.isArray(entries) || entries.length > MAX_DOMAINS) continue
+    domains[list] = entries
+      .filter(isOrigin)
+      .filter((origin) => list === 'connectDomains' || origin.startsWith('http'))
+  }
+  return domains
+}
+
+function isOrigin(entry: unknown): entry is string {
+  if (typeof entry !== 'string' || entry.length > 256) return false
+  const isBare = /^(?:http|ws)s?:\/\/(?:\*\.)?[\w.:[\]-]+\/?$/.test(entry)
+  return isBare && parseUrl(entry.replace('://*.', '://wildcard.')) !== undefined
+}
+
+export function buildMcpAppCsp({
+  connectDomains,
+  resourceDomains = [],
+  frameDomains,
+  baseUriDomains,
+}: DeclaredDomains): string {
+  const resources = resourceDomains.join(' ')
+  const only = (origins: string[] = []) => origins.join(' ') || "'none'"
+  return [
+    'sandbox allow-scripts',
+    "default-src 'none'",
+    `script-src 'unsafe-inline' ${resources}`,
+    `style-src 'unsafe-inline' ${resources}`,
+    `img-src data: blob: ${resources}`,
+    `font-src data: ${resources}`,
+    `media-src data: blob: ${resources}`,
+    `connect-src ${only(connectDomains)}`,
+    `frame-src ${only(frameDomains)}`,
+    `base-uri ${only(baseUriDomains)}`,
+    "object-src 'none'",
+    "form-action 'none'",
+  ].join('; ')
+}

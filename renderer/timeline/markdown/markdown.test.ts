@@ -1,0 +1,89 @@
+import { describe, expect, it } from 'vitest'
+import { linkChipLabel, linkTextNamesUrl } from './chips/linkLabels.ts'
+import { highlightLines } from './code/highlightLines.ts'
+import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
+import { chunkPlainText } from './text/plainText.ts'
+import {
+  repairDoubleBacktickFences,
+  repairTableSeparators,
+  stripTrailingPartialLink,
+} from './text/repairs.ts'
+import { segmentPlainText } from './text/segmentPlainText.ts'
+import { TextReveal } from './text/TextReveal.ts'
+
+it.each([
+  [repairTableSeparators, '|a|b|c|\n|:---|---:|\n', '|a|b|c|\n| :--- | ---: | --- |\n'],
+  [repairTableSeparators, '|a \\| b|c|\n|---|---|', undefined],
+  [repairTableSeparators, '```\n|a|b|\n|---|\n```', undefined],
+  [repairDoubleBacktickFences, '```js\na\n``\nb\n``', '```js\na\n```\nb\n``'],
+  [stripTrailingPartialLink, 'See [it](file:///ho', 'See it'],
+  [stripTrailingPartialLink, 'See [it](/home', undefined],
+])('repair %#', (repair, text, repaired = text) => {
+  expect(repair(text)).toBe(repaired)
+})
+
+it.each([
+  ['paragraphs', 'a\n\nb', 2],
+  ['an open element', '<div>\n\na\n\n</div>\n\nb', 2],
+  ['an element that closes itself', '<div/>\n\na', 2],
+  ['open math', '$$\n\na\n\n$$\n\nb', 2],
+  ['dollars in code', '```\necho $$\n```\n\na', 2],
+  ['a footnote', 'a[^1]\n\nb', 1],
+  ['a definition', '[a]\n\n[a]: /b', 1],
+])('splits %s', (_name, text, count) => {
+  const blocks = splitMarkdownBlocks(text)
+  expect([blocks.length, blocks.join('')]).toEqual([count, text])
+})
+
+it('never cuts a character in two', () => {
+  expect(chunkPlainText(`a${'😀'.repeat(2500)}`).map(({ length }) => length)).toEqual([4095, 906])
+})
+
+it('finds addresses and paths in plain text', () => {
+  expect(segmentPlainText('(https://a.dev/b). src/a.ts:12-20', new Set(['src']))).toEqual([
+    { kind: 'text', value: '(' },
+    { kind: 'url', href: 'https://a.dev/b' },
+    { kind: 'text', value: '). ' },
+    { kind: 'file', path: 'src/a.ts', line: 12, endLine: 20 },
+  ])
+})
+
+describe('links', () => {
+  const pull = 'https://github.com/ada/mill/pull/12'
+  it.each([
+    ['Grind finer by ada · Pull Request #12 · ada/mill · GitHub', pull, '#12 · Grind finer'],
+    [null, pull, '#12 · ada/mill'],
+    [null, `https://github.com/ada/mill/commit/${'a'.repeat(40)}`, 'ada/mill@aaaaaaa'],
+    [null, 'https://gitlab.com/ada/mill/-/merge_requests/3', '!3 · ada/mill'],
+    ['Home', 'https://a.dev/getting-started_now.html', 'Getting started now'],
+  ])('labels %s at %s', (title, href, label) => {
+    expect(linkChipLabel(title, href)).toBe(label)
+  })
+
+  it('replaces only texts that repeat the address', () => {
+    expect(['PR #12', 'mill#12', 'the fix'].map((text) => linkTextNamesUrl(text, pull))).toEqual([
+      true,
+      true,
+      false,
+    ])
+  })
+})
+
+it('spreads a burst over frames, ends on the whole text and then rests', () => {
+  const reveal = new TextReveal(0)
+  reveal.grow(300, 0)
+  const lengths: number[] = []
+  for (let now = 0; now < 10_000 && reveal.step(now, 0); now += 16) lengths.push(reveal.shownLength)
+  expect(lengths[5]).toBeGreaterThan(0)
+  expect(lengths[5]).toBeLessThan(150)
+  expect(lengths.at(-1)).toBe(300)
+  expect(lengths.length).toBeLessThan(100)
+})
+
+it('highlights a block that grew as it would have whole, and escapes it', async () => {
+  const code = 'a { /* one\n<b> two\n\n*/ color: red }'
+  for (let end = 0; end < code.length; end++) await highlightLines(code.slice(0, end), 'css')
+  const grown = await highlightLines(code, 'css')
+  expect(grown.slice(1)).toEqual((await highlightLines(` ${code}`, 'css')).slice(1))
+  expect(grown[1]).toMatch(/^<span style="color:light-dark\(#59636e,[^>]+>&lt;b> two<\/span>$/i)
+})

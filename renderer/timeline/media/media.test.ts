@@ -1,0 +1,103 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { chatMediaRequest } from './chatMediaRequest.ts'
+import type { ChatMediaSource } from './chatMediaSource.ts'
+import { scanMarkdownLinks } from './collection/scanMarkdownLinks.ts'
+import { keepMediaSourceAlive } from './keepMediaSourceAlive.ts'
+import { LightboxGestures } from './lightbox/LightboxGestures.ts'
+import { rewriteMarkdownMediaLinks } from './localMediaUrls.ts'
+
+it.each([
+  ['![a](docs/a%20b.png "T")', '![a](<quorvane-local://local/p/docs/a%20b.png> "T")'],
+  ['![a](images/a.png)', '![a](<quorvane-local://local/own/images/a.png>)'],
+  ['[a](file:///tmp/a.zip)', '[a](<quorvane-local://local/tmp/a.zip>)'],
+  ['![a](../a.png) [b](https://a.dev/b.zip)', undefined],
+  ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
+])('points %j at its file', (text, rewritten = text) => {
+  expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
+})
+
+it('finds what a text shows, and nothing that it hides', () => {
+  const text =
+    '[a][r] <source src=no> <video><source src="b?c&amp;d"></video> <!-- <img src=no> --> `![](no)`\n\n[r]: /a'
+  expect(scanMarkdownLinks(text).map(({ kind, href }) => `${kind} ${href}`)).toEqual([
+    'link /a',
+    'video b?c&d',
+  ])
+})
+
+it.each([
+  [{ kind: 'windows', path: 'C:\\Shop' }, 'c:/shop/A.png', 'project A.png'],
+  [{ kind: 'posix', path: '/shop' }, '/Shop/a.png', 'external /Shop/a.png'],
+  [{ kind: 'posix', path: '/shop' }, '/shopping/a.png', 'external /shopping/a.png'],
+  [{ kind: 'posix', path: '/' }, '/a/./b.png', 'project a/b.png'],
+])('asks %j for %s', (location, file, asked) => {
+  const { access, path } = chatMediaRequest(location as ProjectLocation, file)
+  expect(`${access} ${path}`).toBe(asked)
+})
+
+describe('a media source', () => {
+  afterEach(() => void vi.useRealTimers())
+  const inAMinute = () => new Date(Date.now() + 60_000).toISOString()
+  function keep(ticketOfRenewals: string) {
+    vi.useFakeTimers()
+    const renew = vi.fn(async () => ({ ticket: ticketOfRenewals, expiresAt: inAMinute() }))
+    const [release, onChange] = [vi.fn(async () => undefined), vi.fn()]
+    const source = { ticket: 'a', expiresAt: inAMinute(), renew, release } as unknown as ChatMediaSource
+    return {
+      renew,
+      release,
+      onChange,
+      stop: keepMediaSourceAlive(async () => source, { onChange, onEnd: vi.fn() }),
+    }
+  }
+
+  it('lives on while it is renewed', async () => {
+    const { release } = keep('a')
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(release).not.toHaveBeenCalled()
+  })
+
+  it('tries again after a wrong answer, and fails at its end', async () => {
+    const { renew, onChange } = keep('another')
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(renew).toHaveBeenCalledTimes(3)
+    expect(onChange).toHaveBeenLastCalledWith({ failed: true })
+  })
+
+  it('is given back when it comes too late', async () => {
+    const { stop, release, onChange } = keep('a')
+    stop()
+    await vi.advanceTimersByTimeAsync(0)
+    expect([release.mock.calls.length, onChange.mock.calls.length]).toEqual([1, 0])
+  })
+})
+
+describe('gestures', () => {
+  const box = { width: 400, height: 400 }
+  const create = () =>
+    new LightboxGestures({ measure: () => ({ stage: box, image: box }), onChange: () => undefined })
+
+  it.each([
+    [-48, 5, 1],
+    [48, 5, -1],
+    [-47, 0, 0],
+    [-60, 55, 0],
+  ])('a swipe by %i, %i steps by %i', (x, y, step) => {
+    const gestures = create()
+    gestures.down(1, { x: 0, y: 0 }, true)
+    gestures.move(1, { x, y }, true)
+    expect(gestures.up(1)).toBe(step)
+  })
+
+  it('pinches, then pans up to the edge and never swipes', () => {
+    const gestures = create()
+    gestures.down(1, { x: 0, y: 0 }, true)
+    gestures.down(2, { x: 50, y: 0 }, true)
+    gestures.move(2, { x: 100, y: 0 }, true)
+    gestures.up(2)
+    gestures.move(1, { x: 900, y: 0 }, true)
+    expect(gestures.transform).toMatchObject({ scale: 2, pan: { x: 200, y: 0 } })
+    expect([gestures.up(1), gestures.takeSwallowedClick()]).toEqual([0, true])
+  })
+})

@@ -1,0 +1,37 @@
+import { MCP_APP_RESOURCE_MAX_BYTES } from '../../../contracts/wire/sandboxPage.ts'
+import bridge from './htmlVisualBridge.js?raw'
+import { fitsBytes } from './McpAppFrameTransport.ts'
+
+export const MIN_VISUAL_HEIGHT = 80
+export const MAX_VISUAL_HEIGHT = 2000
+const BRIDGE_BUDGET_BYTES = 8192
+
+const THEME_VARIABLES =
+  'background foreground surface surface-secondary muted border accent accent-foreground success warning danger font-sans font-mono'
+    .split(' ')
+    .map((name) => `--${name}`)
+
+/** In the form in which a page gets it. */
+export type HtmlVisualTheme = { theme: 'light' | 'dark'; styles: { variables: Record<string, string> } }
+
+export const fitsHtmlVisualSource = (html: string): boolean =>
+  fitsBytes(html, MCP_APP_RESOURCE_MAX_BYTES - BRIDGE_BUDGET_BYTES)
+
+export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): string {
+  const context = JSON.stringify(theme).replaceAll('<', '\\u003c')
+  return `<!doctype html><script>((initialContext) => {\n${bridge}})(${context})</script>${html}`
+}
+
+/** Values that could end their declaration are left out: themes come from files. */
+export function readHtmlVisualTheme(): HtmlVisualTheme {
+  const style = getComputedStyle(document.documentElement)
+  const variables = THEME_VARIABLES.map((name) => {
+    // A page's background is what it stands on.
+    const value = style.getPropertyValue(name === '--background' ? '--content-background' : name)
+    return [name, value.replace(/\s+/g, ' ').trim()] as const
+  }).filter(([, value]) => /^[^;{}<>\\]{1,256}$/.test(value))
+  return {
+    theme: style.colorScheme === 'light' ? 'light' : 'dark',
+    styles: { variables: Object.fromEntries(variables) },
+  }
+}

@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest'
+import { layerDiagramNodes } from './native/diagramLayout.ts'
+import { evaluateNativeVisualFormula, snapToInputGrid, type Formula } from './native/formulas.ts'
+import { parseNativeVisualSpec } from './native/nativeVisualSpec.ts'
+import { tableAsText, tableRows } from './native/tableRows.ts'
+import { findMcpAppResource } from './sandbox/mcpAppResource.ts'
+import { splitAssistantText } from './splitAssistantText.ts'
+
+it('cuts visuals out of an answer, but not out of its code', () => {
+  const code = '~~~\n```quorvane-html-v1\n~~~\n'
+  expect(
+    splitAssistantText(
+      `${code}\`\`\`\`quorvane-html-v1 A b\n\`\`\`\n\`\`\`\`\nOn\n\`\`\`quorvane-visual-v2\n{`,
+    ),
+  ).toEqual([
+    { kind: 'markdown', text: code },
+    { kind: 'visual', version: 1, title: 'A b', source: '```\n', complete: true },
+    { kind: 'markdown', text: 'On\n' },
+    { kind: 'native', version: 2, title: '', source: '{', complete: false },
+  ])
+})
+
+const output = (value: unknown) => ({ type: 'outputs', items: [{ label: 'a', value }] })
+const nested = (depth: number): unknown => (depth === 1 ? 1 : { op: 'add', args: [nested(depth - 1), 1] })
+const graph = (...edges: string[]) => ({
+  type: 'diagram',
+  nodes: ['a', 'b', 'c'].map((id) => ({ id, label: id })),
+  edges: edges.map((edge) => ({ from: edge[0]!, to: edge[1]! })),
+})
+const tabs = (inner: unknown) => ({ type: 'tabs', tabs: [{ id: 'a', label: 'a', blocks: [inner] }] })
+const cells600 = {
+  type: 'table',
+  columns: Array(6).fill({ label: 'a' }),
+  rows: Array(100).fill(Array(6).fill(1)),
+}
+const input = { id: 'x', label: 'x', min: 0, max: 1, step: 0.1, value: 0.3 }
+
+it.each([
+  ['an input on its grid', { inputs: [input], blocks: [output({ input: 'x' })] }, true],
+  ['an input off its grid', { inputs: [{ ...input, value: 0.35 }], blocks: [output(1)] }, false],
+  ['an undeclared input', { blocks: [output({ input: 'x' })] }, false],
+  ['twelve levels', { blocks: [output(nested(12))] }, true],
+  ['thirteen levels', { blocks: [output(nested(13))] }, false],
+  ['600 cells', { blocks: [cells600] }, true],
+  ['1,200 cells', { blocks: [cells600, tabs(cells600)] }, false],
+  ['a cycle', { blocks: [graph('ab', 'ba')] }, false],
+  ['an edge to nowhere', { blocks: [graph('az')] }, false],
+  ['tabs in tabs', { blocks: [tabs(tabs(output(1)))] }, false],
+  ['an unknown key', { blocks: [output(1)], script: 'x' }, false],
+])('checks a visual with %s', (_name, spec, isValid) => {
+  expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(isValid)
+})
+
+it('has no number where a step has none', () => {
+  const infinite: Formula = { op: 'divide', args: [1, 0] }
+  expect(evaluateNativeVisualFormula({ op: 'min', args: [infinite, 1] }, new Map())).toBeNull()
+})
+
+it('snaps to the steps of an input', () => {
+  expect([0.31, 7].map((value) => snapToInputGrid(input, value))).toEqual([0.3, 1])
+})
+
+it('puts a node after all that lead to it', () => {
+  expect(layerDiagramNodes(graph('ab', 'ac', 'bc'))?.get('c')).toBe(2)
+})
+
+it('sorts numbers first and gaps last, whatever the direction', () => {
+  const rows = [[{ input: 'gone' }], ['a'], [1], ['b'], [2]]
+  const view = { query: '', sort: { column: 0, direction: 'descending' as const } }
+  const sorted = tableRows({ type: 'table', columns: [{ label: 'a' }], rows }, new Map(), view, 'en')
+  expect(sorted.map(({ texts }) => texts[0])).toEqual(['2', '1', 'b', 'a', '–'])
+})
+
+it('copies nothing that a spreadsheet would run', () => {
+  expect(tableAsText([[' =1', -1, 'a\t"']])).toBe(`' =1\t-1\t"a\t"""`)
+})
+
+it.each([
+  [{ mimeType: 'Text/HTML; profile=mcp-app', blob: btoa('<p>') }, '<p>'],
+  [{ mimeType: 'text/html', text: '<p>' }, undefined],
+  [{ mimeType: 'text/html;profile=mcp-app', blob: btoa('\xff') }, undefined],
+])('reads the app of %j', (resource, html) => {
+  expect(
+    findMcpAppResource({ content: [{ type: 'resource', resource: { uri: 'ui://a', ...resource } }] })?.text,
+  ).toBe(html)
+})
