@@ -1,34 +1,68 @@
-import { useDraggable } from '@dnd-kit/react'
-import type { Thread } from '../contracts/records/threads/thread.ts'
-import { notBuiltPort } from '../contracts/notBuilt.ts'
+import { use, useEffect } from 'react'
 import { t } from '../frame/text/t.ts'
+import { ManagedRootCatalogStatusNotice } from '../remote/catalog/ManagedRootCatalogStatusNotice.tsx'
+import { useCompactLayout } from '../runtime/values/viewport.ts'
+import { PanelVisibleContext } from '../shell/chrome/panelContexts.ts'
+import { useSidebarCollapse } from '../shell/frame/useSidebarCollapse.ts'
 import { useAppStore } from '../state/app/store.ts'
-import { navigateToThread } from '../threads/actions/navigation/navigateToThread.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { selectActiveProjectId, useActiveWorktreePath } from '../state/selectors/panes.ts'
+import { useHiddenWorkspaceProjectIds } from '../state/selectors/workspaces.ts'
+import { SidebarFooter } from './footer/SidebarFooter.tsx'
+import { FlatThreadList } from './lists/FlatThreadList.tsx'
+import { ProjectSections } from './lists/ProjectSections.tsx'
+import { useWorkspaceProjects } from './model/useSidebarModel.ts'
+import { MobileHomeActions } from './phone/MobileHomeActions.tsx'
+import { MobileHomeThreadList } from './phone/MobileHomeThreadList.tsx'
+import { SidebarRail } from './rail/SidebarRail.tsx'
+import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
-const ROW = 'h-row shrink-0 truncate rounded-md px-2 text-left hover:bg-row-hover'
-
-/** A bare list, so that threads and drafts can be opened until the real sidebar stands. */
-export const AppSidebar = notBuiltPort('sidebar', function BareList() {
-  const { projects, threads, openDraft } = useAppStore()
+/** Collapsed, it keeps its lists mounted behind the rail: they come back at once, and scrolled as they were. */
+export function AppSidebar() {
+  const isCompact = useCompactLayout()
+  const collapse = useSidebarCollapse()
+  const isCollapsed = collapse.isCollapsed && !isCompact
+  const isVisible = use(PanelVisibleContext) && !isCollapsed
+  useUnfoldShown()
   return (
-    <nav className="flex h-full flex-col overflow-y-auto p-2">
-      {projects.map(({ id, name }) => (
-        <button key={id} type="button" className={`${ROW} text-muted`} onClick={() => openDraft(id)}>
-          {t('New thread in {0}', { 0: name })}
-        </button>
-      ))}
-      {threads.map((thread) => (
-        <Row key={thread.id} thread={thread} />
-      ))}
+    <nav aria-label={t('Threads')} className="quorvane-main-sidebar relative h-full">
+      {isCollapsed && <SidebarRail onExpand={collapse.expand} />}
+      <PanelVisibleContext value={isVisible}>
+        <div className={`flex h-full min-w-60 flex-col ${isCollapsed ? 'invisible' : ''}`}>
+          <ThreadLists isCompact={isCompact} />
+          {isCompact ? <MobileHomeActions /> : <SidebarFooter />}
+        </div>
+      </PanelVisibleContext>
     </nav>
   )
-})
+}
 
-function Row({ thread: { id, projectId, title } }: { thread: Thread }) {
-  const { ref } = useDraggable({ id, type: 'thread', data: { type: 'thread', threadId: id, projectId } })
-  return (
-    <button ref={ref} type="button" className={ROW} onClick={() => navigateToThread(id)}>
-      {title}
-    </button>
-  )
+function ThreadLists({ isCompact }: { isCompact: boolean }) {
+  const projects = useWorkspaceProjects()
+  const hasOthers = useHiddenWorkspaceProjectIds().size > 0
+  const isFlat = usePanelStore((panels) => panels.threadListLayout === 'flat')
+  if (projects.length === 0) {
+    const fallback = (
+      <p className="text-muted">{t(hasOthers ? 'This workspace has no projects.' : 'No projects yet.')}</p>
+    )
+    return (
+      <div className="grid flex-1 place-items-center p-4 text-center">
+        <ManagedRootCatalogStatusNotice fallback={fallback} />
+      </div>
+    )
+  }
+  if (isCompact) return <MobileHomeThreadList />
+  return isFlat ? <FlatThreadList /> : <ProjectSections projects={projects} />
+}
+
+/** What the user opens comes into sight. Nothing folds by itself. */
+function useUnfoldShown(): void {
+  const projectId = useAppStore(selectActiveProjectId)
+  const worktreePath = useActiveWorktreePath()
+  useEffect(() => {
+    if (projectId) useSidebarUiStore.getState().setProjectCollapsed(projectId, false)
+  }, [projectId])
+  useEffect(() => {
+    if (worktreePath) useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, false)
+  }, [worktreePath])
 }

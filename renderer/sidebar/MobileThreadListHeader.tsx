@@ -1,3 +1,80 @@
-import { notBuiltView } from '../contracts/notBuilt.ts'
+import { ListFilter, Server } from 'lucide-react'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import { OptionsHeader } from '../frame/controls/optionLists.tsx'
+import { t } from '../frame/text/t.ts'
+import { WorkspaceIcon } from '../projects/icons/WorkspaceIcon.tsx'
+import { useActiveWorkspaceStore } from '../remote/rows/activeWorkspace.ts'
+import { MobileCircleButton } from '../shell/phone/pageSlots.tsx'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { ProjectFilter, SheetOptionButton } from './lists/ProjectFilter.tsx'
+import { useSidebarModel } from './model/useSidebarModel.ts'
+import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
-export const MobileThreadListHeader = notBuiltView<{ connected: boolean }>('header of a phone’s thread list')
+/** In a phone's top bar: the filter by state, workspace and project; and without a host, the way to one. */
+export function MobileThreadListHeader({ connected }: { connected: boolean }) {
+  const model = useSidebarModel()
+  const workspaces = useSharedSettingsStore((settings) => settings.workspaces)
+  const { boundWorkspaceId, setBoundWorkspaceId } = useActiveWorkspaceStore()
+  const { setFlatListShowDone } = useSidebarUiStore.getState()
+  const hasWorkspaces = workspaces.length > 1
+  const isFiltered =
+    model.activeProjectFilter !== undefined || model.showDone || (hasWorkspaces && boundWorkspaceId !== null)
+  return (
+    <>
+      {(model.workspaceProjects.length > 0 || hasWorkspaces) && (
+        <ProjectFilter
+          model={model}
+          renderTrigger={(open) => (
+            <MobileCircleButton
+              aria-label={t('Filter')}
+              className={isFiltered ? 'text-accent' : ''}
+              onPress={open}
+            >
+              <ListFilter />
+            </MobileCircleButton>
+          )}
+        >
+          <SheetOptionButton
+            label={t('Open threads')}
+            selected={!model.showDone}
+            onPress={() => setFlatListShowDone(false)}
+          />
+          <SheetOptionButton
+            label={t('Done threads')}
+            count={model.doneThreadCount}
+            selected={model.showDone}
+            onPress={() => setFlatListShowDone(true)}
+          />
+          {hasWorkspaces && (
+            <>
+              <OptionsHeader>{t('Workspaces')}</OptionsHeader>
+              <SheetOptionButton
+                label={t('All workspaces')}
+                selected={!boundWorkspaceId}
+                onPress={() => setBoundWorkspaceId(null)}
+              />
+              {workspaces.map(({ id, name, icon }) => (
+                <SheetOptionButton
+                  key={id}
+                  label={name}
+                  icon={<WorkspaceIcon icon={icon} />}
+                  selected={id === boundWorkspaceId}
+                  onPress={() => setBoundWorkspaceId(id)}
+                />
+              ))}
+            </>
+          )}
+          <OptionsHeader>{t('Projects')}</OptionsHeader>
+        </ProjectFilter>
+      )}
+      {!connected && (
+        <MobileCircleButton
+          aria-label={t('Machines')}
+          onPress={() => usePanelStore.getState().openSettingsSection('remoteServers')}
+        >
+          <Server />
+        </MobileCircleButton>
+      )}
+    </>
+  )
+}

@@ -7,6 +7,10 @@ import {
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { isSideChatThread } from '../../../state/app/sideChats.ts'
+import { getProjectGroups } from '../../../projects/groups/useProjectGroups.ts'
+import { sortForSidebar } from '../../../sidebar/model/listEntries.ts'
+import { resolveProjectFilter } from '../../../sidebar/model/projectFilter.ts'
+import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { ports } from '../../ports.ts'
@@ -25,7 +29,7 @@ export function cycleProjectThread(thread: Thread, direction: Direction): void {
   const siblings = useAppStore
     .getState()
     .threads.filter((each) => each.projectId === thread.projectId && isListed(each))
-  openNeighbour(sortForSidebar(siblings), thread, direction)
+  openNeighbour(inSidebarOrder(siblings), thread, direction)
 }
 
 function openNeighbour(threads: readonly Thread[], thread: Thread, direction: Direction): void {
@@ -44,15 +48,15 @@ function listWorkspaceThreads(): readonly Thread[] {
   const isFlat = usePanelStore.getState().threadListLayout === 'flat' || isCompactLayout()
   if (isFlat) {
     const shownIds = new Set(shown.map(({ id }) => id))
-    return sortForSidebar(threads.filter((thread) => shownIds.has(thread.projectId) && isListed(thread)))
+    return inSidebarOrder(threads.filter((thread) => shownIds.has(thread.projectId) && isListed(thread)))
   }
-  return shown.flatMap((project) => sortForSidebar(ofProject(project)))
+  return shown.flatMap((project) => inSidebarOrder(ofProject(project)))
 }
 
 function listShownProjects(projects: readonly Project[]): Project[] {
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  return [
+  const shown = [
     ...(homeScopeEnabled ? projects.filter(isHomeProject) : []),
     ...projects.filter(
       (project) =>
@@ -61,7 +65,11 @@ function listShownProjects(projects: readonly Project[]): Project[] {
         isInScope(project) &&
         (isCompactLayout() || !ports.isProjectHostOffline(project)),
     ),
-  ].filter(({ id }) => ports.isProjectListed(id))
+  ]
+  const isFlat = isCompactLayout() || usePanelStore.getState().threadListLayout === 'flat'
+  const stored = isFlat ? useSidebarUiStore.getState().flatListProjectFilter : null
+  const filter = resolveProjectFilter(stored, new Set(shown.map(({ id }) => id)), getProjectGroups())
+  return shown.filter(({ id }) => filter?.has(id) ?? true)
 }
 
 export function projectsInWorkspace(): (project: Project) => boolean {
@@ -81,6 +89,6 @@ function workspaceScope() {
   return { workspaceId: ports.activeWorkspaceId(), known: new Set(workspaces.map(({ id }) => id)) }
 }
 
-function sortForSidebar(threads: readonly Thread[]): readonly Thread[] {
-  return ports.sortForSidebar(threads, usePanelStore.getState().threadSortMode)
+function inSidebarOrder(threads: readonly Thread[]): readonly Thread[] {
+  return sortForSidebar(threads, usePanelStore.getState().threadSortMode)
 }

@@ -1,0 +1,56 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { chooseListView, threadRow } from '../steps/sidebar.ts'
+
+export const stops: Stops = {
+  'flat-list': {
+    live: true,
+    async reach(app) {
+      const row = threadRow(app, app.world.threads.inWorktree)
+      await (app.setting === 'phone' ? row.waitFor() : row.hover())
+    },
+  },
+  'grouped-with-menu': {
+    on: ['desktop'],
+    seed: (world) =>
+      world.addThread({
+        title: 'Print gift cards',
+        prompt: 'Hello',
+        worktreePath: world.worktree.path,
+        worktreeBranch: 'gift-cards',
+      }),
+    async reach(app) {
+      await chooseListView(app, 'Grouped by project')
+      await app.openContextMenu(threadRow(app, app.world.threads.starred))
+      await app.page.getByRole('menuitem', { name: 'Unstar' }).waitFor()
+    },
+  },
+  filter: {
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: /^(Filter|All projects)$/ }))
+      await press(page.getByRole('button', { name: /^handbook/ }))
+    },
+  },
+  rail: {
+    on: ['browser', 'desktop'],
+    live: true,
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'Collapse sidebar' }))
+      await page.getByRole('button', { name: 'Expand sidebar' }).waitFor()
+    },
+  },
+  'new-thread-on-a-phone': {
+    on: ['phone'],
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: /^New thread in/ }))
+      await page.getByRole('textbox', { name: 'Message' }).fill('Add rye bread')
+    },
+  },
+  'projects-on-a-phone': {
+    on: ['phone'],
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'More', exact: true }))
+      await press(page.getByRole('button', { name: 'Projects', exact: true }))
+      await page.getByRole('button', { name: 'handbook', exact: true }).waitFor()
+    },
+  },
+}

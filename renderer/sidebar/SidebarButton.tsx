@@ -1,0 +1,93 @@
+import { type MouseEvent, type ReactNode, type Ref, useRef, useState } from 'react'
+import { handleActivationKey } from '../frame/controls/handleActivationKey.ts'
+
+export type SidebarButtonProps = {
+  /** What a drag by keys begins at. */
+  handleRef?: Ref<HTMLDivElement>
+  icon?: ReactNode
+  label: ReactNode
+  accessibleName?: string
+  /** Shown on hover: always if `tooltipAlways`, else only when the label is cut off. */
+  tooltip?: string | undefined
+  tooltipAlways?: boolean
+  /** Buttons beside the label. They hear their own presses, and the row doesn't. */
+  suffix?: ReactNode
+  secondLine?: ReactNode
+  /** A field that stands in for the label. */
+  editor?: ReactNode
+  isActive?: boolean
+  isExpanded?: boolean
+  isDimmed?: boolean
+  liveText?: boolean
+  className?: string
+  onPress?: (() => void) | undefined
+  onPreload?: (() => void) | undefined
+  onDoubleClick?: () => void
+}
+
+/** A row of the sidebar. The whole of it takes a press, but only its label is the button: buttons can't hold others. */
+export function SidebarButton({
+  handleRef,
+  icon,
+  label,
+  suffix,
+  secondLine,
+  editor,
+  ...props
+}: SidebarButtonProps) {
+  const text = useRef<HTMLSpanElement>(null)
+  const [isCutOff, setCutOff] = useState(false)
+  /** Events of menus and dialogs bubble through React to here, from elsewhere in the page. */
+  const onRow = (action?: () => void) => (event: MouseEvent) => {
+    const target = event.target as Element
+    if (
+      !editor &&
+      event.currentTarget.contains(target) &&
+      !target.closest('[data-row-controls] :is(button, [role=button])')
+    )
+      action?.()
+  }
+  return (
+    <div
+      role="presentation"
+      className={`sidebar-row ${props.className ?? ''}`}
+      data-active={props.isActive || undefined}
+      data-live={props.liveText || undefined}
+      data-dimmed={props.isDimmed || undefined}
+      onClick={onRow(props.onPress)}
+      onDoubleClick={onRow(props.onDoubleClick)}
+      onPointerEnter={() => {
+        props.onPreload?.()
+        setCutOff(text.current !== null && text.current.scrollWidth > text.current.clientWidth)
+      }}
+    >
+      <span className="sidebar-row__icon">{icon}</span>
+      {editor || (
+        <div
+          ref={handleRef}
+          role="button"
+          tabIndex={0}
+          title={isCutOff || props.tooltipAlways ? props.tooltip : undefined}
+          aria-label={props.accessibleName}
+          aria-current={props.isActive ? 'page' : undefined}
+          aria-expanded={props.isExpanded}
+          className="sidebar-row__label"
+          onFocus={props.onPreload}
+          onKeyDown={(event) => props.onPress && handleActivationKey(event, props.onPress)}
+        >
+          <span ref={text} className="truncate">
+            {label}
+          </span>
+        </div>
+      )}
+      <span data-row-controls="" className="sidebar-row__controls">
+        {suffix}
+      </span>
+      {secondLine && (
+        <span data-row-controls="" className="sidebar-row__second">
+          {secondLine}
+        </span>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,136 @@
+import { CalendarClock, GitPullRequest, Radio, Settings, Workflow } from 'lucide-react'
+import { type ReactNode, startTransition, useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { DeferredSettingsOverlay } from '../../frame/deferred/deferredFeatures.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectActiveProjectId } from '../../state/selectors/panes.ts'
+
+export type FooterItem = {
+  id: string
+  icon: ReactNode
+  label: string
+  tooltip?: string
+  isActive: boolean
+  onPress: () => void
+  onPreload?: () => void
+}
+
+const POLL_MS = 5000
+
+/** Those that the user has chosen, in their order. */
+export function useSidebarShortcutItems(): FooterItem[] {
+  const order = useSharedSettingsStore((settings) => settings.sidebarShortcutOrder)
+  const hidden = useSharedSettingsStore((settings) => settings.sidebarHiddenShortcuts)
+  const showsSchedules = useAppStore(({ view }) => view.kind === 'schedules')
+  const activeId = usePanelStore((panels) => {
+    if (panels.settingsOpen) return undefined
+    if (isPullRequestsOverlayOpen(panels)) return 'pullRequests'
+    return panels.githubActionsContext ? 'githubActions' : showsSchedules && 'schedules'
+  })
+  const app = useAppStore.getState
+  const known = [
+    {
+      id: 'pullRequests',
+      icon: <GitPullRequest />,
+      label: t('Pull requests'),
+      onPress: usePanelStore.getState().openPullRequestsOverlay,
+    },
+    {
+      id: 'githubActions',
+      icon: <Workflow />,
+      label: t('CI runs'),
+      onPress: () =>
+        startTransition(() => app().openGitHubActions(selectActiveProjectId(app()) ?? undefined)),
+    },
+    {
+      id: 'schedules',
+      icon: <CalendarClock />,
+      label: t('Schedules'),
+      onPress: () => startTransition(app().openSchedules),
+    },
+  ]
+  return order
+    .filter((id) => !hidden.includes(id))
+    .flatMap((id) => known.filter((item) => item.id === id))
+    .map((item) => ({ ...item, isActive: item.id === activeId }))
+}
+
+export function useFooterItems() {
+  const shortcuts = useSidebarShortcutItems()
+  const status = useRemoteAccessStatus()
+  const section = usePanelStore(
+    (panels) => panels.settingsOpen && (panels.settingsSection ?? panels.activeSettingsSection ?? ''),
+  )
+  const { openSettings, openSettingsSection } = usePanelStore.getState()
+  const onPreload = () => ignoreFailure(DeferredSettingsOverlay.preload())
+  const settings: FooterItem = {
+    id: 'settings',
+    icon: <Settings />,
+    label: t('Settings'),
+    isActive: section !== false && section !== 'remoteAccess',
+    onPress: () => openSettings(),
+    onPreload,
+  }
+  const statusText = { online: t('Online'), starting: t('Starting…'), off: t('Off') }[status]
+  const remoteAccess: FooterItem = {
+    id: 'remoteAccess',
+    icon: (
+      <WithDot isShown={status === 'online'} color="bg-success">
+        <Radio />
+      </WithDot>
+    ),
+    label: t('Remote access'),
+    tooltip: `${t('Remote access')} · ${statusText}`,
+    isActive: section === 'remoteAccess',
+    onPress: () => openSettingsSection('remoteAccess'),
+    onPreload,
+  }
+  return { shortcuts, settings, remoteAccess: hasClientCapability('localBackend') ? [remoteAccess] : [] }
+}
+
+/** Whether this desktop serves the app to other devices. */
+function useRemoteAccessStatus(): 'off' | 'starting' | 'online' {
+  const isOn =
+    useSharedSettingsStore((settings) => settings.remoteAccessEnabled) && hasClientCapability('localBackend')
+  const [answer, setAnswer] = useState('starting')
+  useEffect(() => {
+    if (!isOn) return
+    let isCurrent = true
+    async function poll() {
+      const pairing = await callHost('getRemoteAccessPairing').catch(() => undefined)
+      if (isCurrent) setAnswer(pairing?.status ?? 'disabled')
+    }
+    void poll()
+    const timer = setInterval(poll, POLL_MS)
+    return () => {
+      isCurrent = false
+      clearInterval(timer)
+      setAnswer('starting')
+    }
+  }, [isOn])
+  if (!isOn) return 'off'
+  return answer === 'ready' ? 'online' : answer === 'starting' ? answer : 'off'
+}
+
+export function WithDot({
+  isShown,
+  color,
+  children,
+}: {
+  isShown: boolean
+  color: string
+  children: ReactNode
+}) {
+  return (
+    <span className="relative grid place-items-center text-muted *:[svg]:size-4">
+      {children}
+      {isShown && <span className={`absolute -top-0.5 -right-0.5 size-1.5 rounded-full ${color}`} />}
+    </span>
+  )
+}

@@ -1,0 +1,48 @@
+import { type ReactNode, useMemo, useRef } from 'react'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
+import { useSortEpoch } from '../../shell/drag/useSortEpoch.ts'
+import type { SidebarListEntry } from '../model/listEntries.ts'
+import { useListEntries } from '../model/useListEntries.ts'
+import { SidebarListRow } from '../rows/SidebarListRow.tsx'
+
+export function useListSections(listId: string, threads: readonly Thread[]) {
+  const entries = useListEntries(listId, threads)
+  return useMemo(() => {
+    const at = entries.findIndex(({ kind }) => kind === 'section-label')
+    return at < 0
+      ? { live: entries, done: [] }
+      : { live: entries.slice(0, at), label: entries[at], done: entries.slice(at + 1) }
+  }, [entries])
+}
+
+export function ListRows({ rows, listId }: { rows: readonly SidebarListEntry[]; listId: string }) {
+  // A drag moves the elements behind React's back, so the list is made anew after one.
+  return (
+    <div key={useSortEpoch()} className="flex flex-col gap-px">
+      {rows.map((row) => (
+        <SidebarListRow key={row.key} entry={row} listId={listId} />
+      ))}
+    </div>
+  )
+}
+
+export function ListScroller({
+  className = 'flex-1',
+  children,
+}: {
+  className?: string
+  children: ReactNode
+}) {
+  const contentRef = useRef<HTMLDivElement>(null)
+  const { setScrollContainer, scrollFadeStyle } = useScrollFade({ contentRef, maxFadePx: 10 })
+  return (
+    <div
+      ref={setScrollContainer}
+      style={scrollFadeStyle}
+      className={`min-h-0 overflow-x-hidden overflow-y-auto px-2 ${className}`}
+    >
+      <div ref={contentRef}>{children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { getExperimentById } from '../../automation/useExperimentsStore.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
+import { useAppStore } from '../../state/app/store.ts'
+
+type Group = { groupId: string; groupName: string }
+
+const membersOf = (groupId: string) => useAppStore.getState().threads.filter((one) => one.groupId === groupId)
+
+/** Here at once, and on the threads' hosts. */
+function assign(members: readonly Thread[], group?: Group): void {
+  const ids = new Set(members.map(({ id }) => id))
+  useAppStore.setState(({ threads }) => ({
+    threads: threads.map((thread) => {
+      const { groupId: _id, groupName: _name, ...ungrouped } = thread
+      return ids.has(thread.id) ? ({ ...ungrouped, ...group } as Thread) : thread
+    }),
+  }))
+  setThreadGroupsOnHost(members.map(({ id }) => ({ threadId: id, ...group })))
+}
+
+export const renameThreadGroup = (groupId: string, groupName: string) =>
+  assign(membersOf(groupId), { groupId, groupName })
+
+export function dissolveThreadGroup(groupId: string): void {
+  assign(membersOf(groupId))
+  leaveGroupView(groupId)
+}
+
+/** One thread alone is no group. */
+export function ungroupThread(thread: Thread): void {
+  if (!thread.groupId) return
+  const members = membersOf(thread.groupId)
+  assign(members.length > 2 ? [thread] : members)
+  leaveGroupView(thread.groupId)
+}
+
+function leaveGroupView(groupId: string): void {
+  const { view } = useAppStore.getState()
+  if (view.kind === 'thread' && view.activeGroupId === groupId)
+    useAppStore.setState({ view: { kind: 'thread', panes: view.panes.slice(0, 1) } })
+}
+
+/** Only threads of one project, and none that belongs to an experiment. */
+export function groupOpenThreads(groupName: string): void {
+  const { view, threads } = useAppStore.getState()
+  if (view.kind !== 'thread') return
+  const shown = threads.filter(({ id }) => view.panes.includes(id))
+  const isOfOneProject = new Set(shown.map(({ projectId }) => projectId)).size === 1
+  if (!isOfOneProject || shown.some(({ groupId }) => getExperimentById(groupId))) return
+  const groupId = crypto.randomUUID()
+  assign(shown, { groupId, groupName })
+  useAppStore.setState({ view: { ...view, activeGroupId: groupId } })
+}

@@ -1,0 +1,104 @@
+import { useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useProjectGroups } from '../../projects/groups/useProjectGroups.ts'
+import { useRemoteServerStatuses } from '../../projects/machines/useProjectMachines.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import {
+  useActiveWorkspaceProjectFilter,
+  useActiveWorkspaceThreadFilter,
+} from '../../state/selectors/workspaces.ts'
+import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
+import { useSidebarUiStore } from '../useSidebarUiStore.ts'
+import { resolveProjectFilter } from './projectFilter.ts'
+
+export type SidebarModel = ReturnType<typeof useSidebarModel>
+
+export function useWorkspaceProjects(): Project[] {
+  const hasHome = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
+  const isInWorkspace = useActiveWorkspaceProjectFilter()
+  return useAppStore(
+    useShallow(({ projects }) =>
+      projects.filter((project) => (isHomeProject(project) ? hasHome : isInWorkspace(project))),
+    ),
+  )
+}
+
+/** Those of the workspace that are neither put away nor side chats. */
+export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[] {
+  const isInWorkspace = useActiveWorkspaceThreadFilter()
+  useSideChatPanelStore((sideChats) => sideChats.entries) // What `isSideChatThread` answers changes with these.
+  return useAppStore(
+    useShallow(({ threads }) =>
+      threads.filter(
+        (one) => isWanted(one) && !one.archived && isInWorkspace(one) && !isSideChatThread(one.id),
+      ),
+    ),
+  )
+}
+
+/** What the lists that mix all projects show. A phone shows the live threads or the done ones, never both. */
+export function useSidebarModel() {
+  const isCompact = useCompactLayout()
+  const workspaceProjects = useWorkspaceProjects()
+  const statuses = useRemoteServerStatuses()
+  const grouping = useProjectGroups()
+  const storedFilter = useSidebarUiStore((ui) => ui.flatListProjectFilter)
+  const showDone = useSidebarUiStore((ui) => isCompact && ui.flatListShowDone)
+
+  const projects = useMemo(() => {
+    const statusOf = ({ remoteServerId }: Project) => (remoteServerId ? statuses[remoteServerId] : 'online')
+    const isInReach = (project: Project) =>
+      isCompact || ['online', 'connecting'].includes(statusOf(project) ?? '')
+    const visibleProjects = workspaceProjects.filter(
+      (one) => isHomeProject(one) || (!one.disabled && isInReach(one)),
+    )
+    const filterableProjectIds = new Set(visibleProjects.map(({ id }) => id))
+    return {
+      workspaceProjects,
+      visibleProjects,
+      filterableProjectIds,
+      actionableProjects: visibleProjects.filter((project) => statusOf(project) === 'online'),
+      projectsById: new Map(visibleProjects.map((project) => [project.id, project])),
+      activeProjectFilter: resolveProjectFilter(storedFilter, filterableProjectIds, grouping),
+    }
+  }, [workspaceProjects, statuses, isCompact, storedFilter, grouping])
+
+  const listableThreads = useListedThreads(({ projectId }) => projects.projectsById.has(projectId))
+  return useMemo(() => {
+    const passes = ({ projectId }: Thread) => projects.activeProjectFilter?.has(projectId) ?? true
+    const visibleThreads = isCompact
+      ? listableThreads.filter(({ done }) => done === showDone)
+      : listableThreads
+    const threadCounts = new Map<string, number>()
+    for (const { projectId } of visibleThreads)
+      threadCounts.set(projectId, (threadCounts.get(projectId) ?? 0) + 1)
+    return {
+      ...projects,
+      showDone,
+      listableThreads,
+      threadCounts,
+      filteredThreads: visibleThreads.filter(passes),
+      doneThreadCount: isCompact
+        ? listableThreads.filter((thread) => thread.done && passes(thread)).length
+        : 0,
+    }
+  }, [projects, listableThreads, isCompact, showDone])
+}
+
+/** Where a new thread most likely belongs: where the last was begun, else where the user last worked. */
+export function useDefaultDraftProjectId(model: SidebarModel): string | undefined {
+  const lastId = useAppStore((state) => state.lastDraftProjectId)
+  const ids = model.actionableProjects
+    .map(({ id }) => id)
+    .filter((id) => model.activeProjectFilter?.has(id) ?? true)
+  if (lastId && ids.includes(lastId)) return lastId
+  let latest: Thread | undefined
+  for (const thread of model.listableThreads)
+    if (thread.updatedAt > (latest?.updatedAt ?? '') && ids.includes(thread.projectId)) latest = thread
+  return latest?.projectId ?? ids[0]
+}

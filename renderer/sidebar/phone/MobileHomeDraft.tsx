@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
+import { useProject } from '../../state/selectors/records.ts'
+import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileComposeDock.tsx'
+import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
+
+/** Follows `projectId` only while it is folded: nobody's text changes its project under their hands. */
+export function MobileHomeDraft({ projectId: offeredId }: { projectId: string }) {
+  const [isExpanded, setExpanded] = useState(false)
+  const [held, setHeld] = useState({ offeredId, shownId: offeredId })
+  if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
+  const project = useProject(held.shownId)
+  if (!project) return null
+  return (
+    <MobileComposeDock
+      focusOnExpand
+      dockClassName="m-home-draft"
+      keyboardKey={`draft:${project.id}`}
+      expanded={isExpanded}
+      scrimLabel={t('Close')}
+      collapsedTapLabel={t('New thread in {0}', { 0: project.name })}
+      onExpandedChange={setExpanded}
+    >
+      <span aria-hidden className="m-draft-collapsed-placeholder">
+        {t('New thread')}
+      </span>
+      <div className="m-home-draft__view">
+        <DraftViewHost
+          key={project.id}
+          project={project}
+          hideHero
+          paneCount={1}
+          submitOnEnter={false}
+          autoFocusComposer={false}
+          onProjectChange={(shownId) => setHeld({ ...held, shownId })}
+          onStart={async (request) => {
+            const outcome = await launchClientSubmission(project, request)
+            if (outcome === 'accepted') setExpanded(false)
+            return outcome
+          }}
+        />
+      </div>
+    </MobileComposeDock>
+  )
+}

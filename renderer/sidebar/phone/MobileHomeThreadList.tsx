@@ -1,0 +1,75 @@
+import { CircleCheck, ListFilter, MessagesSquare } from 'lucide-react'
+import { useMemo } from 'react'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { t } from '../../frame/text/t.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
+import { ListRows, ListScroller } from '../lists/ListRows.tsx'
+import {
+  FLAT_LIST_ID,
+  selectVisibleEntries,
+  singleThreadEntry,
+  sortForSidebar,
+} from '../model/listEntries.ts'
+import { useListLimit } from '../model/useListEntries.ts'
+import { type SidebarModel, useDefaultDraftProjectId, useSidebarModel } from '../model/useSidebarModel.ts'
+import { SeeMoreRow } from '../rows/SidebarListRow.tsx'
+import { MobileHomeDraft } from './MobileHomeDraft.tsx'
+
+/** A phone's first page: every thread a row of its own, above the composer for a new one. */
+export function MobileHomeThreadList() {
+  const model = useSidebarModel()
+  const sortMode = usePanelStore((panels) => panels.threadSortMode)
+  const limitKey = model.showDone ? `${FLAT_LIST_ID}:phone-done` : FLAT_LIST_ID
+  const threads = useMemo(
+    () => sortForSidebar(model.filteredThreads, sortMode),
+    [model.filteredThreads, sortMode],
+  )
+  const liveIds = useLiveThreadIds(threads)
+  const { visible, hiddenCount } = selectVisibleEntries(threads, useListLimit(limitKey), ({ id }) =>
+    liveIds.has(id),
+  )
+  const draftProjectId = useDefaultDraftProjectId(model)
+  return (
+    <>
+      {threads.length === 0 ? (
+        <div role="status" className="min-h-0 flex-1">
+          <ThreadListEmptyState {...model} />
+        </div>
+      ) : (
+        <ListScroller>
+          <div className="pb-20 text-base">
+            <ListRows
+              listId={FLAT_LIST_ID}
+              rows={[...visible].map((thread, index) => singleThreadEntry(thread, index, 'phone', true))}
+            />
+            {hiddenCount > 0 && <SeeMoreRow limitKey={limitKey} />}
+          </div>
+        </ListScroller>
+      )}
+      {draftProjectId && <MobileHomeDraft projectId={draftProjectId} />}
+    </>
+  )
+}
+
+function ThreadListEmptyState({ showDone, activeProjectFilter, doneThreadCount }: SidebarModel) {
+  const filterHint = activeProjectFilter && t('Choose other projects in the filter.')
+  if (showDone) return <EmptyState icon={CircleCheck} title={t('No done threads')} description={filterHint} />
+  if (filterHint)
+    return <EmptyState icon={ListFilter} title={t('No threads match the filter')} description={filterHint} />
+  if (doneThreadCount > 0)
+    return (
+      <EmptyState
+        icon={CircleCheck}
+        title={t('Everything is done')}
+        description={t('The filter shows the done threads.')}
+      />
+    )
+  return (
+    <EmptyState
+      icon={MessagesSquare}
+      title={t('No threads yet')}
+      description={t('Write below to start one.')}
+    />
+  )
+}

@@ -1,0 +1,103 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { t } from '../../frame/text/t.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useIsThreadShown, useThreadPanes } from '../../state/selectors/panes.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { FooterButton } from '../footer/FooterButton.tsx'
+import { useListedThreads } from '../model/useSidebarModel.ts'
+import { useRowMenu } from '../rows/rowMenu.tsx'
+import { useThreadTone } from '../rows/SidebarThreadRow.tsx'
+import { ThreadMenu } from '../rows/ThreadMenu.tsx'
+
+const SLOT_PX = 32
+
+/** The threads whose agent is running: as many as fit, and the rest behind a number. */
+export function RailLiveThreadList() {
+  const hasHome = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
+  const threads = useListedThreads(
+    ({ status, done, projectId }) =>
+      status !== 'inactive' && !done && (hasHome || !isHomeProjectId(projectId)),
+  )
+  const list = useRef<HTMLDivElement>(null)
+  const [capacity, setCapacity] = useState(1)
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) =>
+      setCapacity(Math.max(1, Math.floor((entry?.contentRect.height ?? 0) / SLOT_PX))),
+    )
+    if (list.current) observer.observe(list.current)
+    return () => observer.disconnect()
+  }, [])
+  const shownCount = threads.length <= capacity ? capacity : capacity - 1
+  return (
+    <div ref={list} className="mt-2 flex min-h-0 flex-1 flex-col items-center gap-1">
+      {threads.slice(0, shownCount).map((thread) => (
+        <RailThreadButton key={thread.id} thread={thread} />
+      ))}
+      {threads.length > shownCount && <Overflow threads={threads.slice(shownCount)} />}
+    </div>
+  )
+}
+
+function Overflow({ threads }: { threads: readonly Thread[] }) {
+  const [isOpen, setOpen] = useState(false)
+  const panes = useThreadPanes()
+  const label = t('{count, plural, one {# more thread} other {# more threads}}', { count: threads.length })
+  const look = threads.some(({ id }) => panes.includes(id)) ? 'bg-row-active' : ''
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      label={label}
+      placement="right bottom"
+      dialogClassName="max-h-[min(24rem,70vh)] w-72 max-w-[80vw] overflow-y-auto p-1"
+      trigger={
+        <IconButton
+          label={label}
+          tooltip={false}
+          className={`rounded-full text-xs ${look}`}
+        >{`+${threads.length}`}</IconButton>
+      }
+    >
+      {threads.map((thread) => (
+        <RailThreadButton key={thread.id} thread={thread} onPress={() => setOpen(false)} />
+      ))}
+    </ResponsiveMenuSurface>
+  )
+}
+
+/** With `onPress` it stands in the overflow's list, and has its title beside it. */
+function RailThreadButton({ thread, onPress }: { thread: Thread; onPress?: () => void }) {
+  const project = useProject(thread.projectId)
+  const projectName = usePanelStore((panels) => panels.threadListLayout === 'flat')
+    ? project?.name
+    : undefined
+  const tone = useThreadTone(thread)
+  const isActive = useIsThreadShown(thread.id)
+  const menu = useRowMenu()
+  return (
+    <>
+      <div {...menu.handlers}>
+        <FooterButton
+          form={onPress ? 'row' : 'right'}
+          icon={<ThreadProviderIcon thread={thread} tone={tone} className="size-4" />}
+          label={thread.title}
+          tooltip={projectName ? `${thread.title} — ${projectName}` : thread.title}
+          suffix={<span className="max-w-24 truncate">{projectName}</span>}
+          isActive={isActive}
+          onPress={() => {
+            navigateToThread(thread.id)
+            onPress?.()
+          }}
+        />
+      </div>
+      {menu.surface && project && <ThreadMenu thread={thread} project={project} surface={menu.surface} />}
+    </>
+  )
+}

@@ -1,0 +1,68 @@
+import { useDraggable } from '@dnd-kit/react'
+import { Columns2, Plus } from 'lucide-react'
+import { useId } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import { useIsProjectDraftShown, useThreadPaneCount } from '../../state/selectors/panes.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { useHasProjectDraftContent } from '../../state/selectors/threads.ts'
+import {
+  openNewThreadDraft,
+  openNewThreadDraftSideBySide,
+} from '../../threads/actions/navigation/newThreadDrafts.ts'
+import { SidebarButton } from '../SidebarButton.tsx'
+import { DraftDot } from './rowControls.tsx'
+import { type Action, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
+
+/** Dropped on the panes, it opens there. `otherProjects` head its menu. */
+export function NewThreadEntry({
+  projectId,
+  otherProjects = [],
+}: {
+  projectId: string
+  otherProjects?: Action[]
+}) {
+  const draggable = useDraggable({
+    id: `new-thread:${useId()}`,
+    type: 'new-thread',
+    data: { type: 'new-thread', projectId },
+  })
+  useDndEntityCleanup(draggable)
+  const { ref, handleRef } = draggable
+  const name = useProject(projectId)?.name ?? ''
+  const isActive = useIsProjectDraftShown(projectId)
+  const hasDraft = useHasProjectDraftContent(projectId)
+  const paneCount = useThreadPaneCount()
+  const menu = useRowMenu()
+  const beside: Action = {
+    id: 'open-as-panel',
+    label: t('Open side by side'),
+    icon: <Columns2 />,
+    isDisabled: paneCount === 0 || paneCount > 2,
+    run: () => openNewThreadDraftSideBySide(projectId),
+  }
+  return (
+    <>
+      <div ref={ref} className="min-w-0" {...menu.handlers}>
+        <SidebarButton
+          tooltipAlways
+          handleRef={handleRef}
+          icon={<Plus aria-hidden />}
+          label={t('New thread')}
+          accessibleName={t('New thread in {0}', { 0: name })}
+          tooltip={t('New thread in {0}', { 0: name })}
+          isActive={isActive}
+          onPress={() => openNewThreadDraft(projectId)}
+          suffix={hasDraft && <DraftDot />}
+        />
+      </div>
+      {menu.surface && (
+        <RowMenu
+          surface={menu.surface}
+          label={t('New thread')}
+          lines={[...otherProjects, SEPARATOR, beside]}
+        />
+      )}
+    </>
+  )
+}

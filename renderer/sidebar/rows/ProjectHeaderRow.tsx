@@ -1,0 +1,84 @@
+import type { Ref } from 'react'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { ProjectIcon, RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
+import { remoteServerStatusLabel } from '../../projects/machines/machineLabels.ts'
+import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
+import { usePendingActionsStore } from '../../remote/keyedActions.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { projectRemovalKey } from '../../threads/actions/projects/removeProjectCommand.ts'
+import { SidebarButton } from '../SidebarButton.tsx'
+import { useSidebarUiStore } from '../useSidebarUiStore.ts'
+import { ProjectMenu } from './ProjectMenu.tsx'
+import { Chevron, FilesButton, GitControls, TerminalButton } from './rowControls.tsx'
+import { useRowMenu } from './rowMenu.tsx'
+
+type Props = {
+  project: Project
+  isCollapsed: boolean
+  isUnreachable: boolean
+  handleRef?: Ref<HTMLDivElement> | undefined
+}
+
+/** That of a home project has only a terminal: there is nothing else to do to it. */
+export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRef }: Props) {
+  const { id, name } = project
+  const remote = useProjectRemoteInfo(project)
+  const isRemoving = usePendingActionsStore(({ pending }) => projectRemovalKey(id) in pending)
+  const isInert = project.disabled === true || isUnreachable || isRemoving
+  const isHome = isHomeProject(project)
+  const menu = useRowMenu()
+  const checkout = { projectId: id, name }
+  const projectLocation = projectLocationPath(project.location)
+  const machine = remote.serverName ? [remote.serverName, remoteServerStatusLabel(remote.status)] : []
+  return (
+    <>
+      <div {...(isHome ? {} : menu.handlers)}>
+        <SidebarButton
+          liveText
+          tooltipAlways
+          handleRef={handleRef}
+          icon={<Chevron isOpen={!isCollapsed && !isInert} />}
+          label={
+            <span className="flex items-center gap-1.5">
+              {isRemoving ? (
+                <PixelLoader size="xs" />
+              ) : (
+                <ProjectIcon
+                  project={project}
+                  remote={remote}
+                  className="size-4 shrink-0"
+                  showEnvironment={!remote.isRemote}
+                />
+              )}
+              <span className="truncate font-medium">{isHome ? t('Home') : name}</span>
+              <RemoteServerChip info={remote} size="xs" />
+            </span>
+          }
+          tooltip={
+            project.disabled
+              ? t('Disabled: {projectLocation}', { projectLocation })
+              : [projectLocation, ...machine].join(' · ')
+          }
+          isExpanded={!isCollapsed && !isInert}
+          isDimmed={isInert}
+          onPress={
+            isInert ? undefined : () => useSidebarUiStore.getState().setProjectCollapsed(id, !isCollapsed)
+          }
+          suffix={
+            !isInert && (
+              <>
+                {!isHome && <FilesButton {...checkout} />}
+                <TerminalButton {...checkout} />
+                {!isHome && <GitControls {...checkout} onReview={() => openGitReview(id)} />}
+              </>
+            )
+          }
+        />
+      </div>
+      {menu.surface && <ProjectMenu project={project} surface={menu.surface} />}
+    </>
+  )
+}

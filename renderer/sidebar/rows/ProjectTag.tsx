@@ -1,0 +1,17 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { ProjectIcon, RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
+import { WslIcon } from '../../projects/machines/MachineIcon.tsx'
+import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
+
+/** Whose row this is, where the rows of several projects are mixed. */
+export function ProjectTag({ project, inline }: { project: Project; inline?: boolean }) {
+  const remote = useProjectRemoteInfo(project)
+  return (
+    <span className={`flex min-w-0 items-center gap-1 ${inline ? 'max-w-36' : 'flex-1'}`}>
+      <ProjectIcon project={project} remote={remote} showEnvironment={false} className="size-3 shrink-0" />
+      <span className="me-1 truncate">{project.name}</span>
+      <RemoteServerChip info={remote} size="xs" />
+      {project.location.kind === 'wsl' && <WslIcon className="size-3" />}
+    </span>
+  )
+}

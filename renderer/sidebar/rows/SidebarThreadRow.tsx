@@ -1,0 +1,229 @@
+import { Activity, Check, GitBranch, Star } from 'lucide-react'
+import { memo } from 'react'
+import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
+import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { useIsThreadShown } from '../../state/selectors/panes.ts'
+import { useThreadHasActiveSubAgent } from '../../state/selectors/subAgents.ts'
+import { useHasThreadDraftContent } from '../../state/selectors/threads.ts'
+import {
+  archiveThreadCommand,
+  markThreadDoneCommand,
+  renameThreadCommand,
+} from '../../threads/actions/catalog/threadCommands.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { requestThreadDeletion } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
+import type { ThreadEntry } from '../model/listEntries.ts'
+import { SidebarButton } from '../SidebarButton.tsx'
+import { useSidebarUiStore } from '../useSidebarUiStore.ts'
+import { ProjectTag } from './ProjectTag.tsx'
+import {
+  type Checkout,
+  doneText,
+  DraftDot,
+  FilesButton,
+  GitControls,
+  RemoveButton,
+  RowControl,
+  TerminalButton,
+  TimeSlot,
+  useRemovesByDeleting,
+} from './rowControls.tsx'
+import { useRowMenu } from './rowMenu.tsx'
+import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
+import { useSortableRow } from './useSortableRow.ts'
+
+type Props = Omit<ThreadEntry, 'kind' | 'key'> & {
+  project: Project
+  /** Among the rows of other projects, it names its own on a second line. */
+  isTagged: boolean
+}
+
+const { setEditingThreadId } = useSidebarUiStore.getState()
+
+export const useThreadTone = (thread: Thread) =>
+  threadIconTone(thread, { hasBackgroundActivity: useThreadHasActiveSubAgent(thread.id) })
+
+export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
+  const { thread, project, isTagged, threadIndex, group, sortDisabled } = props
+  const { id, title, worktreePath } = thread
+  const isCompact = useCompactLayout()
+  const isCandidate = useExperimentOf(thread.groupId) !== undefined
+  const isRenaming = useSidebarUiStore((ui) => ui.editingThreadId === id)
+  const isActive = useIsThreadShown(id)
+  const tone = useThreadTone(thread)
+  const menu = useRowMenu()
+  const { ref, handleRef, isDragSource } = useSortableRow(
+    `thread:${id}`,
+    {
+      type: 'thread',
+      threadId: id,
+      projectId: project.id,
+      worktreePath,
+      sortGroup: group,
+      sortIndex: threadIndex,
+      sortDisabled,
+    },
+    { index: threadIndex, group, takesDrops: !sortDisabled, isDisabled: isCandidate || isRenaming },
+  )
+  const isProvisioning = useAppStore(
+    (state) => !worktreePath && Boolean(state.provisioningWorktreeThreadIds[id]),
+  )
+  const hasCheckout = worktreePath ? props.showWorktreeBadge : isTagged && !isProvisioning
+  const checkout = {
+    projectId: project.id,
+    worktreePath,
+    name: worktreePath ? (thread.worktreeBranch ?? title) : project.name,
+  }
+  const git = isProvisioning ? (
+    <WorktreePlaceholder thread={thread} />
+  ) : (
+    hasCheckout && <ThreadGit thread={thread} checkout={checkout} isCandidate={isCandidate} />
+  )
+  function rename(text: string) {
+    renameThreadCommand(id, text)
+    setEditingThreadId(null)
+  }
+  return (
+    <>
+      <div
+        ref={ref}
+        data-sidebar-thread=""
+        className={props.inGroup ? 'sidebar-group-member' : undefined}
+        {...menu.handlers}
+      >
+        <SidebarButton
+          handleRef={handleRef}
+          icon={<ThreadProviderIcon thread={thread} tone={tone} className="size-4" />}
+          label={<span className={doneText(thread.done)}>{title}</span>}
+          tooltip={isTagged ? `${title} — ${project.name}` : title}
+          editor={
+            isRenaming && (
+              <InlineRenameField
+                initialValue={title}
+                onCommit={rename}
+                onCancel={() => setEditingThreadId(null)}
+              />
+            )
+          }
+          isActive={isActive}
+          isDimmed={isDragSource}
+          liveText={tone !== 'inactive' && tone !== 'done'}
+          onPress={() => navigateToThread(id)}
+          onDoubleClick={() => setEditingThreadId(id)}
+          suffix={
+            <>
+              <ThreadMarks thread={thread} isWorking={tone === 'working'} />
+              {hasCheckout && !isCompact && !isHomeProject(project) && <FilesButton {...checkout} />}
+              {hasCheckout && !isCompact && <TerminalButton {...checkout} />}
+              {!isTagged && git}
+              <TimeSlot iso={thread.updatedAt}>
+                {!isCandidate && <RemoveThreadButton thread={thread} />}
+              </TimeSlot>
+            </>
+          }
+          secondLine={
+            isTagged && (
+              <>
+                <ProjectTag project={project} />
+                {git}
+              </>
+            )
+          }
+        />
+      </div>
+      {menu.surface && (
+        <ThreadMenu
+          canRename
+          thread={thread}
+          project={project}
+          surface={menu.surface}
+          showProjectActions={isTagged}
+        />
+      )}
+    </>
+  )
+})
+
+function ThreadMarks({ thread, isWorking }: { thread: Thread; isWorking: boolean }) {
+  const hasDraft = useHasThreadDraftContent(thread.id)
+  const count = useAppStore((state) => state.runtimeBackgroundTasksByThread[thread.id]?.length ?? 0)
+  const tasks = t('{count, plural, one {# background task} other {# background tasks}}', { count })
+  return (
+    <>
+      {hasDraft && <DraftDot />}
+      {count > 0 && !isWorking && (
+        <span role="img" aria-label={tasks} title={tasks}>
+          <Activity className="size-3.5" />
+        </span>
+      )}
+      {thread.starred && (
+        <Star role="img" aria-label={t('Starred')} className="size-3 fill-current text-warning" />
+      )}
+    </>
+  )
+}
+
+function ThreadGit({
+  thread,
+  checkout,
+  isCandidate,
+}: {
+  thread: Thread
+  checkout: Checkout
+  isCandidate: boolean
+}) {
+  const { id, title, worktreePath } = thread
+  const isMerged = useGitStatusStore(({ prData }) => prData[worktreePath ?? '']?.state === 'merged')
+  const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done
+  return (
+    <>
+      {offersDone && (
+        <RowControl
+          isAlwaysShown
+          label={t('Mark {title} done', { title })}
+          onClick={() => markThreadDoneCommand(id)}
+        >
+          <Check />
+        </RowControl>
+      )}
+      <GitControls {...checkout} onReview={() => openGitReview(checkout.projectId, worktreePath, id)} />
+    </>
+  )
+}
+
+function WorktreePlaceholder({ thread }: { thread: Thread }) {
+  const isCreating = thread.status === 'launching'
+  return (
+    <RowControl
+      disabled
+      isAlwaysShown
+      label={isCreating ? t('Creating worktree…') : (thread.worktreeBranch ?? thread.title)}
+    >
+      {isCreating ? <PixelLoader size="xs" /> : <GitBranch />}
+    </RowControl>
+  )
+}
+
+function RemoveThreadButton({ thread: { id, title, worktreePath, projectId } }: { thread: Thread }) {
+  const deletes = useRemovesByDeleting()
+  function remove(button: HTMLElement) {
+    if (!deletes) return archiveThreadCommand(id)
+    const { right, top, height } = button.getBoundingClientRect()
+    requestThreadDeletion(id, worktreePath, projectId, {
+      anchorPosition: { x: right, y: top + height / 2 },
+      returnFocusElement: button,
+    })
+  }
+  return (
+    <RemoveButton name={title} deletes={deletes} onClick={({ currentTarget }) => remove(currentTarget)} />
+  )
+}

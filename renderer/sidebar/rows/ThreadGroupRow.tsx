@@ -1,0 +1,166 @@
+import { Archive, Columns2, FlaskConical, Pencil, Trash2, Ungroup } from 'lucide-react'
+import { notBuilt } from '../../contracts/notBuilt.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import {
+  archiveThreadsCommand,
+  deleteThreadsCommand,
+} from '../../threads/actions/removal/removeThreadsCommand.ts'
+import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
+import { lastUpdateOf, type SidebarThreadGroup, threadGroupKey } from '../model/listEntries.ts'
+import { dissolveThreadGroup, renameThreadGroup } from '../model/threadGroups.ts'
+import { SidebarButton } from '../SidebarButton.tsx'
+import { useSidebarUiStore } from '../useSidebarUiStore.ts'
+import { confirmDeletion } from './confirmDeletion.ts'
+import { ProjectTag } from './ProjectTag.tsx'
+import {
+  Chevron,
+  DoneMark,
+  doneText,
+  RemoveButton,
+  RowControl,
+  TimeSlot,
+  useRemovesByDeleting,
+} from './rowControls.tsx'
+import { type Action, type MenuLine, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
+import { markAllDoneAction } from './submenus.tsx'
+import { useExperimentOf } from './ThreadMenu.tsx'
+
+type Props = { group: SidebarThreadGroup; project: Project; isTagged: boolean }
+
+const { setEditingThreadId, setWorktreeCollapsed } = useSidebarUiStore.getState()
+const changeExperiment = () => notBuilt('renaming and discarding an experiment').catch(showFailure)
+
+/** Stands above the threads that the user has grouped, or above the candidates of an experiment. */
+export function ThreadGroupRow({ group, project, isTagged }: Props) {
+  const { groupId, groupName, threads } = group
+  const key = threadGroupKey(groupId)
+  const experiment = useExperimentOf(groupId)
+  const hasButtons = !useCompactLayout()
+  const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[key] ?? false)
+  const isRenaming = useSidebarUiStore((ui) => ui.editingThreadId === key)
+  const deletes = useRemovesByDeleting()
+  const menu = useRowMenu()
+  const liveCount = threads.filter(({ done }) => !done).length
+  const { openExperiment, openGroupGrid, openGroupView } = useAppStore.getState()
+
+  async function remove(isDeletion: boolean) {
+    if (experiment) return changeExperiment()
+    if (isDeletion && !(await confirmDeletion(groupName, t('All threads of the group are deleted.')))) return
+    dissolveThreadGroup(groupId)
+    const command = isDeletion ? deleteThreadsCommand : archiveThreadsCommand
+    command(threads)
+  }
+  function rename(name: string) {
+    if (experiment) void changeExperiment()
+    else renameThreadGroup(groupId, name)
+    setEditingThreadId(null)
+  }
+  const openBoard: Action | undefined = experiment && {
+    id: 'open-experiment',
+    label: t('Open experiment'),
+    icon: <FlaskConical />,
+    run: () => openExperiment(experiment.id, experiment.projectId),
+  }
+  const openAll: Action = {
+    id: 'open-all',
+    label: t('Open all'),
+    icon: <Columns2 />,
+    isDisabled: liveCount < 2,
+    run: () => (experiment ? openGroupGrid(groupId) : openGroupView(groupId)),
+  }
+  const endings: MenuLine[] = experiment
+    ? [
+        SEPARATOR,
+        {
+          id: 'discard-experiment',
+          label: t('Discard experiment'),
+          icon: <Trash2 />,
+          variant: 'danger',
+          run: changeExperiment,
+        },
+      ]
+    : [
+        markAllDoneAction(threads),
+        SEPARATOR,
+        {
+          id: 'archive-all',
+          label: t('Archive all'),
+          icon: <Archive />,
+          variant: 'warning',
+          run: () => remove(false),
+        },
+        {
+          id: 'ungroup-all',
+          label: t('Ungroup all'),
+          icon: <Ungroup />,
+          variant: 'warning',
+          run: () => dissolveThreadGroup(groupId),
+        },
+      ]
+  const renaming: Action = {
+    id: 'rename-group',
+    label: t('Rename'),
+    icon: <Pencil />,
+    run: () => setEditingThreadId(key),
+  }
+  const buttons = [openBoard, openAll]
+    .filter((action) => action !== undefined)
+    .filter(({ isDisabled }) => hasButtons && !isDisabled)
+  return (
+    <>
+      <div {...menu.handlers}>
+        <SidebarButton
+          liveText
+          icon={experiment ? <FlaskConical aria-hidden /> : <Chevron isOpen={!isCollapsed} />}
+          label={<span className={doneText(liveCount === 0)}>{groupName}</span>}
+          tooltip={groupName}
+          editor={
+            isRenaming && (
+              <InlineRenameField
+                initialValue={groupName}
+                onCommit={rename}
+                onCancel={() => setEditingThreadId(null)}
+              />
+            )
+          }
+          isExpanded={!isCollapsed}
+          onPress={() => setWorktreeCollapsed(key, !isCollapsed)}
+          suffix={
+            !isRenaming && (
+              <>
+                {liveCount === 0 && <DoneMark />}
+                <span className="px-1 tabular-nums">{threads.length}</span>
+                {isTagged && <ProjectTag inline project={project} />}
+                {isTagged && hasButtons && <SidebarSyncButton projectId={project.id} />}
+                {buttons.map(({ id, label, icon, run }) => (
+                  <RowControl key={id} label={label} onClick={run}>
+                    {icon}
+                  </RowControl>
+                ))}
+                <TimeSlot iso={lastUpdateOf(threads)}>
+                  <RemoveButton
+                    name={groupName}
+                    deletes={deletes || experiment !== undefined}
+                    onClick={() => void remove(deletes)}
+                  />
+                </TimeSlot>
+              </>
+            )
+          }
+        />
+      </div>
+      {menu.surface && (
+        <RowMenu
+          surface={menu.surface}
+          label={groupName}
+          lines={[openBoard, openAll, renaming, ...endings]}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,173 @@
+import { GitBranch, Trash2 } from 'lucide-react'
+import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
+import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useFocusedPaneId } from '../../state/selectors/panes.ts'
+import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
+import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
+import { SidebarButton } from '../SidebarButton.tsx'
+import { useSidebarUiStore } from '../useSidebarUiStore.ts'
+import { confirmDeletion } from './confirmDeletion.ts'
+import { ProjectTag } from './ProjectTag.tsx'
+import {
+  DoneMark,
+  doneText,
+  FilesButton,
+  GitControls,
+  RemoveButton,
+  TerminalButton,
+  TimeSlot,
+} from './rowControls.tsx'
+import { type MenuSurface, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
+import {
+  markAllDoneAction,
+  newThreadInWorktreeAction,
+  useRunActionSubmenu,
+  useWorktreeGitSubmenu,
+} from './submenus.tsx'
+import { useSortableRow } from './useSortableRow.ts'
+
+type Props = {
+  group: SidebarWorktreeGroup
+  project: Project
+  entryIndex: number
+  sortableGroup: string
+  isTagged: boolean
+}
+
+/** Stands above the threads that work in one worktree. */
+export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, isTagged }: Props) {
+  const { worktreePath, worktreeBranch: name, threads } = group
+  const checkout = { projectId: project.id, worktreePath, name }
+  const isCompact = useCompactLayout()
+  const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[worktreePath] ?? false)
+  const { isMerging, isPullingFromSource } = useGitReviewPanelState(worktreePath)
+  const focusedId = useFocusedPaneId()
+  const isDone = threads.every(({ done }) => done)
+  const menu = useRowMenu()
+  const { ref, handleRef, isDragSource } = useSortableRow(
+    `wt:${worktreePath}`,
+    { type: 'worktree-group', projectId: project.id, worktreePath },
+    { index: entryIndex, group: sortableGroup, takesDrops: false },
+  )
+  function review() {
+    openGitReview(project.id, worktreePath)
+    // A phone shows a worktree only by way of one of its threads.
+    const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
+    if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
+  }
+  async function remove() {
+    const body = t('The worktree is removed, with its uncommitted changes and its threads.')
+    if (await confirmDeletion(name, body))
+      deleteWorktreeGroup(
+        project.id,
+        worktreePath,
+        threads.map(({ id }) => id),
+      )
+  }
+  const git = <GitControls {...checkout} onReview={review} />
+  return (
+    <>
+      <div ref={ref} {...menu.handlers}>
+        <SidebarButton
+          liveText
+          tooltipAlways
+          handleRef={handleRef}
+          icon={
+            isCollapsed ? (
+              <FoldedIcon group={group} isDone={isDone} />
+            ) : (
+              <GitBranch aria-hidden className="text-foreground" />
+            )
+          }
+          label={<span className={doneText(isDone)}>{name}</span>}
+          tooltip={t('Worktree {name}', { name })}
+          isExpanded={!isCollapsed}
+          isDimmed={isDragSource}
+          onPress={() => useSidebarUiStore.getState().setWorktreeCollapsed(worktreePath, !isCollapsed)}
+          suffix={
+            <>
+              {(isMerging || isPullingFromSource) && <PixelLoader size="xs" />}
+              {!isCompact && <FilesButton {...checkout} />}
+              {!isCompact && <TerminalButton {...checkout} />}
+              {!isTagged && git}
+              <TimeSlot iso={lastUpdateOf(threads)}>
+                <RemoveButton deletes name={name} onClick={() => void remove()} />
+              </TimeSlot>
+            </>
+          }
+          secondLine={
+            isTagged && (
+              <>
+                <ProjectTag project={project} />
+                {git}
+              </>
+            )
+          }
+        />
+      </div>
+      {menu.surface && (
+        <WorktreeMenu
+          surface={menu.surface}
+          group={group}
+          project={project}
+          onReview={review}
+          onDelete={remove}
+        />
+      )}
+    </>
+  )
+}
+
+/** Says what the hidden rows would. */
+function FoldedIcon({ group: { threads }, isDone }: Pick<Props, 'group'> & { isDone: boolean }) {
+  const liveIds = useLiveThreadIds(threads)
+  const tones = new Set(
+    threads.map((thread) => threadIconTone(thread, { hasBackgroundActivity: liveIds.has(thread.id) })),
+  )
+  if (isDone) return <DoneMark />
+  return (
+    <GitBranch
+      aria-hidden
+      className={tones.has('finished') ? 'text-accent' : tones.has('working') ? 'text-success' : ''}
+    />
+  )
+}
+
+type MenuProps = Pick<Props, 'group' | 'project'> & {
+  surface: MenuSurface
+  onReview: () => void
+  onDelete: () => unknown
+}
+
+function WorktreeMenu({ surface, group, project, onReview, onDelete }: MenuProps) {
+  const { worktreePath, worktreeBranch, threads } = group
+  const git = useWorktreeGitSubmenu(project.id, worktreePath, onReview)
+  const runAction = useRunActionSubmenu(project, worktreePath)
+  return (
+    <RowMenu
+      surface={surface}
+      label={worktreeBranch}
+      lines={[
+        newThreadInWorktreeAction(project.id, worktreePath, worktreeBranch),
+        git,
+        markAllDoneAction(threads),
+        runAction,
+        SEPARATOR,
+        {
+          id: 'delete-worktree',
+          label: t('Delete worktree'),
+          icon: <Trash2 />,
+          variant: 'danger',
+          run: onDelete,
+        },
+      ]}
+    />
+  )
+}

@@ -1,0 +1,209 @@
+import { useDraggable } from '@dnd-kit/react'
+import { Archive, Check, ChevronRight, FolderTree, Trash2 } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+import {
+  useProjectFilesPanelShown,
+  useProjectGitReviewShown,
+  useProjectHasTerminalTabs,
+  useProjectTerminalShown,
+  useProjectTerminalStreaming,
+  useWorktreeFilesPanelShown,
+  useWorktreeGitReviewShown,
+  useWorktreeHasTerminalTabs,
+  useWorktreeTerminalShown,
+  useWorktreeTerminalStreaming,
+} from '../../state/selectors/panels.ts'
+import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
+import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
+import { SidebarGitBadge } from '../gitControls/SidebarGitBadge.tsx'
+import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
+
+/** A project's own folder, or one of its worktrees. `name` is what the user calls it. */
+export type Checkout = { projectId: string; worktreePath?: string | undefined; name: string }
+
+type ControlProps = ComponentProps<'button'> & { label: string; isAlwaysShown?: boolean }
+
+export function RowControl({ label, isAlwaysShown, className = '', ...props }: ControlProps) {
+  const reveal = isAlwaysShown ? '' : 'sidebar-row__on-hover'
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      className={`sidebar-row__control ${reveal} ${className}`}
+      {...props}
+    />
+  )
+}
+
+/** Dropped on the main area, it opens its panel there. */
+function SidebarPanelButton({
+  panel,
+  checkout,
+  ...props
+}: ControlProps & { panel: 'files' | 'terminal'; checkout: Checkout }) {
+  const { projectId, worktreePath } = checkout
+  const draggable = useDraggable({
+    id: `sidebar-panel:${panel}:${useId()}`,
+    type: 'sidebar-panel',
+    data: { type: 'sidebar-panel', panel, projectId, worktreePath },
+  })
+  useDndEntityCleanup(draggable)
+  const open = panel === 'files' ? openFilesPanel : openProjectTerminal
+  const { ref } = draggable
+  return (
+    <RowControl
+      ref={ref}
+      onClick={() => open(projectId, worktreePath, { toggleCloseIfActive: true })}
+      {...props}
+    />
+  )
+}
+
+export function FilesButton(checkout: Checkout) {
+  const isShown = ofCheckout(
+    checkout,
+    useProjectFilesPanelShown(checkout.projectId),
+    useWorktreeFilesPanelShown(checkout.worktreePath),
+  )
+  const label = t('Files of {name}', { name: checkout.name })
+  return (
+    <SidebarPanelButton
+      panel="files"
+      checkout={checkout}
+      label={label}
+      isAlwaysShown={isShown}
+      data-shown={isShown || undefined}
+    >
+      <FolderTree />
+    </SidebarPanelButton>
+  )
+}
+
+export function TerminalButton(checkout: Checkout) {
+  const { projectId, worktreePath, name } = checkout
+  const isShown = ofCheckout(
+    checkout,
+    useProjectTerminalShown(projectId),
+    useWorktreeTerminalShown(worktreePath),
+  )
+  const hasTabs = ofCheckout(
+    checkout,
+    useProjectHasTerminalTabs(projectId),
+    useWorktreeHasTerminalTabs(worktreePath),
+  )
+  const isBusy = ofCheckout(
+    checkout,
+    useProjectTerminalStreaming(projectId),
+    useWorktreeTerminalStreaming(worktreePath),
+  )
+  const label = t('Terminal of {name}', { name })
+  return (
+    <SidebarPanelButton
+      panel="terminal"
+      checkout={checkout}
+      label={label}
+      isAlwaysShown={isShown || hasTabs}
+      data-shown={isShown || undefined}
+    >
+      <TerminalCursorIcon isBusy={isBusy} />
+    </SidebarPanelButton>
+  )
+}
+
+export function GitControls({ onReview, ...checkout }: Checkout & { onReview: () => void }) {
+  const { projectId, worktreePath, name } = checkout
+  const isCompact = useCompactLayout()
+  const isActive = ofCheckout(
+    checkout,
+    useProjectGitReviewShown(projectId),
+    useWorktreeGitReviewShown(worktreePath),
+  )
+  const scope = { projectId, worktreePath }
+  return (
+    <>
+      {!isCompact && <SidebarSyncButton {...scope} />}
+      <SidebarGitBadge
+        {...scope}
+        projectName={name}
+        isActive={isActive}
+        compact={isCompact}
+        fallbackToWorktreeIcon
+        onPress={onReview}
+      />
+    </>
+  )
+}
+
+const ofCheckout = ({ worktreePath }: Checkout, ofProject: boolean, ofWorktree: boolean) =>
+  worktreePath ? ofWorktree : ofProject
+
+export function TerminalCursorIcon({ isBusy }: { isBusy: boolean }) {
+  return (
+    <svg
+      aria-hidden
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={1.5}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    >
+      <rect x={3} y={3} width={18} height={18} rx={2} />
+      <path d="m7 11 2-2-2-2" />
+      <path
+        d="M11 13h4"
+        className={isBusy ? 'motion-safe:animate-[terminal-cursor-breath_1s_ease-in-out_infinite]' : ''}
+      />
+    </svg>
+  )
+}
+
+/** Under the pointer the time gives way to the button, where there is one. A phone has none. */
+export function TimeSlot({ iso, children }: { iso: string; children?: ReactNode }) {
+  const button = !useCompactLayout() && children
+  return (
+    <span className="flex min-w-6 shrink-0 items-center justify-end">
+      <RelativeTime iso={iso} className={`px-1 tabular-nums ${button ? 'sidebar-row__off-hover' : ''}`} />
+      {button}
+    </span>
+  )
+}
+
+export const useRemovesByDeleting = () =>
+  useSharedSettingsStore((settings) => settings.threadRemoveAction === 'delete')
+
+export function RemoveButton({
+  name,
+  deletes,
+  ...props
+}: ComponentProps<'button'> & { name: string; deletes: boolean }) {
+  const label = deletes ? t('Delete {name}', { name }) : t('Archive {name}', { name })
+  return (
+    <RowControl label={label} className={deletes ? 'hover:text-danger' : 'hover:text-warning'} {...props}>
+      {deletes ? <Trash2 /> : <Archive />}
+    </RowControl>
+  )
+}
+
+export function Chevron({ isOpen }: { isOpen: boolean }) {
+  return (
+    <ChevronRight
+      aria-hidden
+      className={`size-3.5 transition-transform motion-reduce:transition-none ${isOpen ? 'rotate-90' : ''}`}
+    />
+  )
+}
+
+export const DraftDot = () => (
+  <span role="img" aria-label={t('Unsent draft')} className="mx-1 size-1.5 shrink-0 rounded-full bg-accent" />
+)
+
+export const DoneMark = () => <Check role="img" aria-label={t('Done')} className="size-3.5 shrink-0" />
+
+export const doneText = (isDone: boolean) => (isDone ? 'text-muted line-through' : '')

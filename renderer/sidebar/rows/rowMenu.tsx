@@ -1,0 +1,74 @@
+import { type MouseEvent, useState } from 'react'
+import type {
+  ContextMenuEntry,
+  ContextMenuItem,
+  ContextMenuSubmenu,
+  MenuPosition,
+} from '../../frame/controls/menu/contextMenuEntry.ts'
+import { closeAllContextMenus } from '../../frame/controls/menu/openMenus.ts'
+import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
+import { useLongPress } from '../../frame/controls/useLongPress.ts'
+import { useLinger } from '../../frame/util/useLinger.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+
+/* A row's menu reads many stores, so it exists only while it is open. Each item carries what it does. */
+
+export type Action = ContextMenuItem & { run: () => unknown; runEndAction?: () => unknown }
+export type ActionSubmenu = Omit<ContextMenuSubmenu, 'items'> & { items: readonly Action[] }
+export type MenuLine = Action | ActionSubmenu | typeof SEPARATOR | false | undefined
+
+export const SEPARATOR = { type: 'separator' } as const
+
+export type MenuSurface = {
+  position: MenuPosition | undefined
+  target: HTMLElement | null
+  onClose: () => void
+}
+
+const SHEET_EXIT_MS = 320
+
+/** `handlers` go on the row. The menu stands beside it, not inside, while there is a `surface`. */
+export function useRowMenu() {
+  const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
+  const isCompact = useCompactLayout()
+  const longPress = useLongPress(() => setOpening({ position: { x: 0, y: 0 }, target: null }))
+  const isMounted = useLinger(opening !== undefined, SHEET_EXIT_MS)
+  function onContextMenu(event: MouseEvent<HTMLElement>) {
+    if (event.defaultPrevented || event.target instanceof HTMLInputElement) return
+    event.preventDefault()
+    closeAllContextMenus()
+    const target = event.currentTarget.querySelector<HTMLElement>('[role=button], button')
+    setOpening({ position: { x: event.clientX, y: event.clientY }, target })
+  }
+  const surface: MenuSurface | undefined = isMounted
+    ? { position: opening?.position, target: opening?.target ?? null, onClose: () => setOpening(undefined) }
+    : undefined
+  return { handlers: isCompact ? longPress : { onContextMenu }, surface }
+}
+
+type Props = {
+  surface: MenuSurface
+  label: string
+  lines: readonly MenuLine[]
+  onAction?: (() => void) | undefined
+}
+
+export function RowMenu({ surface, label, lines, onAction }: Props) {
+  const entries = lines.filter((line) => line !== false && line !== undefined)
+  const actions = entries.flatMap((entry) =>
+    entry.type === 'separator' ? [] : entry.type === 'submenu' ? entry.items : entry,
+  )
+  return (
+    <ResponsiveContextMenu
+      label={label}
+      position={surface.position}
+      items={entries satisfies ContextMenuEntry[]}
+      onClose={surface.onClose}
+      onAction={(id) => {
+        onAction?.()
+        actions.find((action) => action.id === id)?.run()
+        actions.find((action) => action.endAction?.id === id)?.runEndAction?.()
+      }}
+    />
+  )
+}

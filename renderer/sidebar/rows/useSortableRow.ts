@@ -1,0 +1,37 @@
+import { useSortable } from '@dnd-kit/react/sortable'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import type { SidebarRowSource } from '../../shell/drag/dragData.ts'
+import { underPointer } from '../../shell/drag/underPointer.ts'
+import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
+
+type Place = { index: number; group: string; takesDrops: boolean; isDisabled?: boolean }
+
+/** Any row can be dragged onto the panes. It changes places only with its own kind in its own list, and not on a phone. */
+export function useSortableRow(
+  id: string,
+  data: SidebarRowSource,
+  { index, group, takesDrops, isDisabled }: Place,
+) {
+  const isOff = useCompactLayout() || isDisabled
+  const sortable = useSortable({
+    id,
+    index,
+    group,
+    data,
+    type: data.type,
+    disabled: isOff,
+    collisionDetector: underPointer,
+    accept: (source) =>
+      takesDrops &&
+      source.type === data.type &&
+      (source.data.sortGroup ?? group) === group &&
+      !source.data.sortDisabled,
+  })
+  useDndEntityCleanup(sortable)
+  // The toolkit would mark the row as disabled, though it can still be pressed.
+  return {
+    ref: isOff ? undefined : sortable.ref,
+    handleRef: isOff ? undefined : sortable.handleRef,
+    isDragSource: sortable.isDragSource,
+  }
+}

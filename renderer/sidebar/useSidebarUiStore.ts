@@ -1,0 +1,58 @@
+import * as z from 'zod'
+import { create } from 'zustand'
+import { readStoredJson, writeStoredJson } from '../contracts/settings/storedValues.ts'
+
+const STORAGE_KEY = 'quorvane-sidebar-ui-v1'
+const MORE_ROWS = 20
+
+const flags = z.record(z.string(), z.boolean()).catch({})
+const KeptSchema = z.object({
+  collapsedProjects: flags,
+  /** By worktree path, and by the keys of thread groups and done sections. */
+  collapsedWorktrees: flags,
+  /** Null lets all projects through. */
+  flatListProjectFilter: z.array(z.string()).nullable().catch(null),
+  isFooterCompact: z.boolean().catch(false),
+})
+type Kept = z.infer<typeof KeptSchema>
+
+type SidebarUiState = Kept & {
+  threadListLimits: Readonly<Record<string, number>>
+  /** The one row that is being renamed: a thread's id, or a thread group's key. */
+  editingThreadId: string | null
+  flatListShowDone: boolean
+  setProjectCollapsed: (projectId: string, isCollapsed: boolean) => void
+  setWorktreeCollapsed: (key: string, isCollapsed: boolean) => void
+  setEditingThreadId: (id: string | null) => void
+  showMore: (key: string, defaultLimit: number) => void
+  setFlatListProjectFilter: (projectIds: string[] | null) => void
+  setFlatListShowDone: (showDone: boolean) => void
+  toggleFooterCompact: () => void
+}
+
+/** How the sidebar is folded and filtered. It outlives the sidebar, and but for limits and renaming a reload too. */
+export const useSidebarUiStore = create<SidebarUiState>()((set, get) => {
+  function keep(change: Partial<Kept>) {
+    set(change)
+    writeStoredJson(STORAGE_KEY, KeptSchema.parse(get()))
+  }
+  const setFlag = (table: 'collapsedProjects' | 'collapsedWorktrees') => (key: string, isSet: boolean) => {
+    if ((get()[table][key] ?? false) !== isSet) keep({ [table]: { ...get()[table], [key]: isSet } })
+  }
+  return {
+    ...KeptSchema.parse(Object.assign({}, readStoredJson(STORAGE_KEY))),
+    threadListLimits: {},
+    editingThreadId: null,
+    flatListShowDone: false,
+    setProjectCollapsed: setFlag('collapsedProjects'),
+    setWorktreeCollapsed: setFlag('collapsedWorktrees'),
+    setEditingThreadId: (editingThreadId) => set({ editingThreadId }),
+    showMore: (key, defaultLimit) =>
+      set(({ threadListLimits: limits }) => ({
+        threadListLimits: { ...limits, [key]: (limits[key] ?? defaultLimit) + MORE_ROWS },
+      })),
+    setFlatListProjectFilter: (flatListProjectFilter) => keep({ flatListProjectFilter }),
+    setFlatListShowDone: (flatListShowDone) => set({ flatListShowDone }),
+    toggleFooterCompact: () => keep({ isFooterCompact: !get().isFooterCompact }),
+  }
+})
