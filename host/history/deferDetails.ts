@@ -1,6 +1,6 @@
 import { readMcpAppDescriptor } from '../../renderer/contracts/records/extensions/mcpApp.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import { findToolOutputImage, toolOutputHasImage } from '../../renderer/runtime/images/refs.ts'
+import { findToolOutputImage, toolOutputHasImage } from '../../renderer/contracts/images/refs.ts'
 
 const LONG_TEXT = 16_000
 /** The row's title is made of what the call was asked for. */

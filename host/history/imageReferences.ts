@@ -1,7 +1,11 @@
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import { classifyInlineImage, findInlineImages, toImageDataUrl } from '../../renderer/runtime/images/refs.ts'
-import { imageDimensionsOf } from '../../renderer/threads/projection/images/imageDimensionsOf.ts'
+import {
+  classifyInlineImage,
+  findInlineImages,
+  toImageDataUrl,
+} from '../../renderer/contracts/images/refs.ts'
+import { imageDimensionsOf } from '../../renderer/contracts/images/dimensions/imageDimensionsOf.ts'
 import { notFound } from '../http/hostError.ts'
 import { RawAnswer } from '../http/route.ts'
 

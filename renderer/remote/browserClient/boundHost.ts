@@ -1,6 +1,6 @@
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
-import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import { shellOwners } from '../../runtime/routing/shellOwners.ts'
 import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
 import type { HostImages } from '../clients/hostImages.ts'

@@ -1,6 +1,6 @@
 import { createImageReadiness, type ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
-import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { environmentSessions } from './environmentClients.ts'

@@ -11,7 +11,7 @@ import type { Scope } from '../../contracts/wire/scopes.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { CommandOptions } from '../../runtime/client/threads.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
-import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
 /** How a host is reached: directly, through a tunnel that this desktop opens, or through another host. */

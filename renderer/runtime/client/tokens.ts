@@ -15,7 +15,7 @@ import {
 } from '../../contracts/wire/names.ts'
 import { DEFAULT_PAIRING_SCOPES, normalizeScopes, type Scope } from '../../contracts/wire/scopes.ts'
 import { localImageRequestPath } from '../images/imageKeys.ts'
-import { toolImageRefPath, type ImageRef } from '../images/refs.ts'
+import { toolImageRefPath, type ImageRef } from '../images/toolImageRefPath.ts'
 import { withQuery } from './apiPath.ts'
 import { HostRequests } from './core.ts'
 import { RemoteRequestError } from './errors.ts'

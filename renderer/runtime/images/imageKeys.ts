@@ -1,5 +1,6 @@
 import { withQuery } from '../client/apiPath.ts'
-import { toolImageRefPath, type ToolImageRef } from './refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
+import { toolImageRefPath } from './toolImageRefPath.ts'
 
 /*
  * The key of an image tells it apart from every other image of the same host. A variant is another rendition of it;

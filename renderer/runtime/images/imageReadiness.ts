@@ -1,6 +1,6 @@
 import { imageKeyForLocalPath, imageKeyForRef } from './imageKeys.ts'
 import type { ImagePriority, ImageResolutionCache } from './imageResolutionCache.ts'
-import type { ToolImageRef } from './refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
 /** How views get the images of one host, whoever keeps them. A URL is empty until the image is there. */
 export interface ImageReadiness {

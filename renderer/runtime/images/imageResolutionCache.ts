@@ -8,7 +8,7 @@ import {
   localImageRequestPath,
 } from './imageKeys.ts'
 import { ImageLatches } from './imageLatches.ts'
-import type { ToolImageRef } from './refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
 /** From the most urgent: what the user looks at enlarged, what is on screen, what may come next, and the rest. */
 export type ImagePriority = 'focus' | 'foreground' | 'prefetch' | 'background'

@@ -9,9 +9,9 @@ import {
   readToolImageRef,
   toImageDataUrl,
   toolCallImagePaths,
-  toolImageRefPath,
   toolOutputHasImage,
-} from './refs.ts'
+} from '../../contracts/images/refs.ts'
+import { toolImageRefPath } from './toolImageRefPath.ts'
 
 /** The first bytes of a PNG file; in base64 they end with "==". */
 const png = 'iVBORw0KGgoAAAANSUhEUg=='

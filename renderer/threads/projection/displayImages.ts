@@ -8,11 +8,11 @@ import {
   readToolImageRef,
   toImageDataUrl,
   type ToolImageRef,
-} from '../../runtime/images/refs.ts'
+} from '../../contracts/images/refs.ts'
 import { argumentsOf, trimmedText } from '../runtime/payload.ts'
 import { generatedImageFileName, imageExtension } from './imageFileNames.ts'
-import { imageDimensionsOf } from './images/imageDimensionsOf.ts'
-import { validDimensions } from './images/dimensions.ts'
+import { imageDimensionsOf } from '../../contracts/images/dimensions/imageDimensionsOf.ts'
+import { validDimensions } from '../../contracts/images/dimensions/dimensions.ts'
 
 export type DisplayImage = {
   /** Empty while a remote image is on its way. */

@@ -3,7 +3,7 @@ import {
   findToolOutputImage,
   isAttachmentOnlyToolOutput,
   toolOutputHasImage,
-} from '../../runtime/images/refs.ts'
+} from '../../contracts/images/refs.ts'
 import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../runtime/toolCalls.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 import { isActivityItem, isToolLikeItem } from './itemPayload.ts'

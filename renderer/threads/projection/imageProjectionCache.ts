@@ -1,4 +1,4 @@
-import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import type { RuntimeItem } from '../runtime/types.ts'
 import type { DisplayImage } from './displayImages.ts'
 import {

@@ -1,5 +1,5 @@
 import { isImageFile } from '../../runtime/values/fileTypes.ts'
-import { normalizeAttachmentPathKey } from '../../runtime/images/refs.ts'
+import { normalizeAttachmentPathKey } from '../../contracts/images/refs.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { itemPayloadOfType } from './itemPayload.ts'

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { imageKeyForLocalPath, imageKeyForRef, previewVariantOf } from '../../runtime/images/imageKeys.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ImagePriority } from '../../runtime/images/imageResolutionCache.ts'
-import type { ToolImageRef } from '../../runtime/images/refs.ts'
+import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
 /** One size of an image that a host has to send first. Its address is empty until then. */
 export type ImageVariant = {

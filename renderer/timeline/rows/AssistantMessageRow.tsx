@@ -66,7 +66,7 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   const end = offersCopy && endedAt !== undefined && new Date(endedAt)
   return (
     <div className={`-mt-2 flex h-control items-center ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
-      {offersCopy && <CopyButton text={text} label={t('Copy text')} className="-ms-1" />}
+      {offersCopy && <CopyButton text={text} label={t('Copy message')} className="-ms-1" />}
       {startedAt !== undefined && (
         <ForkFromTurnButton
           threadId={threadId}

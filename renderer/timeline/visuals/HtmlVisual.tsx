@@ -58,7 +58,7 @@ function HtmlVisualCard(props: LiveProps) {
   const actions = (
     <>
       <SourceToggle showsSource={showsSource} onChange={setShowsSource} />
-      <CopyButton text={html} label={t('Copy HTML')} />
+      <CopyButton text={html} label={t('Copy source')} />
       <ExpandButton onPress={() => setExpanded(true)} />
     </>
   )

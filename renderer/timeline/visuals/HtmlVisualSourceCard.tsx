@@ -12,7 +12,7 @@ export function HtmlVisualSourceCard({ html, title, complete = true, isStreaming
       data-quorvane-inline-visual="true"
       icon={CodeXml}
       title={title || t('HTML')}
-      actions={<CopyButton text={html} label={t('Copy HTML')} />}
+      actions={<CopyButton text={html} label={t('Copy source')} />}
     >
       <VisualStatus>
         {isStreaming ? t('Writing…') : (status ?? (complete ? t('Ready') : t('Incomplete')))}

@@ -100,7 +100,7 @@ function RunningApp({
       >
         <CodeXml className="size-3.5" />
       </IconButton>
-      <CopyButton text={html} label={t('Copy HTML')} />
+      <CopyButton text={html} label={t('Copy source')} />
     </>
   )
   return (

@@ -1,5 +1,5 @@
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { normalizeAttachmentPathKey } from '../../../runtime/images/refs.ts'
+import { normalizeAttachmentPathKey } from '../../../contracts/images/refs.ts'
 import { argumentsOf, firstText } from '../../runtime/payload.ts'
 import { editDiffText } from '../diffs/editDiffText.ts'
 import { argumentPath, locationPaths } from './toolArguments.ts'

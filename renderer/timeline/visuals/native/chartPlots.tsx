@@ -129,16 +129,16 @@ export function LinePlot({ width, label, labels, series, point, format, formatTi
       {labels.map((name, at) => (
         <g key={at} onPointerEnter={() => onHover(at)}>
           <rect x={x(at) - gap / 2} width={gap} height={203} fill="transparent" />
-          {series.map(({ index, label: seriesLabel, values: { [at]: value = null } }) =>
-            value === null ? null : (
+          {series.map(({ index, label: seriesLabel, values }) =>
+            values[at] === null ? null : (
               <circle
                 key={index}
                 cx={x(at)}
-                cy={y(value)}
+                cy={y(values[at]!)}
                 r={at === point ? 5 : 3.5}
                 fill={seriesColor(index)}
               >
-                <title>{`${name} · ${seriesLabel}: ${format(value)}`}</title>
+                <title>{`${name} · ${seriesLabel}: ${format(values[at]!)}`}</title>
               </circle>
             ),
           )}

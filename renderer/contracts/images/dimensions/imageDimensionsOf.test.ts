@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { classifyInlineImage } from '../../../runtime/images/refs.ts'
+import { classifyInlineImage } from '../refs.ts'
 import { imageDimensionsOf } from './imageDimensionsOf.ts'
 
 const ascii = (text: string) => Array.from(text, (char) => char.charCodeAt(0))

@@ -1,9 +1,8 @@
-import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { isRecord } from '../helpers/isRecord.ts'
 import * as z from 'zod'
-import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
-import { lazy, nonEmpty } from '../../contracts/kit.ts'
-import { IMAGE_BASE64_SIGNATURES } from '../../contracts/wire/timings.ts'
-import { apiPath, withQuery } from '../client/apiPath.ts'
+import { valueAtPath } from '../helpers/valueAtPath.ts'
+import { lazy, nonEmpty } from '../kit.ts'
+import { IMAGE_BASE64_SIGNATURES } from '../wire/timings.ts'
 import { decodeBase64Bytes, parseDataUrl, sniffImageMime, svgMimeOf } from './imageData.ts'
 
 /*
@@ -45,14 +44,6 @@ export function findToolOutputImage(call: unknown): ToolImageRef | undefined {
     if (ref) return ref
   }
   return undefined
-}
-
-/** All that finds the image on its host. */
-export type ImageRef = { threadId: string; itemId: string; path: readonly (string | number)[] }
-
-/** Where the host serves the image. */
-export function toolImageRefPath({ threadId, itemId, path }: ImageRef): string {
-  return withQuery(apiPath`/api/threads/${threadId}/items/${itemId}/image`, { path: JSON.stringify(path) })
 }
 
 // In the order in which they are looked at.
