@@ -70,8 +70,16 @@ export function appWindow(page: Page, setting: Setting) {
       press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
 
     /** The new-thread view of a project, from the list of projects, which must be in sight. */
-    openDraft: (projectName: string) =>
-      press(page.getByRole('button', { name: `New thread in ${projectName}` }).first()),
+    async openDraft(projectName: string) {
+      await press(page.getByRole('button', { name: /^New thread in / }).first())
+      const switcher = page.getByRole('button', { name: 'Switch project' })
+      if ((await switcher.innerText()) === projectName) return
+      await press(switcher)
+      const menu = page.getByRole('dialog', { name: 'Switch project' })
+      await press(menu.getByText(projectName, { exact: true }))
+      await menu.waitFor({ state: 'detached' })
+      await switcher.getByText(projectName).waitFor()
+    },
 
     enterComposer,
 

@@ -71,6 +71,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
           className={`flex w-full max-w-conversation shrink-0 flex-col justify-end ${ALIGNMENTS[props.paneAlign ?? 'center']} ${isCentred ? '' : 'grow'}`}
         >
           {hero}
+          {hideHero && props.onProjectChange && <DraftProjectSwitcher variant="compact" {...switching} />}
           {composer}
         </div>
       </div>
