@@ -57,7 +57,8 @@ export class BrowserCache {
           this.#trim(records)
         }
       })
-      await withinTime(done, () => transaction.abort())
+      // Here and not in the timer: aborting throws when the write has finished and only its event is late.
+      await withinTime(done).catch(() => transaction.abort())
     } catch {
       // The next start reads from the host instead.
     }
