@@ -53,6 +53,21 @@ journey(
   },
 )
 
+journey('opens the find of the surface that has the focus', {}, async ({ page, world }) => {
+  const expectFind = async (name: string | RegExp) => {
+    await page.keyboard.press('Control+F')
+    await page.getByLabel(name).and(page.locator(':focus')).waitFor()
+  }
+  await (await search(page, world.threads.finished.title))('Threads').click()
+  await paneOf(page, world.threads.finished).waitFor()
+  await page.keyboard.press('Control+`')
+  await page.locator('.xterm :focus').waitFor()
+  await expectFind('Find in the terminal')
+  await page.keyboard.press('Control+Shift+E')
+  await page.getByRole('treeitem').first().click()
+  await expectFind('Search files')
+})
+
 journey('opens a thread and a message by touch', { on: ['phone'] }, async ({ page, press, world }) => {
   await press((await search(page, 'gift cards'))('Threads'))
   await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()

@@ -66,12 +66,13 @@ function RootTree({
   return (
     <div
       role="presentation"
+      data-quorvane-find-scope="tree"
       className="flex size-full min-h-0 flex-col"
       style={{ '--tree-row': `${rowHeight}px` } as CSSProperties}
       onBlur={handleBlur}
     >
       {(!compact || isSearchOpen) && (
-        <div data-quorvane-find-scope="tree" className="flex shrink-0 items-center gap-1 p-2 pb-1">
+        <div className="flex shrink-0 items-center gap-1 p-2 pb-1">
           <SearchField
             ref={field}
             label={t('Search files')}

@@ -106,7 +106,7 @@ function PaletteResultRow({
       role="option"
       aria-selected={isActive}
       data-search-index={index}
-      className={`flex min-h-row cursor-default items-center gap-2.5 rounded-md px-2 py-1 select-none ${isActive ? 'bg-foreground/8' : ''}`}
+      className={`flex min-h-row cursor-default items-center gap-2.5 rounded-md px-2 py-1 select-none ${isActive ? 'bg-foreground/7' : ''}`}
       onPointerMove={({ pointerType }) => pointerType !== 'touch' && onHover(result.key)}
       onClick={() => onActivate(result)}
     >

@@ -29,7 +29,7 @@ export function PaletteScopeBar({
               key={scope}
               isSelected={scope === search.scope}
               onPress={() => onSelect(scope)}
-              className="flex h-control shrink-0 items-center gap-1.5 rounded-md px-2 text-xs text-muted -outline-offset-2 outline-focus hover:text-foreground data-focus-visible:outline-2 data-selected:bg-foreground/8 data-selected:text-foreground"
+              className="flex h-control shrink-0 items-center gap-1.5 rounded-md px-2 text-xs text-muted -outline-offset-2 outline-focus hover:text-foreground data-focus-visible:outline-2 data-selected:bg-foreground/7 data-selected:text-foreground"
             >
               <Icon aria-hidden className={`size-3.5 ${isBusy ? 'motion-safe:animate-spin' : ''}`} />
               {t(SCOPE_LABELS[scope])}
