@@ -1,5 +1,6 @@
 import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
 import type { AgentSetup } from './terminals/watchAgentSetup.ts'
+import type { TerminalRun } from './terminals/terminals.ts'
 
 /** The subscriptions of a desktop window that the host feeds. */
 export const WINDOW_NOTICES = [
@@ -24,6 +25,9 @@ export type HostSignals = {
   /** An agent was signed in, installed or updated in a terminal, or somebody tried. */
   agentSetupEnded(setup: AgentSetup): void
   onAgentSetupEnded(listener: (setup: AgentSetup) => void): () => void
+  /** Starts a program in a terminal. Fails when it can't be started. */
+  runInTerminal(run: TerminalRun): void
+  onRunInTerminal(listener: (run: TerminalRun) => void): () => void
   /** For this machine's desktop windows, where there are any. It is not numbered and not kept. */
   tellWindows(notice: WindowNotice): void
   onWindowNotice(listener: (notice: WindowNotice) => void): () => void
@@ -33,6 +37,7 @@ export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const threads = createSignal<string>()
   const setups = createSignal<AgentSetup>()
+  const runs = createSignal<TerminalRun>()
   const windows = createSignal<WindowNotice>()
   return {
     filesChanged: files.send,
@@ -41,6 +46,8 @@ export function createHostSignals(): HostSignals {
     onThreadRemoved: threads.listen,
     agentSetupEnded: setups.send,
     onAgentSetupEnded: setups.listen,
+    runInTerminal: runs.send,
+    onRunInTerminal: runs.listen,
     tellWindows: windows.send,
     onWindowNotice: windows.listen,
   }

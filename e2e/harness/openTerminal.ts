@@ -10,14 +10,19 @@ const WITHOUT_GPU = `{
 
 /** Opens the terminal of the bakery project in a wide window. */
 export async function openTerminal(app: Pick<AppWindow, 'page' | 'openDraft'>) {
-  const { page } = app
+  const terminal = await watchTerminalScreen(app)
+  await app.openDraft('bakery')
+  await app.page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await app.page.keyboard.press('Control+`')
+  await app.page.locator('[data-terminal-id]').waitFor()
+  return terminal
+}
+
+/** Reads and types into the first terminal in sight. Call it before that appears. */
+export async function watchTerminalScreen({ page }: Pick<AppWindow, 'page'>) {
   await page.addInitScript(WITHOUT_GPU)
   await page.evaluate(WITHOUT_GPU)
-  await app.openDraft('bakery')
-  await page.getByRole('textbox', { name: 'Message' }).waitFor()
-  await page.keyboard.press('Control+`')
   const pane = page.locator('[data-terminal-id]').filter({ visible: true }).first()
-  await pane.waitFor()
   return {
     screen: async () =>
       (await pane.locator('.xterm-rows > div').allTextContents())

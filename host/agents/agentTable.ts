@@ -15,6 +15,8 @@ export type AgentDefinition = {
   registryId?: string
   /** The command is an adapter: it drives this program of the user's, and learns from the variable where that is. */
   adapts?: { program: string; variable: string }
+  /** The program that shows the agent's own interface when it is run without arguments. */
+  interactive?: string
   /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
@@ -36,6 +38,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     kind: 'claude',
     label: 'Claude',
     command: 'claude-agent-acp',
+    interactive: 'claude',
     args: [],
     npm: '@agentclientprotocol/claude-agent-acp',
     registryId: 'claude-acp',
@@ -46,6 +49,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     kind: 'codex',
     label: 'Codex',
     command: 'codex-acp',
+    interactive: 'codex',
     args: [],
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
@@ -56,6 +60,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     kind: 'copilot',
     label: 'Copilot',
     command: 'copilot',
+    interactive: 'copilot',
     args: ['--acp'],
     npm: '@github/copilot',
     registryId: 'github-copilot-cli',
@@ -63,13 +68,20 @@ export const AGENTS: readonly AgentDefinition[] = [
     // An empty list would mean all of them.
     withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
   },
-  { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', args: ['acp'] },
+  { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', interactive: 'cursor-agent', args: ['acp'] },
   { kind: 'deepseek', label: 'DeepSeek', command: 'dsh', args: ['--profile', 'acp'] },
-  { kind: 'factory', label: 'Factory', command: 'droid', args: ['exec', '--output-format', 'acp-daemon'] },
+  {
+    kind: 'factory',
+    label: 'Factory',
+    command: 'droid',
+    interactive: 'droid',
+    args: ['exec', '--output-format', 'acp-daemon'],
+  },
   {
     kind: 'gemini',
     label: 'Gemini',
     command: 'gemini',
+    interactive: 'gemini',
     args: ['--acp'],
     npm: '@google/gemini-cli',
     registryId: 'gemini',
@@ -79,11 +91,12 @@ export const AGENTS: readonly AgentDefinition[] = [
     },
   },
   { kind: 'grok', label: 'Grok', command: 'grok', args: ['agent', 'stdio'] },
-  { kind: 'kimi', label: 'Kimi', command: 'kimi', args: ['acp'] },
+  { kind: 'kimi', label: 'Kimi', command: 'kimi', interactive: 'kimi', args: ['acp'] },
   {
     kind: 'opencode',
     label: 'OpenCode',
     command: 'opencode',
+    interactive: 'opencode',
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',
@@ -110,6 +123,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     kind: 'qwen',
     label: 'Qwen',
     command: 'qwen',
+    interactive: 'qwen',
     args: ['--acp'],
     npm: '@qwen-code/qwen-code',
   },

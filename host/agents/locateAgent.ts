@@ -18,6 +18,7 @@ export function locateAgent(
   definition: AgentDefinition,
   copy: OwnCopy | undefined = readOwnCopies(host)[definition.kind],
 ): Located {
+  const interactive = definition.interactive && findExecutable(definition.interactive, host.agentPath)
   const { kind, adapts } = definition
   const program = adapts && findExecutable(adapts.program, host.agentPath)
   const own =
@@ -25,11 +26,17 @@ export function locateAgent(
     (program || !copy.needsProgram) &&
     findExecutable(definition.command, join(copiesFolder(host, kind), copy.folder, 'node_modules', '.bin'))
   if (own && program && copy.needsProgram) {
-    const runnable = { ...definition, command: own, env: { ...definition.env, [adapts.variable]: program } }
+    const runnable = {
+      ...definition,
+      interactive,
+      command: own,
+      env: { ...definition.env, [adapts.variable]: program },
+    }
     return { state: 'ready', mark: markOf(own, program), runnable }
   }
   const command = own || findExecutable(definition.command, host.agentPath)
-  if (command) return { state: 'ready', mark: markOf(command), runnable: { ...definition, command } }
+  if (command)
+    return { state: 'ready', mark: markOf(command), runnable: { ...definition, interactive, command } }
   return program ? { state: 'needs-adapter', mark: markOf(program), program } : { state: 'absent', mark: '' }
 }
 

@@ -71,6 +71,7 @@ export function describeAgent(
     capabilities: {
       ...describeCapabilities(about, choices, commands),
       supportsOneShot: definition.withoutTools !== undefined,
+      ...(definition.interactive && inTerminalToo()),
     },
   }
 }
@@ -103,3 +104,21 @@ const noCapabilities = ProviderCapabilitiesSchema.parse({
   presentationModes: ['gui'],
   liveInputMode: 'server',
 })
+
+/** In its own interface an agent has its own settings: none is offered that would not reach it. */
+function inTerminalToo(): Partial<AgentStatus['capabilities']> {
+  const { models } = describeCapabilities({}, [])
+  return {
+    presentationModes: ['gui', 'terminal'],
+    presentationCapabilities: {
+      terminal: {
+        models,
+        efforts: [],
+        fastModels: [],
+        modes: ['agent'],
+        approvalPolicies: [],
+        liveInputMode: 'terminal',
+      },
+    },
+  }
+}

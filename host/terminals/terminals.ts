@@ -7,6 +7,15 @@ type TerminalListeners = {
   exit(id: string, terminal: Terminal, exitCode: number): void
 }
 
+/** A program that another module runs in a terminal which windows can watch. */
+export type TerminalRun = {
+  id: string
+  command: TerminalCommand
+  onStarted(terminal: Terminal): void
+  onOutput(terminal: Terminal): void
+  onExit(): void
+}
+
 /** Tabs of ended commands stay open, and another window may still want to read them. */
 const KEPT_AFTER_EXIT_MS = 10 * 60_000
 
@@ -24,12 +33,17 @@ export class Terminals {
   }
 
   /** Replaces the ended terminal that had this id, if any. */
-  start(id: string, command: TerminalCommand): Terminal {
+  start(id: string, command: TerminalCommand, run?: Pick<TerminalRun, 'onOutput' | 'onExit'>): Terminal {
     const terminal: Terminal = new Terminal(command, {
-      output: () => this.#listeners.output(id, terminal),
+      output: () => {
+        this.#listeners.output(id, terminal)
+        run?.onOutput(terminal)
+      },
       exit: (exitCode) => {
         setTimeout(() => this.#forget(id, terminal), KEPT_AFTER_EXIT_MS).unref()
-        this.#listeners.exit(id, terminal, exitCode)
+        // The end of a process that was replaced is not the end of its successor.
+        if ((this.find(id) ?? terminal) === terminal) this.#listeners.exit(id, terminal, exitCode)
+        run?.onExit()
       },
     })
     this.#terminals.set(id, terminal)

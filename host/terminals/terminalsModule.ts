@@ -39,6 +39,14 @@ export function createTerminalsModule({ dataDir, events, signals }: HostContext)
     },
   })
 
+  signals.onRunInTerminal((run) => {
+    const terminal = terminals.start(run.id, run.command, run)
+    run.onStarted(terminal)
+    // A window may have watched the thread's last process, or have given up waiting for one.
+    events.publish({ type: 'thread-reset', threadId: run.id })
+    watches.started(run.id, terminal)
+  })
+
   /** The table of procedures knows no permission for terminals. */
   function findFor(session: Session, id: string) {
     requireScope(session, 'terminal:read')

@@ -85,6 +85,7 @@ export function createThread(
   const title = command.title || ('prompt' in command && titleOf(command.prompt)) || 'New thread'
   const thread: Thread = {
     ...newThread({ id, projectId, title, agentKind, config }, command),
+    ...(command.presentationMode && { presentationMode: command.presentationMode }),
     ...(groupId && { groupId }),
     ...(groupName && { groupName }),
     ...(parentThreadId && { parentThreadId }),

@@ -4,6 +4,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { FollowUps } from './followUps.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 import type { ThreadSupervisor } from './threadSupervisor.ts'
+import type { TerminalThreads } from './terminalThreads.ts'
 
 /** What the conversations of a host are made of, for those who serve them. */
 export type ThreadParts = {
@@ -12,5 +13,5 @@ export type ThreadParts = {
   histories: Histories
   feed: ThreadFeed
   followUps: FollowUps
-  threads: ThreadSupervisor
+  threads: ThreadSupervisor & TerminalThreads
 }

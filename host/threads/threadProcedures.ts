@@ -22,6 +22,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (project) threads.prewarm(project, agentKind, servers)
     }),
+    procedure('stageThreadInput', ({ threadId, ...input }) => threads.stage(threadId, input)),
     procedure('queueThreadFollowUp', (input) => {
       requireChat(input.threadId)
       if (!threads.isLive(input.threadId)) {

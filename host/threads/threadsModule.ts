@@ -18,6 +18,7 @@ import { createThreadProcedures } from './threadProcedures.ts'
 import { createThreadRoutes } from './threadRoutes.ts'
 import { createThreadSupervisor } from './threadSupervisor.ts'
 import { tidyThreads } from './tidyThreads.ts'
+import { withTerminalThreads } from './terminalThreads.ts'
 
 /** Conversations with agents: their rows, their histories and what runs. */
 export function createThreadsModule(host: HostContext): HostModule {
@@ -27,7 +28,10 @@ export function createThreadsModule(host: HostContext): HostModule {
   const installer = createAgentInstaller(host)
   const usage = createUsageLog(host.store)
   const followUps = createFollowUps(host, histories)
-  const threads = createThreadSupervisor({ host, histories, feed, agents, followUps, usage })
+  const threads = withTerminalThreads(
+    createThreadSupervisor({ host, histories, feed, agents, followUps, usage }),
+    { host, feed, agents },
+  )
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads }
   recoverThreads(parts)
   const stopTidying = tidyThreads(parts)

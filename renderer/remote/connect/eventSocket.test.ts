@@ -222,7 +222,9 @@ it.each([
 
     const send = vi.spyOn(lastSocket(), 'send')
     const stopWatching = watchRemoteTerminal('desk', 'shell:1', {})
-    expect(send).toHaveBeenLastCalledWith(expect.stringContaining(`"version":${used}`))
+    expect(send).toHaveBeenLastCalledWith(
+      expect.stringContaining(offered ? `"version":${offered}` : '"id":"shell:1"}'),
+    )
     send.mockImplementation(() => {
       throw new Error('The socket is closing.')
     })

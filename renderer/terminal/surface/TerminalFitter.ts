@@ -20,7 +20,7 @@ export class TerminalFitter {
   readonly #widget: Terminal
   readonly #options: Options
   readonly #addon = new FitAddon()
-  #frame: number | undefined
+  #isScheduled = false
   #reportTimer: ReturnType<typeof setTimeout> | undefined
   #fitted = ''
   #sent = ''
@@ -32,8 +32,10 @@ export class TerminalFitter {
   }
 
   schedule(): void {
-    this.#frame ??= requestAnimationFrame(() => {
-      this.#frame = undefined
+    if (this.#isScheduled) return
+    this.#isScheduled = true
+    requestAnimationFrame(() => {
+      this.#isScheduled = false
       this.#fit()
     })
   }

@@ -5,9 +5,9 @@ export type ReplayWidget = Pick<Terminal, 'write' | 'reset' | 'resize' | 'cols' 
 
 /** Sequences that a terminal answers. */
 const CSI_QUERIES: IFunctionIdentifier[] = [
-  ...[...'cnt'].map((final) => ({ final })),
-  ...[...'cq'].map((final) => ({ prefix: '>', final })),
-  ...[...'nSuhl'].map((final) => ({ prefix: '?', final })),
+  ...['c', 'n', 't'].map((final) => ({ final })),
+  ...['c', 'q'].map((final) => ({ prefix: '>', final })),
+  ...['n', 'S', 'u', 'h', 'l'].map((final) => ({ prefix: '?', final })),
   { prefix: '=', final: 'c' },
   { intermediates: '$', final: 'p' },
   { prefix: '?', intermediates: '$', final: 'p' },

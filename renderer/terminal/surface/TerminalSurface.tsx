@@ -57,6 +57,7 @@ export function TerminalSurface({
   useLayoutEffect(() => {
     const shown = obtainTerminal()
     const takeOut = shown.showIn(pane.current!)
+    // oxlint-disable-next-line react/set-state-in-effect -- The widget needs its pane, and what surrounds it needs the widget.
     setTerminal(shown)
     return () => {
       takeOut()
@@ -67,7 +68,7 @@ export function TerminalSurface({
   useLayoutEffect(() => terminal?.update(options))
 
   useImperativeHandle(ref, () => ({
-    focus: () => void (visible && terminal?.widget.focus()),
+    focus: () => (visible ? terminal?.widget.focus() : undefined),
     refit: () => terminal?.fitter.refit(),
   }))
   useAppearance(terminal, baseFontSize, themeBackgroundVar)

@@ -1,0 +1,32 @@
+import { openTerminal, watchTerminalScreen } from '../harness/openTerminal.ts'
+import type { Stops } from '../harness/walkStop.ts'
+
+export const stops: Stops = {
+  split: {
+    on: ['browser', 'desktop'],
+    async reach(app) {
+      const { page } = app
+      const { run } = await openTerminal(app)
+      await run('git --no-pager log --oneline --color')
+      await app.openContextMenu(
+        page.getByRole('group', { name: 'Terminal tabs' }).getByRole('button').first(),
+      )
+      await app.press(page.getByRole('menuitem', { name: 'Split the terminal' }))
+      await page.locator('.xterm-rows').nth(1).getByText(/\S/).first().waitFor()
+    },
+  },
+  'on-a-phone': {
+    on: ['phone'],
+    async reach(app) {
+      const { page, press, world } = app
+      await watchTerminalScreen(app)
+      await app.openThread(world.threads.finished)
+      await press(page.getByRole('button', { name: 'Thread actions' }))
+      await press(page.getByRole('button', { name: 'Project terminal' }))
+      await page.locator('.xterm-rows').getByText(/\S/).first().waitFor()
+      await press(page.getByRole('button', { name: 'Control' }))
+      await press(page.getByRole('button', { name: 'C', exact: true }))
+      await page.getByText('^C').waitFor()
+    },
+  },
+}

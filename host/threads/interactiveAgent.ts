@@ -1,0 +1,69 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
+import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Terminal } from '../terminals/terminal.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+/** A program asks for bracketed pastes when it begins to read its input. */
+const TAKES_PASTES = '\x1b[?2004h'
+const LONGEST_START_MS = 10_000
+/** An Enter right behind a paste counts as part of it. */
+const BEFORE_ENTER_MS = 150
+
+/** An agent's own interface, in the terminal that has its thread's id. */
+export class InteractiveAgent {
+  #terminal: Terminal | undefined
+  #typing: Promise<unknown>
+
+  constructor(
+    { signals, events }: HostContext,
+    { threadId, file, cwd }: { threadId: string; file: string; cwd: string },
+    onExit: () => void,
+  ) {
+    let markReady = () => {}
+    this.#typing = Promise.race([
+      new Promise<void>((resolve) => (markReady = resolve)),
+      wait(LONGEST_START_MS, null, { ref: false }),
+    ])
+    let [readTo, carry] = [0, '']
+    signals.runInTerminal({
+      id: threadId,
+      command: {
+        file,
+        args: [],
+        cwd,
+        env: { ...userEnvironment(), COLORTERM: 'truecolor' },
+        size: DEFAULT_TERMINAL_SIZE,
+      },
+      onStarted: (terminal) => (this.#terminal = terminal),
+      onExit,
+      onOutput({ output }) {
+        if (output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)) markReady()
+        const told = parseTerminalControlChunk(carry, output.read(readTo))
+        ;[readTo, carry] = [output.end, told.carry]
+        for (const { title, body } of told.notifications)
+          events.publish({ type: 'thread-osc-notification', threadId, title, body })
+        for (const event of told.marks) events.publish({ type: 'thread-osc-shell', threadId, event })
+      },
+    })
+  }
+
+  paste(text: string, { submit }: { submit: boolean }): void {
+    if (text === '') return
+    this.#typing = this.#typing.then(async () => {
+      // An escape character could end the paste, and what follows would count as keys.
+      this.#terminal?.write(`\x1b[200~${text.replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')}\x1b[201~`)
+      if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
+    })
+  }
+
+  /** Escape, since Control+C ends most of these programs. */
+  interrupt(): void {
+    this.#terminal?.write('\x1b')
+  }
+
+  close(): void {
+    this.#terminal?.close()
+  }
+}

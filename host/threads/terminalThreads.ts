@@ -1,0 +1,97 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { HostError } from '../http/hostError.ts'
+import { InteractiveAgent } from './interactiveAgent.ts'
+import { type PromptInput, refuseOverlongMessage } from './promptInput.ts'
+import type { ThreadParts } from './threadParts.ts'
+import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
+
+export type TerminalThreads = {
+  /** Puts a prompt into the agent's own input without sending it. */
+  stage(threadId: string, input: Typed): void
+}
+type Typed = Pick<PromptInput, 'prompt' | 'segments'>
+
+/**
+ * Adds the threads that show their agent's own interface in a terminal. What that does is its own affair: such a
+ * thread is idle while its program runs, and has no history.
+ */
+export function withTerminalThreads(
+  chats: ThreadSupervisor,
+  { host, feed, agents }: Pick<ThreadParts, 'host' | 'feed' | 'agents'>,
+): ThreadSupervisor & TerminalThreads {
+  const running = new Map<string, InteractiveAgent>()
+
+  function launch(thread: Thread, input: LaunchInput): void {
+    const { id: threadId } = thread
+    refuseOverlongMessage(input)
+    if (running.has(threadId) && !input.isHandoff) return type(threadId, input)
+    const { label, interactive: file } = agents.require(thread.agentKind)
+    if (!file) throw new HostError(409, 'no_terminal_mode', `${label} can't run in a terminal here.`)
+    const cwd = locationHostPath(chats.locationOf(threadId))
+    host.store.afterCommit(() => {
+      ignoreFailure(chats.close(threadId))
+      stop(threadId)
+      const agent: InteractiveAgent = new InteractiveAgent(host, { threadId, file, cwd }, () => {
+        if (running.get(threadId) === agent) stop(threadId)
+      })
+      running.set(threadId, agent)
+      feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
+      type(threadId, input)
+    })
+  }
+
+  function type(threadId: string, input: Typed): void {
+    host.store.afterCommit(() => running.get(threadId)?.paste(textOf(input), { submit: true }))
+  }
+
+  function stop(threadId: string): void {
+    const agent = running.get(threadId)
+    if (!agent) return
+    running.delete(threadId)
+    agent.close()
+    if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
+  }
+
+  return {
+    ...chats,
+    launch(thread, input) {
+      if (thread.presentationMode === 'terminal') return launch(thread, input)
+      stop(thread.id)
+      chats.launch(thread, input)
+    },
+    send(input) {
+      if (!running.has(input.threadId)) return chats.send(input)
+      refuseOverlongMessage(input)
+      type(input.threadId, input)
+    },
+    stage(threadId, input) {
+      const agent = running.get(threadId)
+      if (!agent) throw new HostError(409, NO_LIVE_SESSION_CODE, "The agent isn't running in a terminal.")
+      agent.paste(textOf(input), { submit: false })
+    },
+    async interrupt(threadId) {
+      const agent = running.get(threadId)
+      if (agent) agent.interrupt()
+      else await chats.interrupt(threadId)
+    },
+    close(threadId) {
+      stop(threadId)
+      return chats.close(threadId)
+    },
+    isLive: (threadId) => running.has(threadId) || chats.isLive(threadId),
+    liveThreadIds: () => [...running.keys(), ...chats.liveThreadIds()],
+    closeAll() {
+      for (const threadId of running.keys()) stop(threadId)
+      return chats.closeAll()
+    },
+  }
+}
+
+/** Such a program reads an attachment by its path. */
+function textOf({ prompt, segments = [] }: Typed): string {
+  const paths = segments.flatMap((segment) => (segment.kind === 'attachment' ? segment.path : []))
+  return [prompt, ...paths.filter((path) => !prompt.includes(path))].join(' ').trim()
+}
