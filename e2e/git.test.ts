@@ -61,7 +61,7 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await page.getByRole('textbox', { name: 'Comment on line 3' }).fill('Why so high?')
 
   bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })
-  await fileRow(app, 'Changes', 'src/discounts.ts').locator('text=+5').waitFor({ state: 'attached' })
+  await fileRow(app, 'Changes', 'src/discounts.ts').getByText('+5').waitFor({ state: 'attached' })
   await app.settle()
   await page.keyboard.press('Control+Enter')
 
@@ -178,6 +178,8 @@ journey('a conflict is resolved in the editor', { on: WIDE, seed: mergeWithConfl
   await press(page.getByText('Accept current'))
   await page.keyboard.press('Control+s')
   await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
+  // In a folder of this machine the save has staged it.
+  if (app.setting === 'browser') await actOnFile(app, 'Conflicts', 'src/products.ts', 'Stage')
   await page.getByText('Commit to finish the merge.').waitFor()
   await press(button(app, 'Commit and push'))
   await expect

@@ -79,7 +79,6 @@ export class GitStateFeed {
     const project = isProject && changes.has('branches') ? await this.#readProject(target) : undefined
     if (this.#checkouts.get(targetKey(target)) !== checkout) return
 
-    const isFirst = checkout.status === undefined
     const isNewStatus = !isSame(status, checkout.status)
     const isNewProject = project !== undefined && !isSame(project, this.#projects.get(target.projectId))
     checkout.status = status
@@ -98,7 +97,6 @@ export class GitStateFeed {
       }
       events.publish({ type: 'remote-git-state', patch })
     }
-    if (isFirst) return
     // Windows of a desktop shell read the rest themselves when they hear of it.
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })

@@ -32,6 +32,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<{
   ): FSWatcher {
     const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored })
     watcher.on('all', () => options.changed(what))
+    // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
+    watcher.once('ready', () => options.changed('git'))
     watcher.on('error', (error) => {
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true
