@@ -41,6 +41,7 @@ journey(
       .poll(() => page.evaluate(() => JSON.stringify(Object.values(localStorage))))
       .toContain('\\"settings\\"')
     await app.reload()
+    if (app.setting === 'phone') await app.openDraft('bakery')
     await expect.poll(() => editorOf(app).innerText()).toBe('settings')
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
     await expect

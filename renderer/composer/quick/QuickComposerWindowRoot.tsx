@@ -109,7 +109,13 @@ function followShell(quick: QuickComposer): () => void {
   }
   appear()
   ignoreFailure(useKeybindingStore.getState().load())
+  // Menus and suggestions take their own Escape first.
+  const dismissOnEscape = ({ key, defaultPrevented, isComposing }: KeyboardEvent) => {
+    if (key === 'Escape' && !defaultPrevented && !isComposing) quick.dismiss()
+  }
+  window.addEventListener('keydown', dismissOnEscape)
   const stops = [
+    () => window.removeEventListener('keydown', dismissOnEscape),
     bridge?.onQuickComposerShown?.(() => {
       appear()
       ignoreFailure(useRemoteServersStore.getState().verifyConnections())

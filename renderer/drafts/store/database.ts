@@ -88,7 +88,14 @@ export async function runClientDraftTransaction<Result = void>(
 }
 
 export function onResult<Value>(request: IDBRequest<Value>, use: (value: Value) => unknown): void {
-  request.addEventListener('success', () => use(request.result))
+  request.addEventListener('success', () => {
+    try {
+      use(request.result)
+    } catch {
+      // A store may refuse a write at once. Uncaught, that would be a crash; this way the transaction fails.
+      if (request.transaction) abortIfRunning(request.transaction)
+    }
+  })
 }
 
 export function abortIfRunning(transaction: IDBTransaction): void {

@@ -52,3 +52,9 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     quickComposer?: boolean
     submissionPending?: boolean
   }
+
+/** As much of a draft as choosing an agent needs. */
+export type AgentChoiceProps = Pick<
+  ThreadDraftViewProps,
+  'project' | 'agentStatuses' | 'chatOnly' | 'draftSelection' | 'lastDraftConfig'
+>

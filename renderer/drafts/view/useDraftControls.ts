@@ -20,12 +20,12 @@ import type { SlashCommandEntry } from '../../contracts/records/agents/capabilit
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
-import type { ThreadDraftViewProps } from './types.ts'
+import type { AgentChoiceProps } from './types.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
 /** The models of all agents, then effort, mode and the chosen agent's own controls. */
 export function useDraftControls(
-  { project, chatOnly }: ThreadDraftViewProps,
+  { project, chatOnly }: AgentChoiceProps,
   composerKey: string,
   { agents, agent, selection, tools, patch, pickModel }: DraftSelectionState,
 ): ComposerControl[] {

@@ -25,7 +25,7 @@ import {
   type SelectionStep,
   startSelection,
 } from './selection.ts'
-import type { ThreadDraftViewProps } from './types.ts'
+import type { AgentChoiceProps } from './types.ts'
 
 export type DraftSelectionState = ReturnType<typeof useDraftSelection>
 export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
@@ -37,7 +37,7 @@ type ToolFlags = Pick<ThreadConfig, (typeof TOOL_KEYS)[number]>
  * The draft's agent and configuration. Until the user picks something they are derived, so they follow agents that
  * are found late and defaults that change; only picks are stored.
  */
-export function useDraftSelection(props: ThreadDraftViewProps) {
+export function useDraftSelection(props: AgentChoiceProps) {
   const { project, agentStatuses, chatOnly, draftSelection } = props
   const { disabledAgents, ...defaults } = useSharedSettingsStore(
     useShallow((settings) => ({
