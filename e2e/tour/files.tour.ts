@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import encodeQr from 'qr'
 import type { Setting } from '../harness/appWindow.ts'
 import type { Stops } from '../harness/walkStop.ts'
 import { editorText, openFromTree, openThreadTool } from '../steps/files.ts'
@@ -28,6 +31,17 @@ export const stops: Stops = {
       await app.page.getByRole('button', { name: 'Close editor' }).waitFor()
       await openFromTree(app, 'src/prices.ts')
       await app.page.getByText('Accept both').waitFor()
+    },
+  },
+  picture: {
+    on: WIDE,
+    seed: ({ projects }) =>
+      writeFileSync(join(projects.bakery.path, 'code.gif'), encodeQr('rye', 'gif', { scale: 8 })),
+    async reach(app) {
+      await app.openThread(app.world.threads.finished)
+      await openThreadTool(app, 'Files')
+      await openFromTree(app, 'code.gif')
+      await app.page.getByText(/^\d+ × \d+/).waitFor()
     },
   },
   notes: {

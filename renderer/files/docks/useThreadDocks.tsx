@@ -13,13 +13,15 @@ import { TodoDock } from '../../thread-pane/docks/TodoDock.tsx'
 import { useThreadDockState } from '../../thread-pane/pane/useThreadDockState.ts'
 import { SubAgentDock } from '../../thread-pane/sub-agents/SubAgentDock.tsx'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
 import { DOCK_TITLES } from './dockTitles.ts'
 import { ThreadContextDock } from './ThreadContextDock.tsx'
+import { ThreadGalleryDock } from './ThreadGalleryDock.tsx'
 import { ThreadInfoDock } from './ThreadInfoDock.tsx'
 import { ThreadOutputLinksDock } from './ThreadOutputLinksDock.tsx'
 
 /** By kind; nothing for a dock that has nothing to say. */
-export function useThreadDocks(thread: Thread, _visible: boolean): Partial<Record<ThreadDockId, ReactNode>> {
+export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record<ThreadDockId, ReactNode>> {
   const threadId = thread.id
   const project = useProject(thread.projectId)
   const state = useThreadDockState(threadId)
@@ -29,6 +31,7 @@ export function useThreadDocks(thread: Thread, _visible: boolean): Partial<Recor
     state.todoDockState,
   )
   const { files, artifacts } = useThreadFileOutputGroups(threadId)
+  const mediaCount = useThreadMediaCount(threadId)
   const crewBinding = crewBindingFromConfig(thread.config)
   const projectLocation = project && resolveWorktreeLocation(project.location, thread.worktreePath)
   return {
@@ -47,13 +50,13 @@ export function useThreadDocks(thread: Thread, _visible: boolean): Partial<Recor
     agents: (agentCount > 0 || crewBinding) && (
       <SubAgentDock
         threadId={threadId}
-        thread={thread}
         crewBinding={crewBinding}
         projectLocation={projectLocation}
         placement="right"
       />
     ),
     backgroundTasks: backgroundTaskCount > 0 && <BackgroundTasksDock threadId={threadId} placement="right" />,
+    images: mediaCount > 0 && <ThreadGalleryDock threadId={threadId} visible={visible} />,
     files: files.length > 0 && (
       <ThreadOutputLinksDock
         items={files}

@@ -9,7 +9,9 @@ import { isPdfFile } from '../../runtime/values/fileTypes.ts'
 import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { MarkdownFilePreview, MediaFileView, PdfFileView, SvgPreview } from '../media/fileViews.tsx'
+import { MarkdownFilePreview, PdfFileView } from '../media/documentViews.tsx'
+import { SvgPreview } from '../media/ImageFileView.tsx'
+import { MediaFileView } from '../media/MediaFileView.tsx'
 import { selectActiveBuffer, selectShowsPreview } from './editorSelectors.ts'
 
 const CodeEditor = lazy(async () => ({ default: (await import('./CodeEditor.tsx')).CodeEditor }))

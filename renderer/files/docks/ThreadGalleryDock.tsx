@@ -1,0 +1,91 @@
+import { Images, Play } from 'lucide-react'
+import { useImageThumbnailUrl } from '../../composer/attachments/useImageThumbnailUrl.ts'
+import { t } from '../../frame/text/t.ts'
+import {
+  threadVideosAsLightboxItems,
+  useThreadImages,
+  useThreadVideos,
+} from '../../timeline/media/collection/threadMedia.ts'
+import { useImageVariantUrl } from '../../timeline/media/imageResource.ts'
+import {
+  type LightboxItem,
+  mediaKeyOf,
+  openImageLightbox,
+} from '../../timeline/media/lightbox/lightboxStore.ts'
+import { useImageViewportPriority } from '../../timeline/media/useImageViewportPriority.ts'
+import { CollapsibleDock } from './CollapsibleDock.tsx'
+import { DOCK_TITLES } from './dockTitles.ts'
+
+const TILE_PX = 160
+const TILE =
+  'relative h-24 w-40 overflow-hidden rounded-md bg-default -outline-offset-2 outline-focus hover:brightness-90 focus-visible:outline-2'
+
+/** Every picture and video of a thread, the newest first. */
+export function ThreadGalleryDock({ threadId, visible }: { threadId: string; visible: boolean }) {
+  const images = useThreadImages(threadId)
+  const videos = useThreadVideos(threadId)
+  const open = (index: number) =>
+    openImageLightbox([...images, ...threadVideosAsLightboxItems(videos, threadId)], index, {
+      liveThreadId: threadId,
+      includeThreadVideos: true,
+    })
+  return (
+    <CollapsibleDock icon={Images} title={t(DOCK_TITLES.images)} count={images.length + videos.length}>
+      <div className="grid auto-cols-max grid-flow-col grid-rows-[auto_auto] gap-1 overflow-x-auto">
+        {images.map((image, index) => (
+          <button
+            key={mediaKeyOf(image)}
+            type="button"
+            aria-label={t('Image {position} of {count}', { position: index + 1, count: images.length })}
+            title={image.alt || t('Image')}
+            className={TILE}
+            onClick={() => open(index)}
+          >
+            <ThreadGalleryThumbnail image={image} visible={visible} />
+          </button>
+        ))}
+        {videos.map(({ target, name }, index) => (
+          <button
+            key={target}
+            type="button"
+            aria-label={t('Video {position} of {count}: {name}', {
+              position: index + 1,
+              count: videos.length,
+              name,
+            })}
+            title={name || t('Video')}
+            className={`${TILE} grid place-items-center`}
+            onClick={() => open(images.length + index)}
+          >
+            <Play aria-hidden className="size-5 text-muted" />
+            <span className="absolute inset-x-2 bottom-1 truncate text-xs">{name}</span>
+          </button>
+        ))}
+      </div>
+    </CollapsibleDock>
+  )
+}
+
+/** A picture on another machine is fetched only while its tile is in sight. */
+function ThreadGalleryThumbnail({ image, visible }: { image: LightboxItem; visible: boolean }) {
+  const { viewportRef, priority } = useImageViewportPriority(visible)
+  const src =
+    useImageVariantUrl(priority === 'foreground' ? image.resource?.preview : undefined, 'foreground') ||
+    image.src
+  const { displaySrc, onLoad } = useImageThumbnailUrl(src, TILE_PX, { resolutionScale: 2 })
+  return (
+    <span ref={viewportRef} className="block size-full">
+      {src && (
+        <img
+          src={displaySrc}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          className="size-full object-cover"
+          onLoad={onLoad}
+        />
+      )}
+    </span>
+  )
+}
