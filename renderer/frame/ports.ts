@@ -1,5 +1,5 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
-import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
+import type { SideChatEntry } from '../contracts/shell/sideChat.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
 
@@ -7,19 +7,6 @@ import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
  * What this folder needs of folders above it. Start-up fills these with `fillFramePorts`; each is read when it is
  * needed, so the order does not matter.
  */
-
-/** A conversation beside a thread, about that thread. */
-export interface SideChatEntry {
-  id?: string
-  source: Thread
-  title: string
-  prompt: string
-  segments?: readonly PromptSegment[]
-  selection?: unknown
-  autoStart: boolean
-  /** The side chat's own thread, once it has one. */
-  existingThreadId?: string
-}
 
 export interface SideChats {
   /** By the id of the thread they are about. */

@@ -169,7 +169,7 @@ function FeedbackButton() {
       <FooterButton
         form="top"
         icon={<MessageSquareText />}
-        label={t('Send feedback')}
+        label={t('Feedback')}
         onPress={() => setOpen(true)}
       />
       <Suspense>{isOpen && <DeferredFeedbackDialog isOpen onOpenChange={setOpen} />}</Suspense>

@@ -60,7 +60,9 @@ function ProjectSection({
         isUnreachable={isUnreachable}
         handleRef={handleRef}
       />
-      {!isCollapsed && !isUnreachable && !project.disabled && <ProjectThreadList projectId={project.id} />}
+      {!isCollapsed && !isUnreachable && (isHomeProject(project) || !project.disabled) && (
+        <ProjectThreadList projectId={project.id} />
+      )}
     </div>
   )
 }

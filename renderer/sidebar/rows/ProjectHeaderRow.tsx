@@ -27,8 +27,10 @@ export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRe
   const { id, name } = project
   const remote = useProjectRemoteInfo(project)
   const isRemoving = usePendingActionsStore(({ pending }) => projectRemovalKey(id) in pending)
-  const isInert = project.disabled === true || isUnreachable || isRemoving
   const isHome = isHomeProject(project)
+  // A home project is stored as disabled, to keep it out of what lists projects.
+  const isDisabled = project.disabled === true && !isHome
+  const isInert = isDisabled || isUnreachable || isRemoving
   const menu = useRowMenu()
   const checkout = { projectId: id, name }
   const projectLocation = projectLocationPath(project.location)
@@ -58,7 +60,7 @@ export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRe
             </span>
           }
           tooltip={
-            project.disabled
+            isDisabled
               ? t('Disabled: {projectLocation}', { projectLocation })
               : [projectLocation, ...machine].join(' · ')
           }

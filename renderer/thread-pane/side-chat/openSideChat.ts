@@ -5,7 +5,8 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { ports, type SideChatEntry } from '../../frame/ports.ts'
+import type { SideChatEntry } from '../../contracts/shell/sideChat.ts'
+import { ports } from '../../frame/ports.ts'
 import { t } from '../../frame/text/t.ts'
 
 interface SideChatOptions {

@@ -45,9 +45,9 @@ test("a server's answer reads as text, though it is JSON inside a block inside a
 test.each<[RuntimePayload, string]>([
   [{ action: 'find_in_page', pattern: 'rye' }, 'Find: "rye"'],
   [{ action: 'find_in_page', url: 'https://a.test' }, 'Open page: https://a.test'],
-  [{ queries: ['rye', 'spelt'] }, 'Web search: rye · spelt'],
-  [{ name: 'WebSearch', args: { query: 'rye' } }, 'Web search: rye'],
-  [{ name: 'WebSearch' }, 'Web search'],
+  [{ queries: ['rye', 'spelt'] }, 'Search the web: rye · spelt'],
+  [{ name: 'WebSearch', args: { query: 'rye' } }, 'Search the web: rye'],
+  [{ name: 'WebSearch' }, 'Search the web'],
 ])('titles the web search %j', (payload, title) => {
   expect(describeWebSearchCall(payload).title).toBe(title)
 })

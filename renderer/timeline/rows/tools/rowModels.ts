@@ -227,10 +227,10 @@ export function describeWebSearchCall(payload: RuntimePayload): ToolTitle {
   }
   if ((action === 'open_page' || action === 'find_in_page') && url) return labelled(t('Open page'), url)
   if ((action ?? 'search') === 'search' && queries.length > 1)
-    return labelled(t('Web search'), queries.join(' · '))
+    return labelled(t('Search the web'), queries.join(' · '))
   const ownName = name && !GENERIC_SEARCH_NAME.test(name) ? name : undefined
-  if (query && !GENERIC_SEARCH_NAME.test(query) && !ownName) return labelled(t('Web search'), query)
-  return { icon: 'web', title: query ?? ownName ?? t('Web search') }
+  if (query && !GENERIC_SEARCH_NAME.test(query) && !ownName) return labelled(t('Search the web'), query)
+  return { icon: 'web', title: query ?? ownName ?? t('Search the web') }
 }
 
 function diffBody(payload: RuntimePayload, filePath: string): DiffBody | undefined {

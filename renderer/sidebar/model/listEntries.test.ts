@@ -1,0 +1,97 @@
+import { expect, it } from 'vitest'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { buildSidebarThreadEntries, type SidebarListInput } from './listEntries.ts'
+import { toggleInFilter } from './projectFilter.ts'
+
+/** Named by letters, and last updated in the order of the alphabet. */
+const threads = (ids: string, more: Record<string, Partial<Thread>> = {}) =>
+  ids.split('').map((id) => ({ id, title: id, updatedAt: id, done: false, ...more[id] }) as Thread)
+
+function rows(input: Partial<SidebarListInput>): string {
+  const entries = buildSidebarThreadEntries({
+    projectId: 'p',
+    projectThreads: [],
+    sortMode: 'updated',
+    collapsedWorktrees: {},
+    visibleLimit: 10,
+    ...input,
+  })
+  return entries
+    .map((entry) => {
+      if (entry.kind === 'thread') return (entry.inGroup ? '.' : '') + entry.thread.id
+      if (entry.kind === 'section-label') return `done${entry.doneCount}`
+      return entry.kind === 'see-more' ? `+${entry.hiddenCount}` : `[${entry.key}]`
+    })
+    .join(' ')
+}
+
+const done = { done: true }
+const grouped = { groupId: 'g' }
+const inWorktree = { ...grouped, worktreePath: 'w' }
+const someDone = threads('abcde', { a: done, b: done, c: done })
+
+it.each<[string, Partial<SidebarListInput>, string]>([
+  [
+    'stars lead, the done follow',
+    { projectThreads: threads('abcd', { a: { starred: true }, d: done }) },
+    'a c b done1 d',
+  ],
+  [
+    'the manual order has no groups',
+    {
+      sortMode: 'manual',
+      projectThreads: threads('abc', { a: inWorktree, b: { starred: true }, c: inWorktree }),
+    },
+    'b a c',
+  ],
+  [
+    'a worktree wins over a group',
+    { projectThreads: threads('abc', { a: inWorktree, b: grouped, c: inWorktree }) },
+    '[wt:w] .c .a b',
+  ],
+  [
+    'a folded group is live while one of its threads is',
+    {
+      projectThreads: threads('ab', { a: grouped, b: { ...grouped, ...done } }),
+      collapsedWorktrees: { 'group:g': true },
+    },
+    '[group:g]',
+  ],
+  [
+    'candidates keep the order of their experiment',
+    {
+      projectThreads: threads('ab', { a: grouped, b: grouped }),
+      experimentCandidateOrder: new Map([
+        ['a', 0],
+        ['b', 1],
+      ]),
+    },
+    '[group:g] .a .b',
+  ],
+  ['live and done share a limit', { projectThreads: someDone, visibleLimit: 3 }, 'e d done3 c +2'],
+  [
+    'or have one each',
+    { projectThreads: someDone, visibleLimit: 1, doneVisibleLimit: 2 },
+    'e +1 done3 c b +1',
+  ],
+  [
+    'a folded done section shows what is open',
+    { projectThreads: someDone, collapsedWorktrees: { 'done:p': true }, openThreadIds: new Set('b') },
+    'e d done3 b',
+  ],
+  [
+    'work in the background is never hidden',
+    { projectThreads: threads('abc'), visibleLimit: 1, liveBackgroundThreadIds: new Set('a') },
+    'c a +1',
+  ],
+])('%s', (_name, input, expected) => {
+  expect(rows(input)).toBe(expected)
+})
+
+it.each([
+  [undefined, ['a', 'b'], ['c']],
+  ['c', ['c'], null],
+  ['c', ['a', 'b'], null],
+])('with the filter %s, a press on %j stores %j', (filter, members, expected) => {
+  expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
+})
