@@ -118,7 +118,10 @@ journey(
   },
 )
 
-journey('a folder becomes a repository with a remote', { on: ['browser'] }, async (app) => {
+// The window is open when the repository goes, so what it is asking of it just then is not found.
+const GONE = /404 \(Not Found\).*api\/git/
+
+journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] }, async (app) => {
   const { page, press, world } = app
   const { bakery } = world.projects
   const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
