@@ -68,7 +68,6 @@ export function panelContents(
     subagent: subAgent && (
       <SubAgentOverlay
         key={`${subAgent.threadId}:${subAgent.parentItemId}`}
-        hideHeader
         threadId={subAgent.threadId}
         parentItemId={subAgent.parentItemId}
         visible={isShown('subagent')}

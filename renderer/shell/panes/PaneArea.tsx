@@ -92,7 +92,13 @@ const Pane = memo(function Pane({
       ) : hasOwnWindow ? (
         <ThreadWindowPlaceholderPane threadId={paneId} onClose={close} />
       ) : (
-        <ThreadPaneContainer threadId={paneId} hidden={hidden} onClose={close} {...place} />
+        <ThreadPaneContainer
+          canContinueInProvider
+          threadId={paneId}
+          hidden={hidden}
+          onClose={close}
+          {...place}
+        />
       )}
     </div>
   )

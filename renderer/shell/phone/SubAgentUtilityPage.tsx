@@ -52,7 +52,7 @@ export function SubAgentUtilityPage() {
 
 function Run({ onRetry, ...run }: { threadId: string; parentItemId: string; onRetry: () => void }) {
   const search = useSubAgentSearch(run.threadId, run.parentItemId)
-  if (search === 'found') return <SubAgentOverlay {...run} hideHeader visible />
+  if (search === 'found') return <SubAgentOverlay {...run} />
   if (search === 'searching') return <CenteredLoader />
   return <UtilityPageMessage onRetry={search === 'failed' ? onRetry : undefined} />
 }

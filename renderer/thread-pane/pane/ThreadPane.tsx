@@ -1,12 +1,11 @@
 import { lazy, memo, Suspense, use, useEffect, useState } from 'react'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
-import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { PaneDropIndicators } from '../../shell/drag/PaneDropIndicators.tsx'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
+import { openSubAgentPanel } from '../sub-agents/openSubAgentPanel.ts'
 import { SubAgentOpenRequestWatcher } from '../sub-agents/SubAgentOpenRequestWatcher.tsx'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { consumePendingLaunch } from './consumePendingLaunch.ts'
@@ -39,7 +38,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   }, [threadId, pendingLaunch, launchSize])
 
   const canSwitch =
-    props.onContinueInProvider !== undefined &&
+    props.canContinueInProvider === true &&
     props.installedAgents.some(({ kind }) => kind !== thread.agentKind)
   const [isSwitching, setIsSwitching] = useState(false)
   const isSwitchRequested = useProviderSwitchRequestStore((state) => state.threadId === threadId) && canSwitch
@@ -103,32 +102,16 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
 function ProviderSwitch(props: ThreadPaneProps & { onClose: () => void }) {
   const thread = useThread(props.thread.id) ?? props.thread
   const project = useProject(thread.projectId)
+  if (!project) return null
   return (
     <Suspense>
       <ProviderSwitchDialog
         thread={thread}
         projectLocation={props.projectLocation}
         installedAgents={props.installedAgents}
-        pickFiles={props.pickFiles}
-        lastDraftConfig={project?.lastDraftConfig}
+        project={project}
         onClose={props.onClose}
-        onContinue={(...choice) => {
-          props.onClose()
-          props.onContinueInProvider?.(...choice)
-        }}
       />
     </Suspense>
   )
-}
-
-function openSubAgentPanel(
-  threadId: string,
-  parentItemId: string,
-  projectLocation: ProjectLocation | null,
-): void {
-  const panels = usePanelStore.getState()
-  const returnToThreadInfo = panels.threadDocksPanelOpen && panels.rightPanelTab === 'docks'
-  panels.setSubAgentPanelContext({ threadId, parentItemId, projectLocation, returnToThreadInfo })
-  if (isCompactLayout()) panels.openMobileUtilityPage('subagent')
-  else panels.setRightPanelTab('subagent')
 }

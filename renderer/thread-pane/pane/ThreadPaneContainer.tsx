@@ -1,4 +1,4 @@
-import { useCallback, useMemo } from 'react'
+import { useMemo } from 'react'
 import { useHostAgentStatuses } from '../../agents/statuses/hostAgentStatuses.ts'
 import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
@@ -12,16 +12,15 @@ import { useInstalledAgentStatuses } from '../../state/selectors/agentStatuses.t
 import { useProject, useThread } from '../../state/selectors/records.ts'
 import { usePendingThreadLaunch } from '../../state/selectors/threads.ts'
 import { toggleThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
-import { locateThread, resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import type { ThreadBodyProps, ThreadSurfaceProps } from './paneProps.ts'
-import type { ProviderSwitchChoice } from './providerSwitch/ProviderSwitchDialog.tsx'
 import { ThreadPane } from './ThreadPane.tsx'
 
 export type ThreadPaneContainerProps = ThreadSurfaceProps &
   Pick<ThreadBodyProps, 'onOpenProjectRelativePath'> & {
     threadId: string
-    /** Only the main window can offer another agent. Keep its identity, or the pane redraws. */
-    onContinueInProvider?: ((thread: Thread, ...choice: ProviderSwitchChoice) => unknown) | undefined
+    /** Only the main window can offer another agent. */
+    canContinueInProvider?: boolean
   }
 
 /** The pane of a thread, for every surface that shows one. */
@@ -34,7 +33,6 @@ export function ThreadPaneContainer({ threadId, ...props }: ThreadPaneContainerP
 function BoundPane({
   thread,
   project,
-  onContinueInProvider,
   ...surface
 }: Omit<ThreadPaneContainerProps, 'threadId'> & { thread: Thread; project: Project }) {
   const { id: threadId, worktreePath, groupId, agentKind } = thread
@@ -54,13 +52,6 @@ function BoundPane({
   const { paneElementRef, dragHandleRef } = usePaneDragTarget({ paneId: threadId, handleRendered })
   const isDragging = useIsPaneDragged(threadId)
   const dropIndicator = usePaneDropIndicator(threadId)
-  const continueInProvider = useCallback(
-    (...choice: ProviderSwitchChoice) => {
-      const current = locateThread(threadId)?.thread
-      if (current) onContinueInProvider?.(current, ...choice)
-    },
-    [threadId, onContinueInProvider],
-  )
 
   if (awaitsWorktree) return <EmptyState title={t("This candidate's worktree isn't ready yet.")} />
   const { pickFiles, importFiles } = resolveHostFileAccess(thread)
@@ -82,7 +73,6 @@ function BoundPane({
       pickFiles={pickFiles}
       importFiles={importFiles}
       onMarkDone={isCandidate ? undefined : () => toggleThreadDoneCommand(threadId)}
-      onContinueInProvider={onContinueInProvider && continueInProvider}
     />
   )
 }

@@ -6,7 +6,6 @@ import type { HostFileAccess } from '../../runtime/values/hostFileAccess.ts'
 import type { PaneDropMark } from '../../shell/drag/dragData.ts'
 import type { ElementRef } from '../../shell/drag/usePaneDragTarget.ts'
 import type { PendingThreadLaunch } from '../../state/app/launchSlice.ts'
-import type { ProviderSwitchChoice } from './providerSwitch/ProviderSwitchDialog.tsx'
 
 export type TerminalHandle = { focus: () => void }
 export type SubmitInput = (prompt: string, segments?: PromptSegment[]) => Promise<void>
@@ -50,7 +49,7 @@ export type ThreadPaneProps = ThreadSurfaceProps &
     dragHandleRef?: ElementRef | undefined
     droppableRef?: ElementRef
     onMarkDone?: (() => void) | undefined
-    onContinueInProvider?: ((...choice: ProviderSwitchChoice) => void) | undefined
+    canContinueInProvider?: boolean
   }
 
 const SHOWN_FIELDS = [

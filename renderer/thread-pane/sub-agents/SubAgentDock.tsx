@@ -1,18 +1,114 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import type { Thread } from '../../contracts/records/threads/thread.ts'
-import type { CrewBinding } from '../../contracts/records/threads/threadConfig.ts'
-import type { ThreadDockPlacement } from '../docks/kit/dockContexts.tsx'
+import { Bot, Workflow, X } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { msg, t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useSubAgentDockDismissStore } from '../../state/docks/dismissedDocks.ts'
+import { selectSubAgentItemIds } from '../../state/selectors/subAgents.ts'
+import {
+  isCrossagentToolCall,
+  isRunningSubAgentToolCall,
+  isWorkflowToolCall,
+} from '../../threads/runtime/toolCalls.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { useRuntimeItems } from '../../timeline/useRuntimeItem.ts'
+import { ThreadDockSortableProvider } from '../docks/kit/dockContexts.tsx'
+import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
+import { ThreadDockCountBadge, ThreadDockHeader } from '../docks/kit/ThreadDockHeader.tsx'
+import { ThreadDockCollapseButton, ThreadDockIconButton } from '../docks/kit/ThreadDockIconButton.tsx'
+import { ThreadDockList } from '../docks/kit/ThreadDockList.tsx'
+import { SubAgentDockPlacementToggle } from '../docks/SubAgentDockPlacementToggle.tsx'
+import { type SubAgentRunProps, SubAgentRunRow } from './SubAgentRunRow.tsx'
 
-export type SubAgentDockKind = 'subagent' | 'crossagent' | 'workflow'
+const KINDS = ['subagent', 'crossagent', 'workflow'] as const
+export type SubAgentDockKind = (typeof KINDS)[number]
 
-export const SubAgentDock = notBuiltView<{
-  threadId: string
-  projectLocation?: ProjectLocation
-  crewBinding?: CrewBinding | undefined
-  thread?: Thread
-  registrationOnly?: boolean
-  kinds?: readonly SubAgentDockKind[]
-  placement?: ThreadDockPlacement
-  showPlacementToggle?: boolean
-}>('sub-agent dock')
+const TEXTS = {
+  subagent: { title: msg('Sub-agents'), dismiss: msg('Dismiss all sub-agents') },
+  crossagent: { title: msg('Crossagent runs'), dismiss: msg('Dismiss all crossagent runs') },
+  workflow: { title: msg('Workflows'), dismiss: msg('Dismiss all workflows') },
+}
+
+type Props = SubAgentRunProps & { kinds?: readonly SubAgentDockKind[]; showPlacementToggle?: boolean }
+
+/** The agents that work for a thread right now, in a section for each kind. */
+export function SubAgentDock({ kinds = KINDS, showPlacementToggle, ...run }: Props) {
+  const items = useSubAgentDockEntries(run.threadId)
+  if (run.registrationOnly) return items.map((item) => <SubAgentRunRow key={item.id} {...run} item={item} />)
+  return KINDS.filter((kind) => kinds.includes(kind))
+    .map((kind) => ({ kind, items: items.filter((item) => kindOf(item) === kind) }))
+    .filter((section) => section.items.length > 0)
+    .map((section, index) =>
+      index === 0 ? (
+        <SubAgentRunSection
+          key={section.kind}
+          {...run}
+          {...section}
+          showPlacementToggle={showPlacementToggle}
+        />
+      ) : (
+        <ThreadDockSortableProvider key={section.kind} sortable={false}>
+          <SubAgentRunSection {...run} {...section} />
+        </ThreadDockSortableProvider>
+      ),
+    )
+}
+
+function useSubAgentDockEntries(threadId: string): RuntimeItem[] {
+  const ids = useAppStore((state) => selectSubAgentItemIds(state, threadId))
+  const dismissed = useSubAgentDockDismissStore((state) => state.dismissedByThread[threadId])
+  const shownIds = useMemo(() => ids.filter((id) => !dismissed?.has(id)), [ids, dismissed])
+  return useRuntimeItems(threadId, shownIds)
+}
+
+function kindOf({ payload }: RuntimeItem): SubAgentDockKind {
+  if (isWorkflowToolCall(payload)) return 'workflow'
+  return isCrossagentToolCall(payload) ? 'crossagent' : 'subagent'
+}
+
+type SectionProps = Omit<Props, 'kinds'> & { kind: SubAgentDockKind; items: RuntimeItem[] }
+
+function SubAgentRunSection({ kind, items, showPlacementToggle, ...run }: SectionProps) {
+  const { threadId, crewBinding, placement = 'composer' } = run
+  const [collapsed, setCollapsed] = useState(false)
+  const isRight = placement === 'right'
+  const title = kind === 'crossagent' && crewBinding ? crewBinding.name || t('Crew') : t(TEXTS[kind].title)
+  const count = `${items.filter((item) => !isRunningSubAgentToolCall(item)).length}/${items.length}`
+  const ids = items.map(({ id }) => id)
+  return (
+    <ThreadDock placement={placement} collapsed={collapsed} ariaLabel={title}>
+      <ThreadDockHeader
+        icon={kind === 'workflow' ? Workflow : Bot}
+        title={title}
+        countLabel={!isRight && count}
+        actions={
+          <>
+            {showPlacementToggle && <SubAgentDockPlacementToggle placement={placement} />}
+            <ThreadDockIconButton
+              danger
+              label={t(TEXTS[kind].dismiss)}
+              onPress={() => useSubAgentDockDismissStore.getState().dismissMany(threadId, ids)}
+            >
+              <X />
+            </ThreadDockIconButton>
+            {isRight && (
+              <ThreadDockCollapseButton
+                collapsed={collapsed}
+                label={collapsed ? t('Expand {title}', { title }) : t('Collapse {title}', { title })}
+                onPress={() => setCollapsed(!collapsed)}
+              />
+            )}
+          </>
+        }
+      >
+        {isRight && <ThreadDockCountBadge>{count}</ThreadDockCountBadge>}
+      </ThreadDockHeader>
+      {!collapsed && (
+        <ThreadDockList placement={placement} gap="px">
+          {items.map((item) => (
+            <SubAgentRunRow key={item.id} {...run} item={item} />
+          ))}
+        </ThreadDockList>
+      )}
+    </ThreadDock>
+  )
+}

@@ -1,0 +1,60 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { threadRow } from '../steps/sidebar.ts'
+import { installStandInAgent } from '../world/standInAgent.ts'
+import { scripted } from '../world/world.ts'
+
+const prompt = scripted('Look into the ovens', {
+  delegate: 'Survey the ovens',
+  steps: [{ say: 'Two ovens are cold.' }, { run: 'ls' }, { wait: 600_000 }],
+})
+
+const continued = (button: string, shown: string | RegExp): Stops[string] => ({
+  on: ['browser', 'desktop'],
+  prepare: (place) =>
+    installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
+  seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
+  async reach({ page, press, openThread }) {
+    await openThread({ title: 'Rye' })
+    await press(page.getByRole('button', { name: 'Continue in another agent' }))
+    await press(page.getByRole('dialog').getByRole('button', { name: button, exact: true }))
+    await page.getByText(shown).first().waitFor()
+    if (button !== 'Model')
+      await page
+        .getByText(/handoff-context/)
+        .first()
+        .waitFor()
+  },
+})
+
+export const stops: Stops = {
+  'sub-agent': {
+    seed: (world) => world.addThread({ title: 'Ovens', prompt, until: 'working', trusted: true }),
+    async reach({ page, press, openThread, setting }) {
+      await openThread({ title: 'Ovens' })
+      const place = setting === 'phone' ? page : page.getByRole('region', { name: 'Sub-agents' })
+      await press(place.getByRole('button', { name: /Survey the ovens/ }).first())
+      await page
+        .getByRole('region', { name: /Survey the ovens/ })
+        .getByText('Two ovens are cold.')
+        .waitFor()
+    },
+    settings: { threadDocksPlacement: 'composer' },
+  },
+  'other-agent': continued('Model', 'Coder'),
+  switched: continued('Switch', 'I take over.'),
+  'forked-to-agent': continued('Fork', 'I take over.'),
+  fork: {
+    on: ['browser', 'desktop'],
+    seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
+    async reach(app) {
+      const { page, press, openContextMenu } = app
+      await openContextMenu(threadRow(app, { title: 'Rye' }))
+      await press(page.getByRole('menuitem', { name: /^Fork/ }))
+      await press(
+        page.getByRole('dialog', { name: 'Fork thread' }).getByRole('button', { name: 'Fork', exact: true }),
+      )
+      await threadRow(app, { title: 'Rye (fork)' }).waitFor()
+      await page.getByText('Rye it is.', { exact: true }).waitFor()
+    },
+  },
+}

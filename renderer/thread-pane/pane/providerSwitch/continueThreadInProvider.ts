@@ -1,0 +1,104 @@
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
+import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
+import { setThreadGroupsOnHost } from '../../../remote/catalog/intents.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { threadsById } from '../../../state/selectors/records.ts'
+import { insertLaunchUserMessage } from '../../../threads/actions/launch/insertLaunchUserMessage.ts'
+import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
+
+export type Handoff = {
+  agentKind: string
+  targetLabel: string
+  config: ThreadConfig
+  prompt: string
+  /** `switch` goes on in the same thread, `fork` in a new one beside it. */
+  mode: 'switch' | 'fork'
+  extracted: ExtractedContext | null
+}
+
+/** Hands a conversation to another agent. A terminal's thread has no timeline to go on in, so a new one replaces it. */
+export function continueThreadInProvider(source: Thread, handoff: Handoff): Promise<void> {
+  const isInPlace = handoff.mode === 'switch' && source.presentationMode === 'gui'
+  return isInPlace ? runProviderHandoff(source, handoff) : continueInNewThread(source, handoff)
+}
+
+async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Thread, handoff: Handoff) {
+  const { agentKind, config, targetLabel } = handoff
+  const { prompt, segments } = await launchInput(threadId, handoff)
+  useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
+  const app = useAppStore.getState()
+  const thread = threadsById(app.threads).get(threadId)
+  if (!thread) return
+  const itemId = `handoff-${crypto.randomUUID()}`
+  const payload = { fromAgentKind, toAgentKind: agentKind, at: new Date().toISOString() }
+  app.applyRuntimeEvents(threadId, [
+    { type: 'item.started', threadId, itemId, itemType: 'provider_handoff', payload },
+    { type: 'item.completed', threadId, itemId },
+  ])
+  app.queueThreadLaunch(threadId, prompt, segments, insertLaunchUserMessage(thread, prompt, segments), {
+    providerSwitch: { fromAgentKind, handoffItemId: itemId, contextStrategy: 'context-file' },
+  })
+  toast.success(t('Switched to {targetLabel}', { targetLabel }))
+}
+
+async function continueInNewThread(source: Thread, handoff: Handoff) {
+  const { agentKind, config, targetLabel } = handoff
+  const { projectId, worktreePath, worktreeBranch } = source
+  const isFork = handoff.mode === 'fork'
+  const hostId = crypto.randomUUID()
+  const row = hostAdapterFor(source)?.projectThreadRow(hostId) ?? { threadId: hostId }
+  // Saved with the source, which the host knows already.
+  const { prompt, segments } = await launchInput(source.id, handoff)
+  const app = useAppStore.getState()
+  const { id } = app.createThread({
+    ...row,
+    projectId,
+    agentKind,
+    config,
+    worktreePath,
+    worktreeBranch,
+    presentationMode: 'gui',
+    focus: false,
+    ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
+  })
+  app.queueThreadLaunch(id, prompt, segments)
+  if (isFork) app.openThreadSideBySide(id)
+  else app.replacePaneId(source.id, id)
+  toast.success(
+    handoff.extracted
+      ? t('Continued in {targetLabel} with its context', { targetLabel })
+      : t('Continued in {targetLabel}', { targetLabel }),
+  )
+}
+
+function launchInput(threadId: string, { prompt, extracted }: Handoff) {
+  return assembleTransferredContextPrompt({
+    threadId,
+    prompt,
+    segments: undefined,
+    extractedContext: extracted,
+    saveContext: (file) => callHost('saveHandoffContext', file),
+  })
+}
+
+const forkTitle = (title: string) =>
+  title.endsWith(t('{0} (fork)', { 0: '' })) ? title : t('{0} (fork)', { 0: title })
+
+/** The thread's group, which it founds if it has none. */
+function groupWith(source: Thread) {
+  const group = {
+    groupId: source.groupId ?? crypto.randomUUID(),
+    groupName: source.groupName ?? source.title,
+  }
+  if (source.groupId) return group
+  useAppStore.setState(({ threads }) => ({
+    threads: threads.map((thread) => (thread.id === source.id ? { ...thread, ...group } : thread)),
+  }))
+  setThreadGroupsOnHost([{ threadId: source.id, ...group }])
+  return group
+}

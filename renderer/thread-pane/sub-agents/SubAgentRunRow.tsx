@@ -1,0 +1,153 @@
+import { Check, RotateCw, X } from 'lucide-react'
+import { useEffect } from 'react'
+import { isWorkflowRunActive } from '../../contracts/helpers/workflowActivity.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { CrewBinding } from '../../contracts/records/threads/threadConfig.ts'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useSubAgentDockDismissStore } from '../../state/docks/dismissedDocks.ts'
+import { selectChildItemIds } from '../../threads/projection/childItems.ts'
+import { toolCallTitle } from '../../threads/projection/tools/toolCallTitle.ts'
+import { workflowRunView } from '../../threads/projection/workflow/workflowRunView.ts'
+import { argumentsOf, trimmedText } from '../../threads/runtime/payload.ts'
+import {
+  isCrossagentToolCall,
+  isRunningSubAgentToolCall,
+  isWorkflowToolCall,
+  subAgentTypeOfArgs,
+} from '../../threads/runtime/toolCalls.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
+import { SubAgentProgressLine, WorkflowRunSummary } from '../../timeline/rows/subAgentRun/runStatus.tsx'
+import {
+  subAgentLiveLabel,
+  subAgentProgressOf,
+  subAgentRowTitleMeta,
+} from '../../timeline/rows/subAgentRun/subAgentProgress.ts'
+import { useWorkflowRun } from '../../timeline/rows/subAgentRun/useWorkflowRun.ts'
+import type { ThreadDockPlacement } from '../docks/kit/dockContexts.tsx'
+import { ThreadDockRow } from '../docks/kit/ThreadDockList.tsx'
+import { openSubAgentPanel } from './openSubAgentPanel.ts'
+
+export type SubAgentRunProps = {
+  threadId: string
+  projectLocation?: ProjectLocation
+  crewBinding?: CrewBinding | undefined
+  /** Draws nothing, but still keeps track of workflows. */
+  registrationOnly?: boolean
+  placement?: ThreadDockPlacement
+}
+
+const FINISHED_WORKFLOW_LINGER_MS = 1500
+
+export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem }) {
+  const { threadId, item, projectLocation } = props
+  const { id, payload } = item
+  const workflow = useTrackedWorkflow(threadId, item, projectLocation)
+  const childCount = useAppStore((state) => selectChildItemIds(state, threadId, id).length)
+  const name = trimmedText(payload.name)
+  if (props.registrationOnly || !name) return null
+
+  const isRight = props.placement === 'right'
+  const isRunning = isRunningSubAgentToolCall(item) || workflow.isLive
+  const isCrossagent = isCrossagentToolCall(payload)
+  const description = trimmedText(argumentsOf(payload).description)
+  const ownTitle = trimmedText(payload.title)
+  const title = description ?? toolCallTitle(payload, { bareAgentTitle: true }).title
+  const subAgentType = trimmedText(payload.subAgentType) ?? subAgentTypeOfArgs(payload)
+  const progress = subAgentProgressOf(payload)
+  const facts = {
+    progress,
+    liveLabel: subAgentLiveLabel(progress, title),
+    stepCount: progress.stepCount ?? childCount,
+  }
+  const lines =
+    isRight && !workflow.hasManifest
+      ? subAgentRowTitleMeta({
+          ...facts,
+          title: isCrossagent && ownTitle ? name : title,
+          isDescription: description !== undefined,
+          isCrossagent,
+          subAgentType,
+          isRunning,
+        })
+      : undefined
+  const role =
+    !isRight && isCrossagent && subAgentType !== title
+      ? props.crewBinding?.roles.find(
+          ({ label }) => label.trim().toLowerCase() === subAgentType?.toLowerCase(),
+        )
+      : undefined
+  const shown = lines?.meta
+    ? (description ?? ownTitle ?? lines.title)
+    : role
+      ? `${role.label}: ${title}`
+      : title
+  return (
+    <ThreadDockRow
+      title={shown}
+      className={isRunning ? (isRight ? '' : 'bg-accent-soft') : 'text-muted'}
+      onClick={() =>
+        isRight
+          ? openSubAgentPanel(threadId, id, projectLocation ?? null)
+          : useAppStore.getState().openSubAgent(threadId, id)
+      }
+      action={<X />}
+      actionLabel={t('Dismiss {title}', { title })}
+      actionTitle={t('Dismiss')}
+      onAction={() => useSubAgentDockDismissStore.getState().dismiss(threadId, id)}
+    >
+      {isRunning ? (
+        <PixelLoader size="xs" />
+      ) : (
+        <Check aria-label={t('Finished')} className="size-3.5 shrink-0" />
+      )}
+      {isCrossagent && payload.isSubAgentResume === true && (
+        <RotateCw aria-label={t('Resumed')} className="size-3 shrink-0 text-muted" />
+      )}
+      <span className="min-w-0 flex-1 py-1">
+        <span className="block truncate">{shown}</span>
+        {lines?.meta && <span className="block truncate text-2xs text-muted">{lines.meta}</span>}
+      </span>
+      {workflow.run || workflow.isLive ? (
+        <WorkflowRunSummary run={workflow.run} live={workflow.isLive} />
+      ) : (
+        !lines?.meta && (
+          <SubAgentProgressLine
+            {...(isRunning ? facts : { progress })}
+            includeStepCount={isRunning}
+            className="max-w-[45%] overflow-hidden text-2xs text-muted"
+            liveClassName="max-w-[20ch]"
+          />
+        )
+      )}
+    </ThreadDockRow>
+  )
+}
+
+/** A workflow outlives the call that started it: only its run tells when the thread is at rest. */
+function useTrackedWorkflow(threadId: string, item: RuntimeItem, location: ProjectLocation | undefined) {
+  const { id: itemId, payload, observedLive } = item
+  const view = isWorkflowToolCall(payload) ? workflowRunView(payload) : undefined
+  const { manifestPath, transcriptDir } = view ?? {}
+  const { run } = useWorkflowRun(manifestPath && itemId, manifestPath, location, transcriptDir)
+  const isFinished = run !== null && !isWorkflowRunActive(run)
+  useEffect(() => {
+    if (!isFinished) return undefined
+    const { dismiss } = useSubAgentDockDismissStore.getState()
+    const timer = setTimeout(() => dismiss(threadId, itemId), FINISHED_WORKFLOW_LINGER_MS)
+    return () => clearTimeout(timer)
+  }, [isFinished, threadId, itemId])
+  useEffect(() => {
+    if (!manifestPath || !location || !observedLive) return
+    const { register, markTerminal } = useThreadLiveWorkflowStore.getState()
+    if (isFinished) markTerminal(threadId, itemId)
+    else register({ threadId, itemId, manifestPath, location, transcriptDir })
+  }, [isFinished, threadId, itemId, manifestPath, location, transcriptDir, observedLive])
+  return {
+    run,
+    hasManifest: Boolean(manifestPath),
+    isLive: Boolean(manifestPath && observedLive && !isFinished),
+  }
+}
