@@ -11,7 +11,7 @@ import { RawAnswer } from '../http/route.ts'
 
 /* One screenshot is longer than a whole page of history. Pages name large images, and clients fetch those they show. */
 
-const LARGE_IMAGE_LENGTH = 8000
+const LARGE_IMAGE_LENGTH = 4000
 
 type Place = (string | number)[]
 
