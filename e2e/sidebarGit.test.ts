@@ -1,0 +1,60 @@
+import { existsSync } from 'node:fs'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+import { sidebarRow } from './steps/panes.ts'
+
+/** A status that is being read while its worktree is removed fails, and nobody needs it any more. */
+const expectedErrors = [/status of 500 .*\/api\/git\/call/]
+
+const control = ({ page }: App, name: string) =>
+  page.locator('.quorvane-shell-sidebar').getByRole('button', { name, exact: true })
+
+async function chooseInMenu(app: App, thread: { title: string }, ...labels: string[]): Promise<void> {
+  await app.openContextMenu(sidebarRow(app.page, thread))
+  for (const name of labels) await app.press(app.page.getByRole('menuitem', { name, exact: true }))
+}
+
+journey(
+  'pulls from a row, and merges and removes a worktree once it is clean',
+  { on: ['desktop', 'browser'], expectedErrors },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery, tides } = world.projects
+    await press(control(app, 'Pull 1 commit').first())
+    await expect.poll(() => tides.git('log', '-1', '--format=%s')).toContain('List the harbours')
+    await expect.poll(() => control(app, 'Pull 1 commit').count()).toBe(0)
+
+    const mergeAndRemove = () =>
+      chooseInMenu(app, world.threads.inWorktree, 'Git', 'Merge and remove worktree')
+    await mergeAndRemove()
+    await page.getByText('The worktree has uncommitted changes.').waitFor()
+    bakery.commit('Give discounts', {})
+    world.worktree.commit('Explain gift cards', {})
+    await mergeAndRemove()
+    await sidebarRow(page, world.threads.inWorktree).waitFor({ state: 'hidden' })
+    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+    expect(bakery.read('docs/gift-cards.md')).toContain('three years')
+  },
+)
+
+journey(
+  'a badge opens its review, and deleting asks until told not to',
+  { on: ['browser'], expectedErrors },
+  async (app) => {
+    const { page, press, world } = app
+    await press(control(app, 'Review changes of gift-cards'))
+    await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
+
+    await chooseInMenu(app, world.threads.inWorktree, 'Delete')
+    const question = page.getByRole('dialog', { name: 'Delete this thread?' })
+    await question.getByText('gift-cards').waitFor()
+    await press(question.getByText("Don't ask again"))
+    await press(question.getByRole('button', { name: 'Delete' }))
+    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+
+    await app.reload()
+    await chooseInMenu(app, world.threads.failed, 'Delete')
+    await sidebarRow(page, world.threads.failed).waitFor({ state: 'hidden' })
+  },
+)
