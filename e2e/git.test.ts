@@ -118,8 +118,8 @@ journey(
   },
 )
 
-// The window is open when the repository goes, so what it is asking of it just then is not found.
-const GONE = /404 \(Not Found\).*api\/git/
+// The window is open when the repository goes, so what it is asking of it just then is refused.
+const GONE = /status of (404|422).*api\/git/
 
 journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] }, async (app) => {
   const { page, press, world } = app
