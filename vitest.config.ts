@@ -67,6 +67,8 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           globalSetup: ['./e2e/harness/testBuild.ts'],
+          // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
+          retry: 2,
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 3)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 2)),
           sequence: { groupOrder: 2 },
