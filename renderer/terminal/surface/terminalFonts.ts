@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 
-const DEFAULT_STACK = "'Geist Mono', 'JetBrains Mono', 'Cascadia Code', monospace"
+const DEFAULT_STACK = "'Geist Mono Variable', 'Geist Mono', 'JetBrains Mono', 'Cascadia Code', monospace"
 
 export function quoteFontFamily(name: string): string {
   return `"${name.replace(/[\\"\0-\x1f\x7f]/g, (each) => `\\${each.charCodeAt(0).toString(16)} `)}"`
@@ -12,7 +12,9 @@ export function terminalFontStack(name: string): string {
 
 /** A terminal measures its cells once: with a face that is still loading, it would measure the fallback. */
 export async function loadTerminalFonts(name: string, size: number): Promise<void> {
-  const faces = [name, 'Geist Mono'].filter(Boolean).map((family) => `${size}px ${quoteFontFamily(family)}`)
+  const faces = [name, 'Geist Mono Variable']
+    .filter(Boolean)
+    .map((family) => `${size}px ${quoteFontFamily(family)}`)
   await Promise.allSettled(
     faces.flatMap((face) => [face, `700 ${face}`]).map(async (face) => document.fonts.load(face)),
   )
