@@ -75,10 +75,15 @@ journey(
       }),
     )
     await expect
-      .poll(() => page.locator('video').evaluate((video: HTMLVideoElement) => video.videoWidth))
+      .poll(() => page.locator(`${ANSWER} video`).evaluate((video: HTMLVideoElement) => video.videoWidth))
       .toBe(300)
     await expect
-      .poll(() => page.getByAltText('Plan').evaluate((image: HTMLImageElement) => image.naturalWidth))
+      .poll(() =>
+        page
+          .locator(ANSWER)
+          .getByAltText('Plan')
+          .evaluate((image: HTMLImageElement) => image.naturalWidth),
+      )
       .toBe(80)
     if (setting === 'desktop') return
     const download = page.waitForEvent('download')
