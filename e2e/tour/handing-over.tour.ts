@@ -20,7 +20,7 @@ const continued = (button: string, shown: string | RegExp): Stops[string] => ({
     await page.getByText(shown).first().waitFor()
     if (button !== 'Model')
       await page
-        .getByText(/handoff-context/)
+        .getByText(/You continue the conversation of another agent/)
         .first()
         .waitFor()
   },
@@ -31,12 +31,9 @@ export const stops: Stops = {
     seed: (world) => world.addThread({ title: 'Ovens', prompt, until: 'working', trusted: true }),
     async reach({ page, press, openThread, setting }) {
       await openThread({ title: 'Ovens' })
-      const place = setting === 'phone' ? page : page.getByRole('region', { name: 'Sub-agents' })
-      await press(place.getByRole('button', { name: /Survey the ovens/ }).first())
-      await page
-        .getByRole('region', { name: /Survey the ovens/ })
-        .getByText('Two ovens are cold.')
-        .waitFor()
+      const docked = page.getByRole('region', { name: 'Sub-agents' }).getByRole('listitem')
+      await press(setting === 'phone' ? page.getByRole('button', { name: /^Open sub-agent/ }) : docked)
+      await page.getByText('Two ovens are cold.', { exact: true }).waitFor()
     },
     settings: { threadDocksPlacement: 'composer' },
   },
