@@ -7,9 +7,9 @@ import type { World } from '../e2e/world/world.ts'
 const FILES = 20_000
 
 const seed = ({ projects }: World) =>
-  projects.bakery.write({
-    ...Object.fromEntries(Array.from({ length: FILES }, (_, index) => [`orders/${index}.txt`, ''])),
-  })
+  projects.bakery.write(
+    Object.fromEntries(Array.from({ length: FILES }, (_, index) => [`orders/${index}.txt`, ''])),
+  )
 
 await withApp('browser', { seed }, async (app) => {
   const { page } = app
