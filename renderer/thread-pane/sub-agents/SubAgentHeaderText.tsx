@@ -40,7 +40,7 @@ export function buildSubAgentHeaderText(call: RuntimePayload | undefined): {
 } {
   if (!call) return { title: t('Sub-agent') }
   const isCrossagent = isCrossagentToolCall(call)
-  const generic = isCrossagent ? t('Crossagent') : t('Sub-agent')
+  const generic = isCrossagent ? t('Other agent') : t('Sub-agent')
   const base = toolCallTitle(call).title || generic
   const { title, meta } = splitSubAgentTitle(base)
   if (meta) return { title, description: meta }

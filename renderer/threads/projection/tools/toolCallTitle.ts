@@ -27,8 +27,9 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
     }
   }
   const ofAgent = agentTitle(payload, args, options)
-  // A run that was given no arguments has only its own title to tell its task.
-  if (ofAgent && payload.args === undefined && payload.title) return ofAgent
+  // A run that was given no description has only its own title to tell its task.
+  const isUndescribed = payload.args === undefined || (name === 'Agent' && !trimmedText(args.description))
+  if (ofAgent && isUndescribed && payload.title) return ofAgent
   return (
     knownToolTitle(name, args, options) ??
     ofAgent ??
