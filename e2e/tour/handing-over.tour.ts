@@ -39,7 +39,11 @@ export const stops: Stops = {
   },
   'other-agent': continued('Model', 'Coder'),
   switched: continued('Switch', 'I take over.'),
-  'forked-to-agent': continued('Fork', 'I take over.'),
+  'forked-to-agent': {
+    ...continued('Fork', 'I take over.'),
+    // The new pane asks for its history before its launch has told the host of the thread.
+    expectedErrors: [/404.*\/history/],
+  },
   fork: {
     on: ['browser', 'desktop'],
     seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
