@@ -84,7 +84,7 @@ it('routes what may run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 134,
+    '': 135,
     long: 20,
     '+mutation': 24,
     'long+mutation': 16,
