@@ -4,7 +4,7 @@ import { scripted } from './world/world.ts'
 
 journey(
   'takes a message from a new draft to an agent and back, and keeps it',
-  { on: ['desktop', 'browser', 'phone'] },
+  { alwaysEverywhere: true, on: ['desktop', 'browser', 'phone'] },
   async ({ page, press, openDraft, send, reload }) => {
     await openDraft('bakery')
     await send(

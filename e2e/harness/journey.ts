@@ -4,13 +4,21 @@ import type { Setting } from './appWindow.ts'
 import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
-/** A test that goes through the real product, once in each setting that `on` names. */
+/**
+ * A test that goes through the real product. Opening a window costs half a minute of processor time, so of the settings
+ * that `on` names it takes one, the browser if it can; all with `alwaysEverywhere`, or when QUORVANE_ALL_SETTINGS is set.
+ */
 export function journey(
   name: string,
-  { on = ['browser'], ...options }: AppOptions & { on?: Setting[] },
+  {
+    on = ['browser'],
+    alwaysEverywhere,
+    ...options
+  }: AppOptions & { on?: Setting[]; alwaysEverywhere?: boolean },
   walk: (app: App) => Promise<void>,
 ): void {
-  for (const setting of on) {
+  const one: Setting[] = on.includes('browser') ? ['browser'] : on.slice(0, 1)
+  for (const setting of alwaysEverywhere || process.env.QUORVANE_ALL_SETTINGS ? on : one) {
     const file = `${name.replaceAll(/\W+/g, '-').slice(0, 80)}.${setting}.png`
     const failurePicture = join(ROOT, 'test-results', 'journeys', file)
     it(`${name} (${setting})`, () => withApp(setting, { ...options, failurePicture }, walk))

@@ -147,7 +147,14 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     const { browser, release } = await holdBrowser()
     run.endings.push(release)
     const permissions = ['clipboard-read', 'clipboard-write']
-    const context = await browser.newContext({ ...SCREENS[kind], locale: 'en-US', permissions })
+    // Every test's host would compress the whole client anew.
+    const extraHTTPHeaders = { 'accept-encoding': 'identity' }
+    const context = await browser.newContext({
+      ...SCREENS[kind],
+      locale: 'en-US',
+      permissions,
+      extraHTTPHeaders,
+    })
     run.endings.push(() => context.close())
     const window = await adopt(context, kind)
     await window.page.goto(options.unpaired ? host.address : await host.pairingLink())

@@ -4,7 +4,8 @@ import { openThreadTool } from './files.ts'
 /** The review of the folder that a thread works in, beside the thread or as a phone's page. */
 export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
   await app.openThread(thread)
-  if (app.setting === 'phone') await app.press(app.page.getByRole('button', { name: 'Review changes' }))
+  if (app.setting === 'phone')
+    await app.press(app.page.getByRole('button', { name: /^Review changes(?! of)/ }))
   else await openThreadTool(app, 'Changes')
   await app.page.locator('.quorvane-git-review-panel').waitFor()
 }
