@@ -52,7 +52,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
         ref={columnRef}
         inert={isRail && collapsedWidth === 0}
         data-still={isStill || undefined}
-        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
+        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden inert:invisible ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}
       >
