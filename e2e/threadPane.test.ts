@@ -197,7 +197,9 @@ journey(
         .toBe(true)
     })
     await page.getByRole('region', { name: 'Notice' }).waitFor({ state: 'detached' })
-    await expect.poll(() => conversation.getByText('Host gone').count()).toBe(0)
+    // A row that the resuming of the thread made may stay, but never as if it had been sent.
+    const rowsOf = (text: string) => conversation.getByText(text, { exact: true }).count()
+    await expect.poll(async () => (await rowsOf('Host gone')) - (await rowsOf('Not sent'))).toBe(0)
     await button('Send').waitFor()
   },
 )

@@ -91,12 +91,16 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     useAppStore.getState().requestChatScrollToPrompt(thread.id, intent === 'queue')
 
   try {
-    const submission = (progress.submission = await recorded)
-    if (clearsAtOnce(thread)) dropDraft(thread.id, content)
-    // A message without files must not overtake one whose files are still on their way.
-    await inSendOrder(`composer ${thread.id}`, () =>
-      dispatch(message, context, submission, progress, clientContext),
+    const onRecord = recorded.then((submission) => {
+      if (clearsAtOnce(thread)) dropDraft(thread.id, content)
+      return (progress.submission = submission)
+    })
+    ignoreFailure(onRecord)
+    // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
+    await inSendOrder(`composer ${thread.id}`, async () =>
+      dispatch(message, context, await onRecord, progress, clientContext),
     )
+    const submission = await onRecord
     // The side chat sends the message from its own window or panel, and settles the record.
     if (intent === 'side-chat') await waitForClientSubmission(submission.id)
     await retire(thread.id, submission)
