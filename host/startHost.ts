@@ -86,6 +86,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       log,
     }),
   )
+  // With the usual five seconds, a busy client reuses a connection just as it is closed, and its request fails.
+  server.keepAliveTimeout = 65_000
   const sockets = serveEventSockets({
     server,
     events,

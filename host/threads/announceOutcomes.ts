@@ -11,6 +11,13 @@ const SETTLE_MS = 400
  */
 export function announceOutcomes({ catalog, events }: HostContext): (before: Thread, after: Thread) => void {
   const waiting = new Map<string, ReturnType<typeof setTimeout>>()
+  function readUnlessClosed(threadId: string): Thread | undefined {
+    try {
+      return catalog.thread(threadId)
+    } catch {
+      return undefined // The host has stopped meanwhile, and nobody is left to tell.
+    }
+  }
   return (before, { id: threadId, status }) => {
     if (status === before.status) return
     clearTimeout(waiting.get(threadId))
@@ -19,7 +26,7 @@ export function announceOutcomes({ catalog, events }: HostContext): (before: Thr
     if (!outcome) return
     const announce = () => {
       waiting.delete(threadId)
-      const thread = catalog.thread(threadId)
+      const thread = readUnlessClosed(threadId)
       // A thread that a client has acknowledged meanwhile was seen there.
       if (thread?.status !== outcome || thread.archived) return
       const { projectId, title, presentationMode } = thread

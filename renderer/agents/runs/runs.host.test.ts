@@ -18,7 +18,9 @@ it.skipIf(process.platform === 'win32').each([
     false,
     'n',
   )
-  const { stdout } = spawnSync('bash', ['-c', line], { encoding: 'utf8' })
+  // Without the developer's own start-up files, which can take a minute.
+  const env = { ...process.env, HOME: import.meta.dirname }
+  const { stdout } = spawnSync('bash', ['-c', line], { encoding: 'utf8', env })
   expect(new ShellCompletionMarkerMatcher(loginMarkerPrefix('n')).push(stdout)).toBe(exitCode)
 })
 
