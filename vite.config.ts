@@ -49,8 +49,10 @@ export default defineConfig({
       '**/*.{ts,tsx}',
       '!**/*.test.{ts,tsx}',
       '!*.config.ts',
-      '!{bench,bin,e2e,host,main}/**',
+      '!{bench,bin,desktop,e2e,host,main}/**',
     ],
+    // The scan reaches the host through helpers of tests, and would fail at this package, which has no form for browsers.
+    exclude: ['vscode-jsonrpc'],
   },
   build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
   server: {
