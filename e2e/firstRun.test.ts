@@ -54,7 +54,10 @@ journey(
     expect(existsSync(join(world.home, 'code', 'ebb', '.git'))).toBe(true)
 
     await app.reload()
-    await page.getByText('lighthouse').first().waitFor()
+    await page
+      .getByRole('button', { name: /^New thread in/ })
+      .first()
+      .waitFor()
     expect(await page.getByRole('dialog').count()).toBe(0)
   },
 )

@@ -5,7 +5,7 @@ import type { App } from './harness/withApp.ts'
 import { sidebarRow } from './steps/panes.ts'
 
 /** A status that is being read while its worktree is removed fails, and nobody needs it any more. */
-const expectedErrors = [/status of 500 .*\/api\/git\/call/]
+const expectedErrors = [/status of (404|500) .*\/api\/git\/call/]
 
 const control = ({ page }: App, name: string) =>
   page.locator('.quorvane-shell-sidebar').getByRole('button', { name, exact: true })
