@@ -1,14 +1,13 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 
-// A thread at rest refuses the first send, and is resumed with it.
-const expectedErrors = [/409.*\/send/]
-
 journey(
   'sends what the controls are set to, with a mentioned file',
-  { on: ['desktop', 'browser', 'phone'], expectedErrors },
+  { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
     await openThread(world.threads.finished)
+    // A running agent has surely told its commands; on a busy machine, the look for agents may have missed them.
+    await world.prompt(world.threads.finished, 'Hello')
     const composer = page.locator('[data-quorvane-composer]')
     const editor = await enterComposer()
     const choice = (name: RegExp) => page.getByRole('dialog').getByText(name).first()
