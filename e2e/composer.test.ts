@@ -5,9 +5,8 @@ journey(
   'sends what the controls are set to, with a mentioned file',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
-    await openThread(world.threads.finished)
     // A running agent has surely told its commands; on a busy machine, the look for agents may have missed them.
-    await world.prompt(world.threads.finished, 'Hello')
+    await openThread(await world.addThread({ title: 'Ours', prompt: 'Hello', trusted: true }))
     const composer = page.locator('[data-quorvane-composer]')
     const editor = await enterComposer()
     const choice = (name: RegExp) => page.getByRole('dialog').getByText(name).first()
