@@ -33,7 +33,7 @@ journey(
       .locator('..')
     await expect
       .poll(() => answer.innerText())
-      .toMatch(/Model: steady\s+.*Effort: high\s+.*Mode: plan\s+.*cart\.ts/)
+      .toMatch(/Model: steady\s+.*Effort: high\s+.*Mode: plan\s+.*cart\.ts/s)
     expect(await editor.innerText()).toBe('')
   },
 )
