@@ -1,15 +1,20 @@
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { createTestClient, type TestSocket } from '../testing/testClient.ts'
 
+const testFolder = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let host: TestHost
 let socket: TestSocket
 beforeAll(async () => {
+  // A shell that is killed in the developer's own start-up files can leave their locks behind.
+  vi.stubEnv('HOME', testFolder)
   host = await startTestHost()
   socket = await host.client.connect()
 })
-afterAll(() => host.stop())
+afterAll(() => host.stop().finally(() => rmSync(testFolder, { recursive: true, force: true })))
 
 const start = (shellId: string, path = tmpdir()) =>
   host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path } })
