@@ -2,7 +2,6 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { forgetRecentRuntimeWireInterest } from '../../runtime/interests.ts'
 import { forgetClientThreadState } from '../../runtime/history/forgetClientThreadState.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
-import { forgetImageProjection } from '../../threads/projection/imageProjectionCache.ts'
 import { forgetThreadRuntimeCaches } from '../../threads/projection/projectionCache.ts'
 import { forgetRowMeasurements } from '../../threads/projection/rowMeasurements.ts'
 import { forgetLiveCrossagentMarks } from '../../threads/runtime/crossagentMarks.ts'
@@ -36,7 +35,6 @@ export const windowEnv: AppEnv = {
 appNotices.threadPutAway.listen(forgetRecentRuntimeWireInterest)
 appNotices.threadForgotten.listen(forgetClientThreadState)
 appNotices.threadForgotten.listen(forgetThreadRuntimeCaches)
-appNotices.threadForgotten.listen(forgetImageProjection)
 appNotices.threadForgotten.listen(forgetRowMeasurements)
 appNotices.threadForgotten.listen((threadId) => forgetLiveCrossagentMarks((id) => id === threadId))
 appNotices.threadForgotten.listen(clearPendingHostThreadCreation)

@@ -1,7 +1,6 @@
 import type { RuntimeEventOf } from '../../contracts/records/threads/runtimeEvent.ts'
 import { forgetThreadPromptIndex } from '../../runtime/history/threadPromptIndex.ts'
 import { dropKeys, setKey } from '../../state/app/recordKeys.ts'
-import { forgetImageProjection } from '../projection/imageProjectionCache.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
 export type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>
@@ -54,7 +53,6 @@ export function truncateRuntimeAfterItem(
   const ids = state.runtimeItemIdsByThread[threadId] ?? []
   const lastKept = ids.indexOf(event.itemId)
   if (lastKept < 0 || lastKept === ids.length - 1) return patch
-  forgetImageProjection(threadId)
   return { ...patch, ...removeItems(state, threadId, new Set(ids.slice(lastKept + 1))) }
 }
 

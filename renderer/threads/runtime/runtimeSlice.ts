@@ -12,7 +12,6 @@ import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { unchanged, type Slice } from '../../state/app/slice.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
-import { forgetImageProjection } from '../projection/imageProjectionCache.ts'
 import { markLiveCrossagentItems } from './crossagentMarks.ts'
 import { storeCheckpoints } from './fileCheckpoints.ts'
 import { installItems, moveItemBefore, prependItems, trimItems } from './historyItems.ts'
@@ -131,7 +130,6 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
       if (keepTranscript || keepPromptIndex) markThreadPromptIndexStale(threadId)
       else forgetThreadPromptIndex(threadId)
       forgetThreadRuntimeCaches(threadId)
-      forgetImageProjection(threadId)
       const items = get().runtimeItemsByIdByThread[threadId]
       if (items && !keepTranscript) env.notices.transcriptCleared.send(threadId, items)
       set((state) =>
@@ -146,7 +144,6 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     evictThreadRuntimeItems: (threadId) => {
       forgetThreadPromptIndex(threadId)
       forgetThreadRuntimeCaches(threadId)
-      forgetImageProjection(threadId)
       set((state) =>
         state.runtimeItemIdsByThread[threadId]
           ? dropFields(state, threadId, [...liveFields, ...transcriptFields])
@@ -164,9 +161,7 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     },
 
     hydrateThreadRuntimeItems: (threadId, items) => {
-      if (restructure(threadId, (state) => installItems(state, threadId, items))) {
-        forgetImageProjection(threadId)
-      }
+      restructure(threadId, (state) => installItems(state, threadId, items))
     },
     prependThreadRuntimeItems: (threadId, items, protectedIds) => {
       restructure(threadId, (state) => prependItems(state, threadId, items, protectedIds))
@@ -177,7 +172,6 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     trimThreadRuntimeItems: (threadId, start, count, protectedIds) => {
       if (!restructure(threadId, (state) => trimItems(state, threadId, start, count, protectedIds))) return
       forgetThreadPromptIndex(threadId)
-      forgetImageProjection(threadId)
     },
     removeThreadRuntimeItem: (threadId, itemId) => {
       const remove = (state: AppState) =>
@@ -186,7 +180,6 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
           : {}
       if (!restructure(threadId, remove)) return
       markThreadPromptIndexStale(threadId)
-      forgetImageProjection(threadId)
     },
 
     replaceThreadCompletedTurns: (threadId, turns) => {

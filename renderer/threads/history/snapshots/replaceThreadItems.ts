@@ -8,7 +8,6 @@ import {
 } from '../../../runtime/history/threadPromptIndex.ts'
 import { setOrDrop } from '../../../state/app/recordKeys.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { forgetImageProjection } from '../../projection/imageProjectionCache.ts'
 import { clearStructuralChangeLog } from '../../runtime/lineage.ts'
 import type { RuntimeItem } from '../../runtime/types.ts'
 import { ensureRuntimeControlLocated } from '../ensureRuntimeControlLocated.ts'
@@ -42,7 +41,6 @@ export function replaceThreadItems(
   }
   resetRuntimeHistoryPaging(threadId, runtimeNextCursor, { ...merged, installingSignal })
   clearStructuralChangeLog(threadId)
-  forgetImageProjection(threadId)
   useAppStore.setState((state) => ({
     runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: items.map(({ id }) => id) },
     runtimeItemsByIdByThread: { ...state.runtimeItemsByIdByThread, [threadId]: byId },
