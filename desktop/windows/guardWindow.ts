@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
+import { thumbnailOf } from '../../host/content/scaleImage.ts'
 import { mediaType } from '../../host/files/mediaTypes.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
@@ -47,9 +48,15 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
 }
 
 async function readImage(address: string) {
-  const path = fileURLToPath(`file://${new URL(address).pathname}`)
+  const { pathname, searchParams } = new URL(address)
+  const path = fileURLToPath(`file://${pathname}`)
   const type = mediaType(path)
   const file = await stat(path)
   if (!type?.startsWith('image/') || !file.isFile() || file.size > MAX_IMAGE_BYTES) return undefined
-  return { responseHeaders: [{ name: 'content-type', value: type }], body: await readFile(path, 'base64') }
+  const thumbnail = await thumbnailOf(path, type, Number(searchParams.get('thumb')))
+  const sent = thumbnail ?? { type, bytes: await readFile(path) }
+  return {
+    responseHeaders: [{ name: 'content-type', value: sent.type }],
+    body: sent.bytes.toString('base64'),
+  }
 }

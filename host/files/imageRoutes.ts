@@ -3,6 +3,7 @@ import { isAbsolute } from 'node:path'
 import * as z from 'zod'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import { IMAGE_TICKET_LIFETIME_MS } from '../../renderer/contracts/wire/names.ts'
+import { cardAnswer } from '../content/scaleImage.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
@@ -50,7 +51,8 @@ export function createImageRoutes(host: HostContext): Route[] {
     {
       ...get('/api/files/image', 'session:read', async ({ query, session, request }) => {
         const place = await findImage(query.get('path') ?? '', ticketFits(query) ? undefined : session)
-        return fileAnswer(place, mediaType(place)!, request.headers.range)
+        const type = mediaType(place)!
+        return (await cardAnswer(query, place, type)) ?? fileAnswer(place, type, request.headers.range)
       }),
       admits: ticketFits,
     },

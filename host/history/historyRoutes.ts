@@ -104,7 +104,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       return { item: placed.item, position: placed.position }
     }),
     get('/api/threads/:threadId/items/:itemId/image', 'session:read', ({ params, query }) =>
-      referencedImageAnswer(histories.items.get(params.threadId, params.itemId)?.item, query.get('path')),
+      referencedImageAnswer(histories.items.get(params.threadId, params.itemId)?.item, query),
     ),
     get('/api/threads/:threadId/history/prompts', 'session:read', ({ params }): ThreadPromptIndex => {
       requireThread(params.threadId)

@@ -6,6 +6,7 @@ import {
   toImageDataUrl,
 } from '../../renderer/contracts/images/refs.ts'
 import { imageDimensionsOf } from '../../renderer/contracts/images/dimensions/imageDimensionsOf.ts'
+import { cardAnswer } from '../content/scaleImage.ts'
 import { notFound } from '../http/hostError.ts'
 import { RawAnswer } from '../http/route.ts'
 
@@ -27,14 +28,16 @@ export function withImageReferences(threadId: string, item: HostRuntimeItem): Ho
   return payload === item.payload ? item : { ...item, payload }
 }
 
-/** `place` is the `path` of a reference, as JSON. */
-export function referencedImageAnswer(item: HostRuntimeItem | undefined, place: string | null): RawAnswer {
-  const image = item && largeImagesOf(item).find(({ path }) => JSON.stringify(path) === place)
+/** The query's `path` is that of a reference, as JSON. */
+export async function referencedImageAnswer(
+  item: HostRuntimeItem | undefined,
+  query: URLSearchParams,
+): Promise<RawAnswer> {
+  const image = item && largeImagesOf(item).find(({ path }) => JSON.stringify(path) === query.get('path'))
   if (!image) throw notFound('This image no longer exists.')
-  return new RawAnswer(Buffer.from(base64Of(image.dataUrl), 'base64'), {
-    'content-type': image.mime,
-    'cache-control': 'private, no-cache',
-  })
+  const bytes = Buffer.from(base64Of(image.dataUrl), 'base64')
+  const card = await cardAnswer(query, bytes, image.mime)
+  return card ?? new RawAnswer(bytes, { 'content-type': image.mime, 'cache-control': 'private, no-cache' })
 }
 
 /** Drawings stay where they are: a client shows fetched images under its own origin, and they may hold scripts. */
