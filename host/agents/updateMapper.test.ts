@@ -139,3 +139,22 @@ function readTurns(turns: readonly (readonly Report[])[]): string[] {
   }
   return [...histories.items.backwards('t')].map(({ item }) => toLine(item)).reverse()
 }
+
+it('makes one message of images that follow each other, as long as it can be sent', () => {
+  const shows = (length: number): SessionUpdate => ({
+    sessionUpdate: 'agent_message_chunk',
+    content: { type: 'image', mimeType: 'image/png', data: 'A'.repeat(length) },
+  })
+  const mapper = createUpdateMapper('t')
+  const histories = createHistories(openStore(':memory:'))
+  const updates = [shows(4), shows(4), says('And'), shows(4), shows(4_000_000), shows(4_000_000)]
+  histories.apply('t', [...updates.flatMap((sent) => mapper.map(sent)), ...mapper.endTurn()])
+  const items = [...histories.items.backwards('t')].map(({ item }) => item).reverse()
+  expect(items.map(({ payload }) => (payload.content as unknown[] | undefined)?.length)).toEqual([
+    2,
+    undefined,
+    2,
+    1,
+  ])
+  expect(items.every(({ state }) => state === 'completed')).toBe(true)
+})

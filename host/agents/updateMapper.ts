@@ -45,7 +45,9 @@ export type UpdateMapper = {
   endTurn(state?: TurnState): RuntimeEvent[]
 }
 
-type OpenText = { itemId: string; stream: RuntimeStream; messageId: string | undefined }
+type Image = { kind: 'image'; mimeType: string; dataUrl: string }
+/** A message that may go on: with the words of a stream, or with more images. */
+type OpenText = { itemId: string; stream?: RuntimeStream; images?: Image[]; messageId: string | undefined }
 /** The row of the sub-agent that speaks, or nothing for the thread's own agent. */
 type Speaker = string | undefined
 type OpenCall = {
@@ -66,6 +68,8 @@ type OpenCall = {
 
 /** Some commands are never shown. */
 const MAX_EARLY_LENGTH = 100_000
+/** A message is sent whole with each image that joins it, and has to fit a frame. */
+const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
   const texts = new Map<Speaker, OpenText>()
@@ -121,7 +125,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     { content, messageId, _meta }: ContentChunk,
     speaker: Speaker,
   ): RuntimeEvent[] {
-    if (content.type === 'image') return imageMessage(content, speaker)
+    if (content.type === 'image') return appendImage(content, messageId ?? undefined, speaker)
     let text = texts.get(speaker)
     const delta = plainText(content)
     // Agents whose messages have no ids end them so.
@@ -138,16 +142,25 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return events
   }
 
-  function imageMessage(
+  /** Images that follow each other are one message, which shows them side by side. */
+  function appendImage(
     { mimeType, data }: { mimeType: string; data: string },
+    messageId: string | undefined,
     speaker: Speaker,
   ): RuntimeEvent[] {
+    const image: Image = { kind: 'image', mimeType, dataUrl: `data:${mimeType};base64,${data}` }
+    const open = texts.get(speaker)
+    const content = [...(open?.images ?? []), image]
+    const length = content.reduce((sum, { dataUrl }) => sum + dataUrl.length, 0)
+    const fits = content.length <= MAX_JOINED_IMAGES.count && length <= MAX_JOINED_IMAGES.length
+    if (open?.images && open.messageId === messageId && fits) {
+      open.images = content
+      return [{ type: 'item.updated', threadId, itemId: open.itemId, payload: { content } }]
+    }
     const itemId = randomUUID()
-    const payload = { content: [{ kind: 'image', mimeType, dataUrl: `data:${mimeType};base64,${data}` }] }
-    return [
-      ...start(speaker, itemId, 'assistant_message', payload),
-      { type: 'item.completed', threadId, itemId },
-    ]
+    const events = start(speaker, itemId, 'assistant_message', { content: [image] })
+    texts.set(speaker, { itemId, images: [image], messageId })
+    return events
   }
 
   function changeCall(update: ToolCallUpdate, speaker: Speaker, isNew = false): RuntimeEvent[] {

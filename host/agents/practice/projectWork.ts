@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative } from 'node:path'
+import { fenced } from './samples.ts'
 import { Refused, type Turn } from './turn.ts'
 
 /* What the practice agent really does in the project. */
@@ -38,7 +39,7 @@ export async function readAloud(turn: Turn, rest: string): Promise<void> {
   )
   const lines = content.split('\n')
   await turn.say(
-    `\`${relative(turn.cwd, path)}\` has ${lines.length} lines. It begins:\n\n\`\`\`\n${lines.slice(0, 12).join('\n')}\n\`\`\`\n`,
+    `\`${relative(turn.cwd, path)}\` has ${lines.length} lines. It begins:\n\n${fenced('', lines.slice(0, 12).join('\n'))}\n`,
   )
 }
 

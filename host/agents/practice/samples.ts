@@ -1,6 +1,10 @@
 /* The texts that the practice agent knows by heart. */
 
-const fenced = (info: string, body: string) => `\`\`\`${info}\n${body.trim()}\n\`\`\``
+/** The fence is longer than any that the body holds. */
+export function fenced(info: string, body: string): string {
+  const fence = '`'.repeat(Math.max(2, ...(body.match(/`+/g) ?? []).map(({ length }) => length)) + 1)
+  return `${fence}${info}\n${body.trim()}\n${fence}`
+}
 
 export const SOURCE_BEFORE = `export async function retry<T>(work: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt += 1) {
