@@ -15,6 +15,8 @@ type Props = {
 }
 
 const ICON = 'quorvane-inline-path-chip__icon'
+/** For sites that keep their icon elsewhere. It learns the site's name, and nothing else of the link. */
+const ICON_SERVICE = 'https://www.google.com/s2/favicons'
 
 export function LinkChip({ href, children, resolveTitle = false }: Props) {
   const url = parseUrl(href)
@@ -57,18 +59,22 @@ export function LinkChip({ href, children, resolveTitle = false }: Props) {
 
 /** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */
 function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
-  const [hasFailed, setFailed] = useState(false)
+  const [failures, setFailures] = useState(0)
+  const src = [
+    `${url.origin}/favicon.ico`,
+    `${ICON_SERVICE}?domain=${encodeURIComponent(url.hostname)}&sz=64`,
+  ][failures]
   if (isForgeUrl(url)) return <ForgeIcon className={ICON} />
-  if (hasFailed || !isKnown) return <Globe aria-hidden className={ICON} />
+  if (!src || !isKnown) return <Globe aria-hidden className={ICON} />
   return (
     <img
-      src={`${url.origin}/favicon.ico`}
+      src={src}
       alt=""
       loading="lazy"
       referrerPolicy="no-referrer"
       draggable={false}
       className={ICON}
-      onError={() => setFailed(true)}
+      onError={() => setFailures(failures + 1)}
     />
   )
 }
