@@ -6,6 +6,7 @@ import { defineConfig } from 'vite'
 import { commonLanguages } from './bin/commonLanguages.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
+import { startChunks } from './bin/startChunks.ts'
 import { compileTexts } from './bin/texts/compileTexts.ts'
 import { fileIcons } from './bin/fileIcons.ts'
 import { messageCatalogs } from './bin/texts/messageCatalogs.ts'
@@ -54,7 +55,13 @@ export default defineConfig({
     // The scan reaches the host through helpers of tests, and would fail at this package, which has no form for browsers.
     exclude: ['vscode-jsonrpc'],
   },
-  build: { outDir: '../dist/client', emptyOutDir: true, target: 'es2023', chunkSizeWarningLimit: 1500 },
+  build: {
+    outDir: '../dist/client',
+    emptyOutDir: true,
+    target: 'es2023',
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: { output: { codeSplitting: { groups: startChunks() } } },
+  },
   server: {
     proxy: {
       '/api': toHost,

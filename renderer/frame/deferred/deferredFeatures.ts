@@ -6,6 +6,27 @@ import { createPreloadQueue } from './createPreloadQueue.ts'
  * The heavy screens, which no window loads at start. Render them inside a loading boundary.
  */
 
+export const DeferredThreadPaneContainer = createDeferredComponent(() =>
+  import('../../thread-pane/pane/ThreadPaneContainer.tsx').then(
+    ({ ThreadPaneContainer }) => ThreadPaneContainer,
+  ),
+)
+export const DeferredDraftViewHost = createDeferredComponent(() =>
+  import('../../shell/panes/DraftViewHost.tsx').then(({ DraftViewHost }) => DraftViewHost),
+)
+export const DeferredMobileHomeDraft = createDeferredComponent(() =>
+  import('../../sidebar/phone/MobileHomeDraft.tsx').then(({ MobileHomeDraft }) => MobileHomeDraft),
+)
+export const DeferredImageLightboxView = createDeferredComponent(() =>
+  import('../../timeline/media/lightbox/ImageLightboxView.tsx').then(
+    ({ ImageLightboxView }) => ImageLightboxView,
+  ),
+)
+export const DeferredThreadTerminalHost = createDeferredComponent(() =>
+  import('../../thread-pane/pane/ThreadTerminalHost.tsx').then(
+    ({ ThreadTerminalHost }) => ThreadTerminalHost,
+  ),
+)
 export const DeferredFeedbackDialog = createDeferredComponent(() =>
   import('../../shell/feedback/FeedbackDialog.tsx').then(({ FeedbackDialog }) => FeedbackDialog),
 )
@@ -94,11 +115,14 @@ async function warmTerminal() {
 
 const startQueue = {
   desktop: createPreloadQueue([
+    DeferredThreadPaneContainer.preload,
+    DeferredDraftViewHost.preload,
     warmTerminal,
     DeferredDevTerminalPanel.preload,
     DeferredProjectAuxiliaryPanel.preload,
     DeferredCommandPalette.preload,
     DeferredItemMarkdownInner.preload,
+    DeferredImageLightboxView.preload,
     DeferredSettingsOverlay.preload,
     DeferredCreateProjectModal.preload,
     DeferredCloneProjectModal.preload,
@@ -115,6 +139,8 @@ const startQueue = {
     DeferredInlineDiffView.preload,
   ]),
   compact: createPreloadQueue([
+    DeferredThreadPaneContainer.preload,
+    DeferredDraftViewHost.preload,
     DeferredMobileWorkspacePage.preload,
     DeferredItemMarkdownInner.preload,
     DeferredSettingsOverlay.preload,

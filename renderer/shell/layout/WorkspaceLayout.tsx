@@ -53,7 +53,9 @@ function MainContent() {
   return (
     <MainPanelDropZone>
       <MainContentRouter />
-      <KeepAliveThreadPanes />
+      <Suspense>
+        <KeepAliveThreadPanes />
+      </Suspense>
       <Suspense>{hasEditor && <DeferredFileEditorPanel />}</Suspense>
       <Suspense>{!isCompact && <DeferredBrowserHost />}</Suspense>
     </MainPanelDropZone>

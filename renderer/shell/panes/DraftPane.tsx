@@ -1,7 +1,7 @@
+import { DeferredDraftViewHost } from '../../frame/deferred/deferredFeatures.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { useIsPaneDragged, usePaneDropIndicator } from '../drag/dragState.ts'
 import { usePaneDragTarget } from '../drag/usePaneDragTarget.ts'
-import { DraftViewHost } from './DraftViewHost.tsx'
 import type { PanePlace } from './PaneArea.tsx'
 
 type Props = PanePlace & { paneId: string; projectId: string; onClose: () => void }
@@ -14,7 +14,7 @@ export function DraftPane({ projectId, ...pane }: Props) {
   const dropIndicator = usePaneDropIndicator(paneId)
   if (!project) return null
   return (
-    <DraftViewHost
+    <DeferredDraftViewHost
       {...pane}
       compact
       showCloseButton

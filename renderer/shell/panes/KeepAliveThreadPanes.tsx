@@ -1,8 +1,8 @@
+import { DeferredThreadTerminalHost } from '../../frame/deferred/deferredFeatures.ts'
 import { useShallow } from 'zustand/shallow'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById, useThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
-import { ThreadTerminalHost } from '../../thread-pane/pane/ThreadTerminalHost.tsx'
 
 /** The terminals of threads that were shown lately go on taking their output, off the screen. */
 export function KeepAliveThreadPanes() {
@@ -30,7 +30,7 @@ function KeptTerminal({ threadId }: { threadId: string }) {
   if (!thread) return null
   return (
     <div className="h-[480px] w-[800px]">
-      <ThreadTerminalHost threadId={threadId} status={thread.status} hidden />
+      <DeferredThreadTerminalHost threadId={threadId} status={thread.status} hidden />
     </div>
   )
 }

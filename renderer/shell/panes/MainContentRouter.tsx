@@ -1,3 +1,4 @@
+import { DeferredDraftViewHost } from '../../frame/deferred/deferredFeatures.ts'
 import { lazy, type ReactNode, Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
@@ -7,7 +8,6 @@ import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 import { projectsById, threadsById, useProject } from '../../state/selectors/records.ts'
 import { HomeView } from '../home/HomeView.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
-import { DraftViewHost } from './DraftViewHost.tsx'
 import { PaneArea } from './PaneArea.tsx'
 
 const MobileUtilityPage = lazy(async () => ({
@@ -50,7 +50,11 @@ function CurrentView() {
         </HostPage>
       )
     case 'draft':
-      return draftProject ? <DraftViewHost key={draftProject.id} project={draftProject} /> : <HomeView />
+      return draftProject ? (
+        <DeferredDraftViewHost key={draftProject.id} project={draftProject} />
+      ) : (
+        <HomeView />
+      )
     case 'thread':
       return hasKnownPane ? <PaneArea view={view} /> : <HomeView />
     case 'home':

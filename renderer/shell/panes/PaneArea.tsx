@@ -1,3 +1,4 @@
+import { DeferredThreadPaneContainer } from '../../frame/deferred/deferredFeatures.ts'
 import { X } from 'lucide-react'
 import { memo, useCallback, useMemo } from 'react'
 import { useShallow } from 'zustand/shallow'
@@ -13,7 +14,6 @@ import { type PaneAlign, paneAlignIn } from '../../state/view/paneAlign.ts'
 import { findPaneSlotId, listLayoutPaneIds, type PaneLayout } from '../../state/view/paneLayout.ts'
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
 import type { ThreadView } from '../../state/view/workspaceView.ts'
-import { ThreadPaneContainer } from '../../thread-pane/pane/ThreadPaneContainer.tsx'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../chrome/titleBar.ts'
 import { DraftPane } from './DraftPane.tsx'
 import { DroppedRuntimeInterestsBanner } from './DroppedRuntimeInterestsBanner.tsx'
@@ -92,7 +92,7 @@ const Pane = memo(function Pane({
       ) : hasOwnWindow ? (
         <ThreadWindowPlaceholderPane threadId={paneId} onClose={close} />
       ) : (
-        <ThreadPaneContainer
+        <DeferredThreadPaneContainer
           canContinueInProvider
           threadId={paneId}
           hidden={hidden}

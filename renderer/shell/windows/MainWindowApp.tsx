@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { DeferredDraftViewHost, DeferredThreadPaneContainer } from '../../frame/deferred/deferredFeatures.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { AppProvider } from '../../frame/provider/AppProvider.tsx'
 import { t } from '../../frame/text/t.ts'
 import { readBridge } from '../../runtime/bridge.ts'
@@ -20,6 +22,7 @@ export function MainWindowApp() {
   useEffect(syncThreadWindows, [])
   useEffect(() => readBridge()?.onUpdateStatus?.((status) => applyAppUpdateStatus(status)), [])
   const { initialLoading, runtimeSnapshotsReady, storeHydrated } = useAppHydration()
+  useEffect(() => (storeHydrated ? preloadRestoredView() : undefined), [storeHydrated])
   useEffect(() => (initialLoading ? undefined : wireMainWindow()), [initialLoading])
   return (
     <AppProvider contentReady={!initialLoading}>
@@ -34,6 +37,13 @@ export function MainWindowApp() {
       )}
     </AppProvider>
   )
+}
+
+/** Beside the rest of the start, so that the view is there with the sidebar. */
+function preloadRestoredView(): void {
+  const { kind } = useAppStore.getState().view
+  if (kind === 'thread') void DeferredThreadPaneContainer.preload()
+  if (kind === 'draft') void DeferredDraftViewHost.preload()
 }
 
 function Loading() {

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import { readBridge } from '../../runtime/bridge.ts'
 
-/** The root for this kind of window. Each is a module of its own: a thread's window never loads the sidebar. */
+/** The root for this kind of window. Each is a module of its own, loaded only where it is shown. */
 export async function loadWindowRoot(): Promise<ComponentType> {
   switch (readBridge()?.windowKind) {
     case 'quickComposer':

@@ -1,5 +1,6 @@
+import { DeferredMobileHomeDraft } from '../../frame/deferred/deferredFeatures.ts'
 import { CircleCheck, ListFilter, MessagesSquare } from 'lucide-react'
-import { useMemo } from 'react'
+import { Suspense, useMemo } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -14,7 +15,6 @@ import {
 import { useListLimit } from '../model/useListEntries.ts'
 import { type SidebarModel, useDefaultDraftProjectId, useSidebarModel } from '../model/useSidebarModel.ts'
 import { SeeMoreRow } from '../rows/SidebarListRow.tsx'
-import { MobileHomeDraft } from './MobileHomeDraft.tsx'
 
 /** A phone's first page: every thread a row of its own, above the composer for a new one. */
 export function MobileHomeThreadList() {
@@ -47,7 +47,7 @@ export function MobileHomeThreadList() {
           </div>
         </ListScroller>
       )}
-      {draftProjectId && <MobileHomeDraft projectId={draftProjectId} />}
+      <Suspense>{draftProjectId && <DeferredMobileHomeDraft projectId={draftProjectId} />}</Suspense>
     </>
   )
 }

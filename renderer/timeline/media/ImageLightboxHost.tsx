@@ -1,6 +1,6 @@
-import { useEffect } from 'react'
+import { DeferredImageLightboxView } from '../../frame/deferred/deferredFeatures.ts'
+import { Suspense, useEffect } from 'react'
 import { threadVideosAsLightboxItems, useThreadImages, useThreadVideos } from './collection/threadMedia.ts'
-import { ImageLightboxView } from './lightbox/ImageLightboxView.tsx'
 import {
   closeImageLightbox,
   syncLiveLightboxImages,
@@ -12,7 +12,7 @@ import {
 export function ImageLightboxHost() {
   const request = useLightboxStore((state) => state.request)
   useEffect(() => closeImageLightbox, [])
-  return request ? <OpenLightbox key={request.nonce} request={request} /> : null
+  return <Suspense>{request && <OpenLightbox key={request.nonce} request={request} />}</Suspense>
 }
 
 function OpenLightbox({
@@ -29,5 +29,7 @@ function OpenLightbox({
       ...threadVideosAsLightboxItems(videos, liveThreadId),
     ])
   }, [liveThreadId, threadImages, videos])
-  return <ImageLightboxView images={images} initialIndex={initialIndex} onClose={closeImageLightbox} />
+  return (
+    <DeferredImageLightboxView images={images} initialIndex={initialIndex} onClose={closeImageLightbox} />
+  )
 }
