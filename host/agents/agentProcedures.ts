@@ -32,6 +32,17 @@ export function createAgentProcedures(
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
+    // This host brings no hook plugins.
+    procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
+      envs.map((env) => ({
+        agentKind,
+        env,
+        supported: false,
+        installed: false,
+        bundledVersion: '',
+        canUninstall: false,
+      })),
+    ),
     procedure('authenticateAcpAgent', ({ agentKind, methodId }) =>
       withAgent(agentKind, ({ agent }) => agent.request(methods.agent.authenticate, { methodId })),
     ),

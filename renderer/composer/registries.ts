@@ -40,6 +40,7 @@ export type ProviderInstallInfo = {
   installedVersion?: string
   npmPackage?: NpmPackageQuery
   commandForVersion?: (version: string) => string
+  reservePackage?: (hostId: string | undefined) => (() => void) | undefined
 }
 export type ProviderInstallInfoBuilder = (input: {
   agentStatus: AgentStatus
@@ -61,10 +62,16 @@ export type ProviderRuntime = {
   id: string
   label: string
   installed: boolean
-  installedVersion?: string
+  installedVersion?: string | undefined
   channel:
     | { kind: 'agent-binary' }
-    | { kind: 'npm-package'; npmPackage: NpmPackageQuery; commandForVersion?: (version: string) => string }
+    | {
+        kind: 'npm-package'
+        query: NpmPackageQuery
+        commandForVersion?: ((project: Project, version: string) => string | undefined) | undefined
+        /** The answer releases it. None while something else is at work on it. */
+        reservePackage?: ((hostId: string | undefined) => (() => void) | undefined) | undefined
+      }
     | { kind: 'acp-registry'; agentId: string }
 }
 export type ProviderRuntimesBuilder = (input: { agentStatus: AgentStatus }) => ProviderRuntime[]

@@ -1,5 +1,6 @@
 import { registerProviderPrimaryModels } from '../menu/modelMenuRegistries.ts'
 import { registerUtilityTaskDefaults } from '../utilityTaskDefaults.ts'
+import { registerAdapterRuntime } from './shared/registerAdapterRuntime.ts'
 import { registerGlyph } from './shared/registerGlyph.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
 
@@ -7,6 +8,7 @@ registerGlyph(
   'claude',
   'M2 12a10 10 0 1 0 20 0 10 10 0 1 0-20 0zM4.5 12a7.5 7.5 0 1 0 15 0 7.5 7.5 0 1 0-15 0zM8 12a4 4 0 1 0 8 0 4 4 0 1 0-8 0z',
 )
+registerAdapterRuntime('claude')
 registerUtilityTaskDefaults('claude', { label: 'Claude' })
 registerStandardComposer('claude')
 

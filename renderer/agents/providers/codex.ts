@@ -2,6 +2,7 @@ import { msg } from '../../frame/text/t.ts'
 import { registerUtilityTaskDefaults } from '../utilityTaskDefaults.ts'
 import { buildPermissionPresetControl, type PermissionPreset } from './shared/buildPermissionPresetControl.ts'
 import { offeredPolicyControls, planModeControls } from './shared/permissionControls.ts'
+import { registerAdapterRuntime } from './shared/registerAdapterRuntime.ts'
 import { registerGlyph } from './shared/registerGlyph.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
 
@@ -30,6 +31,7 @@ const PRESETS: PermissionPreset[] = [
 ]
 
 registerGlyph('codex', 'M3 3h7v3H6v12h4v3H3zm18 0h-7v3h4v12h-4v3h7z')
+registerAdapterRuntime('codex')
 registerUtilityTaskDefaults('codex', { label: 'Codex' })
 registerStandardComposer('codex', (context) => {
   const presets = buildPermissionPresetControl(context, PRESETS)

@@ -38,3 +38,12 @@ export function runAgentInstallCommand(request: AgentInstallRequest): boolean {
   })
   return true
 }
+
+/** Whether it ran, and succeeded. */
+export function runAgentUpdateCommand(project: Project, label: string, command: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const onCommandComplete = (exitCode: number) => resolve(exitCode === 0)
+    if (!runAgentInstallCommand({ label, command, project, purpose: 'update', onCommandComplete }))
+      resolve(false)
+  })
+}

@@ -10,6 +10,15 @@ export function isVersionNewer(a: string, b: string): boolean {
   return first.preRelease > second.preRelease
 }
 
+/** Only plain numbers do: a pre-release lies in no range. */
+export function versionSatisfiesRange(
+  version: string,
+  { minVersion = '0', maxExclusiveMajor = Infinity }: { minVersion?: string; maxExclusiveMajor?: number },
+): boolean {
+  const [plain, major] = /^v?(\d+)(?:\.\d+){0,2}$/.exec(version.trim()) ?? []
+  return plain !== undefined && Number(major) < maxExclusiveMajor && !isVersionNewer(minVersion, plain)
+}
+
 function parseVersion(version: string): { numbers: number[]; preRelease: string } {
   const [numbers = '', ...rest] = version.replace(/^v/, '').split('-')
   return {

@@ -1,0 +1,108 @@
+import type { ProviderRuntime } from '../../../composer/registries.ts'
+import {
+  agentEnvironmentKey,
+  type AgentEnvironment,
+  agentStatusEnvironment,
+} from '../../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { versionSatisfiesRange } from '../../runs/versions.ts'
+
+/* Cursor has two runtimes: its own program, and a package from npm. */
+
+const SDK = { name: '@cursor/sdk', minVersion: '1.0.38', maxExclusiveMajor: 2 }
+const INSTALLER = 'https://cursor.com/install'
+const NEEDS_NPM =
+  'npm is required to install the Cursor SDK. Install Node.js/npm first, then refresh detected agents.'
+const NEEDS_PNPM = 'pnpm is required to update this Cursor SDK installation.'
+const NEEDS_CURL = 'curl is required to install Cursor. Install curl, then refresh detected agents.'
+const NEEDS_IRM =
+  'No supported installer found. Install PowerShell Invoke-RestMethod first, then refresh detected agents.'
+
+type Place = Pick<Project, 'location'>
+
+export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
+  const { acp, sdk } = status.runtimeVariants ?? {}
+  const acpInstalled = acp?.installed ?? status.installed
+  return [
+    {
+      id: 'acp',
+      label: 'Cursor',
+      installed: acpInstalled,
+      installedVersion: acp?.version ?? (acpInstalled ? status.version : undefined),
+      channel: { kind: 'agent-binary' },
+    },
+    {
+      id: 'sdk',
+      label: 'Cursor SDK',
+      installed: sdk?.installed ?? false,
+      installedVersion: sdk?.version ?? (acpInstalled ? undefined : status.version),
+      channel: {
+        kind: 'npm-package',
+        query: SDK,
+        reservePackage: (hostId) => beginSdkPackageOperation(agentStatusEnvironment(status), hostId),
+        ...(sdkManagerOf(status) && {
+          commandForVersion: (project, version) => cursorSdkUpdateCommand(status, project, version),
+        }),
+      },
+    },
+  ]
+}
+
+/** Any other id than `acp` and `sdk` installs both. */
+export function cursorInstallCommand(runtimeId: string | undefined, place: Place): string {
+  const isWindows = place.location.kind === 'windows'
+  // Piped into a shell, a download that fails or breaks off would count as done.
+  const download = `curl --proto '=https' -fsSL ${INSTALLER} -o "$installer"`
+  const acp = isWindows
+    ? guarded(place, 'irm', `irm '${INSTALLER}?win32=true' -ErrorAction Stop | iex`, NEEDS_IRM)
+    : guarded(
+        place,
+        'curl',
+        `( installer=$(mktemp) && trap 'rm -f "$installer"' EXIT && ${download} && bash "$installer" )`,
+        NEEDS_CURL,
+      )
+  const sdk = guarded(place, 'npm', `npm install -g '${SDK.name}@^${SDK.minVersion}'`, NEEDS_NPM)
+  if (runtimeId === 'acp' || runtimeId === 'sdk') return { acp, sdk }[runtimeId]
+  return isWindows ? `${acp}; if ($?) { ${sdk} }` : `( ${acp} ) && ( ${sdk} )`
+}
+
+/** None for a version that this client can't drive, and for a package that no global manager installed. */
+export function cursorSdkUpdateCommand(
+  status: AgentStatus,
+  place: Place,
+  version: string,
+): string | undefined {
+  const manager = sdkManagerOf(status)
+  if (!manager || !versionSatisfiesRange(version, SDK)) return undefined
+  const spec = `'${SDK.name}@${version.trim().replace(/^v/, '')}'`
+  return manager === 'pnpm'
+    ? guarded(place, 'pnpm', `pnpm add -g ${spec}`, NEEDS_PNPM)
+    : guarded(place, 'npm', `npm install -g ${spec}`, NEEDS_NPM)
+}
+
+const busyEnvironments = new Set<string>()
+
+/** The answer ends the operation. None while another runs in that environment. */
+export function beginSdkPackageOperation(
+  environment: AgentEnvironment,
+  hostId?: string,
+): (() => void) | undefined {
+  const key = [hostId, agentEnvironmentKey(environment)].join('\0')
+  if (busyEnvironments.has(key)) return undefined
+  busyEnvironments.add(key)
+  return () => busyEnvironments.delete(key)
+}
+
+function sdkManagerOf({ runtimeVariants }: AgentStatus): 'npm' | 'pnpm' | undefined {
+  const source = runtimeVariants?.sdk?.installationSource ?? ''
+  if (source === 'global-pnpm') return 'pnpm'
+  return ['global-npm', 'global-explicit', 'global-inferred'].includes(source) ? 'npm' : undefined
+}
+
+/** Without its tool the command says so, and fails. */
+function guarded({ location }: Place, tool: string, command: string, message: string): string {
+  return location.kind === 'windows'
+    ? `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${command} } else { throw '${message}' }`
+    : `if command -v ${tool} >/dev/null 2>&1; then ${command}; else echo '${message}'; false; fi`
+}

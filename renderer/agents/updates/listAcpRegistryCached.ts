@@ -1,0 +1,20 @@
+import type { AcpRegistryIndex } from '../../contracts/records/agents/acpRegistry.ts'
+import { callAgentHost } from '../callAgentHost.ts'
+
+const KEPT_MS = 300_000
+
+const listings = new Map<string | undefined, { askedAt: number; listing: Promise<AcpRegistryIndex> }>()
+
+/** All who ask within a few minutes share one answer of that host. A failure is not kept. */
+export function listAcpRegistryCached(hostId: string | undefined): Promise<AcpRegistryIndex> {
+  const kept = listings.get(hostId)
+  if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.listing
+  const listing = callAgentHost(hostId, 'listAcpRegistry', {})
+  listings.set(hostId, { askedAt: Date.now(), listing })
+  listing.catch(() => listings.get(hostId)?.listing === listing && listings.delete(hostId))
+  return listing
+}
+
+export function clearAcpRegistryCache(): void {
+  listings.clear()
+}

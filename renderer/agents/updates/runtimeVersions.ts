@@ -1,0 +1,47 @@
+import type { ProviderRuntime } from '../../composer/registries.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { callAgentHost } from '../callAgentHost.ts'
+import { isVersionNewer } from '../runs/versions.ts'
+import { listAcpRegistryCached } from './listAcpRegistryCached.ts'
+
+/** It comes from a registry, and may become part of a command line. */
+const PLAIN_VERSION = /^[a-z\d][a-z\d.+-]*$/i
+
+export async function fetchLatestRuntimeVersion(
+  { kind: agentKind }: AgentStatus,
+  { channel }: Pick<ProviderRuntime, 'channel'>,
+  hostId: string | undefined,
+): Promise<string | undefined> {
+  const found =
+    channel.kind === 'acp-registry'
+      ? (await listAcpRegistryCached(hostId)).agents.find(({ id }) => id === channel.agentId)
+      : await callAgentHost(hostId, 'getLatestAgentVersion', {
+          agentKind,
+          ...(channel.kind === 'npm-package' && { npmPackage: channel.query }),
+        })
+  return PLAIN_VERSION.test(found?.version ?? '') ? found?.version : undefined
+}
+
+/** Equal for runtimes that have the same latest version, in whatever environment they are installed. */
+export function runtimeVersionKey(
+  { kind }: AgentStatus,
+  { channel }: ProviderRuntime,
+  hostId = 'local',
+): string {
+  if (channel.kind === 'npm-package') return `${hostId}\0npm-package:${JSON.stringify(channel.query)}`
+  return `${hostId}\0${kind}:${channel.kind}${channel.kind === 'acp-registry' ? `:${channel.agentId}` : ''}`
+}
+
+export function canUpdateRuntime({ installed, installedVersion, channel }: ProviderRuntime): boolean {
+  const hasWay = channel.kind !== 'npm-package' || channel.commandForVersion !== undefined
+  return installed && installedVersion !== undefined && hasWay
+}
+
+export function isRuntimeUpdateAvailable(
+  runtime: ProviderRuntime,
+  latest: string | undefined,
+): latest is string {
+  return (
+    canUpdateRuntime(runtime) && latest !== undefined && isVersionNewer(latest, runtime.installedVersion!)
+  )
+}
