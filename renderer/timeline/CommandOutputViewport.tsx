@@ -3,15 +3,19 @@ import { CodeBlock } from './markdown/CodeBlock.tsx'
 /** Blocks of output scroll inside themselves, so that none of them stretches a conversation. */
 export const OUTPUT_BOUNDS = 'max-h-[min(24rem,50vh)] overflow-auto [scrollbar-gutter:stable]'
 
-const TEXT = 'font-mono text-xs leading-snug wrap-anywhere whitespace-pre-wrap'
+const TEXT = 'font-mono text-xs leading-normal wrap-anywhere whitespace-pre-wrap'
 
 export function CommandOutputViewport({ text, language = 'plain' }: { text: string; language?: string }) {
   return (
-    <div tabIndex={0} className={`${OUTPUT_BOUNDS} rounded-md bg-content-fill px-3 py-2 -outline-offset-2`}>
+    <div tabIndex={0} className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 -outline-offset-2`}>
       {language === 'plain' ? (
-        <pre className={`${TEXT} text-muted`}>{text}</pre>
+        <pre className={TEXT}>{text}</pre>
       ) : (
-        <CodeBlock text={text} lang={language} className={`${TEXT} [&_pre]:whitespace-pre-wrap`} />
+        <CodeBlock
+          text={text.replace(/\r?\n$/, '')}
+          lang={language}
+          className={`${TEXT} [&_pre]:whitespace-pre-wrap`}
+        />
       )}
     </div>
   )

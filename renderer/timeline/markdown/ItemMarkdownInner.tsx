@@ -10,6 +10,7 @@ import { markdownUrlTransform, MESSAGE_HTML_PLUGINS } from './renderer/htmlPlugi
 import { MARKDOWN_ELEMENT_OVERRIDES } from './renderer/messageElements.tsx'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import {
+  findBareAddressesAfterParsing,
   flattenStrongRuns,
   linkifyPathRefs,
   mathMarkdownPlugin,
@@ -82,6 +83,7 @@ function syntaxPluginsFor(location?: ProjectLocation, rootNames?: ReadonlySet<st
     (location && matchProjectPathRef(toProjectRelativePath(candidate, location), rootNames))
   const plugins: PluggableList = [
     defaultRemarkPlugins.gfm!,
+    findBareAddressesAfterParsing,
     flattenStrongRuns,
     mathMarkdownPlugin,
     [linkifyPathRefs, { cacheKey: key, parsePathRef }],

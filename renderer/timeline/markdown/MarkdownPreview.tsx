@@ -4,9 +4,18 @@ import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'
 import { PREVIEW_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
-import { flattenStrongRuns, mathMarkdownPlugin } from './renderer/syntaxPlugins.ts'
+import {
+  findBareAddressesAfterParsing,
+  flattenStrongRuns,
+  mathMarkdownPlugin,
+} from './renderer/syntaxPlugins.ts'
 
-const SYNTAX_PLUGINS = [defaultRemarkPlugins.gfm!, flattenStrongRuns, mathMarkdownPlugin]
+const SYNTAX_PLUGINS = [
+  defaultRemarkPlugins.gfm!,
+  findBareAddressesAfterParsing,
+  flattenStrongRuns,
+  mathMarkdownPlugin,
+]
 const ELEMENTS = { ...DOCUMENT_ELEMENTS, a: PreviewLink } as Components
 
 /** A Markdown file as a page. Brings the parser: load it on first use. */

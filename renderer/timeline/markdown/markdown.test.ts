@@ -80,6 +80,15 @@ it('spreads a burst over frames, ends on the whole text and then rests', () => {
   expect(lengths.length).toBeLessThan(100)
 })
 
+it('keeps up with a very fast agent, so that little is left to draw at its end', () => {
+  const reveal = new TextReveal(0)
+  for (let frame = 1; frame <= 500; frame++) {
+    reveal.grow(frame * 80, frame * 16)
+    reveal.step(frame * 16, 0)
+  }
+  expect(40_000 - reveal.shownLength).toBeLessThan(1500)
+})
+
 it('highlights a block that grew as it would have whole, and escapes it', async () => {
   const code = 'a { /* one\n<b> two\n\n*/ color: red }'
   for (let end = 0; end < code.length; end++) await highlightLines(code.slice(0, end), 'css')

@@ -18,6 +18,7 @@ import { messageImages } from '../media/collection/collectThreadMedia.ts'
 import { ImageMosaic } from '../visuals/ImageMosaic.tsx'
 import { AssistantTextBody } from './AssistantTextBody.tsx'
 import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
+import { elapsedText } from './liveStatus.tsx'
 
 type Props = { threadId: string; item: RuntimeItem; isTurnActive: boolean }
 
@@ -64,26 +65,30 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   const offersCopy = finalAnswerStatus === 'confirmed' && item.state === 'completed' && text !== ''
   const isPinned = offersCopy && turn.latestCompletedAnswerId === item.id
   const end = offersCopy && endedAt !== undefined && new Date(endedAt)
+  const elapsed = startedAt !== undefined && endedAt !== undefined && elapsedText(startedAt, endedAt)
   return (
-    <div className={`-mt-2 flex h-control items-center ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
-      {offersCopy && <CopyButton text={text} label={t('Copy message')} className="-ms-1" />}
-      {startedAt !== undefined && (
-        <ForkFromTurnButton
-          threadId={threadId}
-          itemId={item.id}
-          startedAt={startedAt}
-          alwaysVisible={isPinned}
-        />
-      )}
-      {end && (
-        <time
-          dateTime={end.toISOString()}
-          title={formatFullTime(end.toISOString())}
-          className="ms-1.5 text-xs text-muted tabular-nums"
-        >
-          {end.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
-        </time>
-      )}
+    <div className="-mt-2 flex h-control items-center gap-3">
+      {elapsed && <span className="text-chat-meta text-muted tabular-nums">{elapsed}</span>}
+      <div className={`flex items-center ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
+        {offersCopy && <CopyButton text={text} label={t('Copy message')} className="-ms-1" />}
+        {startedAt !== undefined && (
+          <ForkFromTurnButton
+            threadId={threadId}
+            itemId={item.id}
+            startedAt={startedAt}
+            alwaysVisible={isPinned}
+          />
+        )}
+        {end && (
+          <time
+            dateTime={end.toISOString()}
+            title={formatFullTime(end.toISOString())}
+            className="ms-1.5 text-xs text-muted tabular-nums"
+          >
+            {end.toLocaleTimeString(i18n.locale, { timeStyle: 'short' })}
+          </time>
+        )}
+      </div>
     </div>
   )
 }

@@ -52,7 +52,7 @@ export function StatementRow({
   return (
     <div className={LINE} {...props}>
       <LineIcon icon={icon} />
-      <span className="min-w-0 truncate pe-0.5 italic">{children}</span>
+      <span className="min-w-0 truncate">{children}</span>
     </div>
   )
 }

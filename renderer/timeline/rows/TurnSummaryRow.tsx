@@ -4,18 +4,14 @@ import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
 import { elapsedText } from './liveStatus.tsx'
 import { LINE } from './RowLine.tsx'
 
-/** The line that closes a turn. */
+/** The line that closes a turn. An answer has the same in its own last line. */
 export function TurnSummaryRow({ threadId, record }: { threadId: string; record: CompletedTurn }) {
   const { anchorItemId } = record
-  const elapsed = elapsedText(record.startedAt, record.endedAt)
-  // An answer has that button among its own.
-  const canFork =
-    anchorItemId !== null && readRuntimeItem(threadId, anchorItemId)?.type !== 'assistant_message'
-  if (!elapsed && !canFork) return null
+  if (!anchorItemId || readRuntimeItem(threadId, anchorItemId)?.type === 'assistant_message') return null
   return (
     <div className={`${LINE} mt-[8px] tabular-nums`}>
-      {elapsed}
-      {canFork && <ForkFromTurnButton threadId={threadId} itemId={anchorItemId} />}
+      {elapsedText(record.startedAt, record.endedAt)}
+      <ForkFromTurnButton threadId={threadId} itemId={anchorItemId} />
     </div>
   )
 }

@@ -8,7 +8,7 @@ import { ShimmerLabel } from './ShimmerLabel.tsx'
 /** In milliseconds since 1970. */
 export type TurnTiming = { startedAt: number; endedAt: number | null }
 
-export function LiveStatusRow({ children }: { children: ReactNode }) {
+export function LiveStatusRow({ children }: { children?: ReactNode }) {
   return (
     <div className="mx-auto w-full max-w-conversation px-[16px]">
       <div className={`${LINE} tabular-nums`}>{children}</div>

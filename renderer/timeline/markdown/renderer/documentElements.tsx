@@ -43,7 +43,7 @@ function CodeCopyFrame({ node }: ElementProps<'pre'>) {
   const lang = languageOf(node)
   if (lang === SELECTOR_FENCE_LANGUAGE && parseSelectorPayload(text)) return null
   return (
-    <div className="quorvane-code-frame">
+    <div className="quorvane-code-frame quorvane-output-surface">
       {text && <CopyButton text={text} label={t('Copy code')} className="quorvane-code-frame__copy" />}
       <CodeBlock text={text} lang={lang} />
     </div>

@@ -6,6 +6,16 @@ import { SKIP, visit } from 'unist-util-visit'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
 import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../../files/projectPathRef.ts'
 
+/**
+ * While parsing, every word is tried as a mail address, and each try walks back to any open bracket: pasted JSON takes
+ * seconds. These addresses are found in the finished tree as well.
+ */
+export function findBareAddressesAfterParsing(this: Processor) {
+  const data = this.data() as { micromarkExtensions?: unknown[] }
+  const without = { disable: { null: ['emailAutolink', 'wwwAutolink'] } }
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), without]
+}
+
 /** Math between dollar signs, `\( \)` and `\[ \]`. */
 export function mathMarkdownPlugin(this: Processor) {
   const data = this.data() as { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] }

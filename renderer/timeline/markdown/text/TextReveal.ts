@@ -41,7 +41,8 @@ export class TextReveal {
     const seconds = this.#frameAt === undefined ? 0.016 : Math.min((now - this.#frameAt) / 1000, 0.05)
     this.#frameAt = now
     const backlog = this.#targetLength - this.#position
-    const goal = backlog > 0 ? Math.min(Math.max(this.#rate, backlog / CATCH_UP_SECONDS), MAX_RATE) : 0
+    // Catching up has no top speed: what is left behind when the text ends must be drawn in one frame.
+    const goal = backlog > 0 ? Math.max(this.#rate, backlog / CATCH_UP_SECONDS) : 0
     this.#speed += (goal - this.#speed) * 0.15
     const advance = this.#speed * seconds
     this.#position = backlog - advance < 0.25 ? this.#targetLength : this.#position + advance

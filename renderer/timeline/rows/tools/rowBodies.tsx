@@ -34,9 +34,9 @@ export function ToolDetailSections({
       {leading}
       {shown.map(({ label, text, renderAsMarkdown }) => (
         <div key={label}>
-          <div className="mb-1 text-2xs font-medium tracking-wide text-muted uppercase">{label}</div>
+          <div className="mb-1 text-xs text-muted">{label}</div>
           {renderAsMarkdown ? (
-            <div tabIndex={0} className={`${OUTPUT_BOUNDS} rounded-md bg-content-fill px-3 py-2`}>
+            <div tabIndex={0} className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2`}>
               <MarkdownOrPlainText text={text} />
             </div>
           ) : (

@@ -6,11 +6,18 @@ import { useRowDisclosure } from '../RowLine.tsx'
 
 const CLAMPED_LINES = 8
 
+type Props = {
+  children: ReactNode
+  /** Stands in for the children until all is asked for, where they would take long to draw. */
+  beginning?: ReactNode
+}
+
 /** The first lines of a long message, and the way to all of it. */
-export function ClampedText({ children }: { children: ReactNode }) {
+export function ClampedText({ children, beginning }: Props) {
   const box = useRef<HTMLDivElement>(null)
   const text = useRef<HTMLDivElement>(null)
-  const [overflows, setOverflows] = useState(false)
+  const [isTooHigh, setTooHigh] = useState(false)
+  const overflows = isTooHigh || Boolean(beginning)
   const [wantsAll, toggle] = useRowDisclosure()
   const isExpanded = wantsAll && overflows
 
@@ -20,7 +27,7 @@ export function ClampedText({ children }: { children: ReactNode }) {
     if (!element) return undefined
     const observer = new ResizeObserver(() => {
       const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight)
-      setOverflows(element.offsetHeight > CLAMPED_LINES * lineHeight + 1)
+      setTooHigh(element.offsetHeight > CLAMPED_LINES * lineHeight + 1)
     })
     observer.observe(element)
     return () => observer.disconnect()
@@ -42,7 +49,7 @@ export function ClampedText({ children }: { children: ReactNode }) {
         className={look}
         style={{ maxHeight: isExpanded ? `max(50vh, ${CLAMPED_LINES}lh)` : `${CLAMPED_LINES}lh` }}
       >
-        <div ref={text}>{children}</div>
+        <div ref={text}>{(!isExpanded && beginning) || children}</div>
       </div>
       {overflows && (
         <IconButton

@@ -16,9 +16,7 @@ export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
       <div className="min-w-0 flex-1 divide-y divide-border wrap-anywhere">
         {questions.map(({ header, question, selected, customAnswer }, position) => (
           <div key={position} className="py-2 first:pt-0 last:pb-0">
-            {header && header !== question && (
-              <div className="text-2xs font-medium tracking-wide text-muted uppercase">{header}</div>
-            )}
+            {header && header !== question && <div className="text-xs font-medium text-muted">{header}</div>}
             {question && <div className="text-chat-meta text-muted">{question}</div>}
             {selected.map(({ label, description }, index) => (
               <div key={index} className="flex gap-2">

@@ -22,6 +22,9 @@ import { buildUserMessageSegments, hasPromptChips, userMessagePlainText } from '
 import { QuestionAnswersCard, USER_CARD } from './QuestionAnswersCard.tsx'
 import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
 
+/** More than the lines that a closed message shows. */
+const BEGINNING_LENGTH = 3000
+
 type Props = { threadId: string; item: RuntimeItem; checkpointRevert: CheckpointRevertTarget | null }
 
 export function UserMessageItemRow(props: Props) {
@@ -43,6 +46,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   }
   const longPress = useLongPress(isCompact ? openActions : undefined)
   if (!text && attachments.length === 0) return null
+  const isLong = text.length > BEGINNING_LENGTH && !hasPromptChips(segments)
   return (
     <div
       data-user-message="true"
@@ -51,7 +55,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
       {text && (
-        <ClampedText>
+        <ClampedText beginning={isLong && <MarkdownOrPlainText text={text.slice(0, BEGINNING_LENGTH)} />}>
           {hasPromptChips(segments) ? (
             <div className="quorvane-user-message-inline-content wrap-anywhere whitespace-pre-wrap">
               <InlineUserContent segments={segments} />
