@@ -164,8 +164,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
       { timeout: SLOWEST_START_MS },
     )
     await window.ready()
-    // As on any later morning: without the toasts of pairing.
-    await window.reload()
+    if (!options.unpaired) await closePairingToast(window)
     return window
   }
 
@@ -196,6 +195,15 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     openAnother,
     nextWindow,
     restartHost,
+  }
+}
+
+/** It goes by itself, but not before it has been in the way of a press or a picture. */
+async function closePairingToast({ page }: AppWindow) {
+  const toast = page.locator('[data-slot=toast]', { hasText: /^(Connected|Pairing with the host…)$/ })
+  while ((await toast.count()) > 0) {
+    await toast.evaluateAll((all) => all.forEach((one) => one.querySelector('button')?.click()))
+    await page.waitForTimeout(50)
   }
 }
 

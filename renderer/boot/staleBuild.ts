@@ -1,3 +1,5 @@
+import { whenPageIsServed } from '../frame/deferred/pageServer.ts'
+
 const STALE_BUILD_TEXTS = [
   'Failed to fetch dynamically imported module',
   'error loading dynamically imported module',
@@ -30,7 +32,8 @@ export function recoverFromStaleBuild(failure: unknown): boolean {
   }
   if (!markReload()) return false
   isReloading = true
-  location.reload()
+  // A host that is away fails with the same words.
+  void whenPageIsServed().then(() => location.reload())
   return true
 }
 

@@ -1,4 +1,5 @@
-import { lazy, type ReactNode } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { type ReactNode } from 'react'
 import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import {
@@ -17,9 +18,9 @@ import { ProjectNotesPanel } from '../notes/ProjectNotesPanel.tsx'
 import { PortsPanel } from '../ports/PortsPanel.tsx'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
-const SideChatBody = lazy(async () => ({
-  default: (await import('../../thread-pane/side-chat/SideChatBody.tsx')).SideChatBody,
-}))
+const SideChatBody = createDeferredComponent(
+  async () => (await import('../../thread-pane/side-chat/SideChatBody.tsx')).SideChatBody,
+)
 
 /** What each open tab holds. Closed and docked tabs cost nothing here. */
 export function panelContents(

@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { FileQuestion } from 'lucide-react'
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -14,7 +15,7 @@ import { SvgPreview } from '../media/ImageFileView.tsx'
 import { MediaFileView } from '../media/MediaFileView.tsx'
 import { selectActiveBuffer, selectShowsPreview } from './editorSelectors.ts'
 
-const CodeEditor = lazy(async () => ({ default: (await import('./CodeEditor.tsx')).CodeEditor }))
+const CodeEditor = createDeferredComponent(async () => (await import('./CodeEditor.tsx')).CodeEditor)
 
 export function FileEditorBody({ root }: { root: FilesRootContext }) {
   const buffer = useFileEditorStore(selectActiveBuffer)

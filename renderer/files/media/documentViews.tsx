@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { FileText } from 'lucide-react'
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -7,9 +8,9 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
 import { openPdfPreview } from '../../timeline/media/openPdfPreview.ts'
 
-const MarkdownPreview = lazy(async () => ({
-  default: (await import('../../timeline/markdown/MarkdownPreview.tsx')).MarkdownPreview,
-}))
+const MarkdownPreview = createDeferredComponent(
+  async () => (await import('../../timeline/markdown/MarkdownPreview.tsx')).MarkdownPreview,
+)
 
 export function MarkdownFilePreview({ text }: { text: string }) {
   return (

@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { ArrowUpDown, TriangleAlert } from 'lucide-react'
-import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { Suspense, useEffect, useRef, useState } from 'react'
 import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -10,17 +11,22 @@ import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
 import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-const NotesEditor = lazy(async () => ({ default: (await import('./NotesEditor.tsx')).NotesEditor }))
-const TodoList = lazy(async () => ({ default: (await import('./TodoList.tsx')).TodoList }))
+const NotesEditor = createDeferredComponent(async () => (await import('./NotesEditor.tsx')).NotesEditor)
+const TodoList = createDeferredComponent(async () => (await import('./TodoList.tsx')).TodoList)
 
 const NOTES_FIRST_KEY = 'xv.notes.notesFirst'
 
 export function ProjectNotesPanel({ projectId }: { projectId: string }) {
   const isReady = useProjectNotesStore(({ byProject }) => byProject[projectId]?.status === 'ready')
   useEffect(() => {
-    const { refresh, flush } = useProjectNotesStore.getState()
+    const { refresh, catchUp, flush } = useProjectNotesStore.getState()
+    const handleFocus = () => catchUp(projectId)
     refresh(projectId)
-    return () => flush(projectId)
+    window.addEventListener('focus', handleFocus)
+    return () => {
+      window.removeEventListener('focus', handleFocus)
+      flush(projectId)
+    }
   }, [projectId])
   return (
     <Suspense fallback={<CenteredLoader size="md" />}>

@@ -1,5 +1,6 @@
 import { type ComponentType, use } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { whenPageIsServed } from './pageServer.ts'
 
 export type DeferredComponent<Props> = ComponentType<Props> & {
   /** Loads the screen ahead of time. Resolves once it can render without waiting. */
@@ -10,7 +11,7 @@ const RETRY_AFTER_MS = 1000
 
 /**
  * Stands in for a heavy screen whose code is loaded on first use. Until then it suspends: the nearest loading
- * boundary shows its fallback.
+ * boundary shows its fallback, also for as long as the host is away.
  */
 export function createDeferredComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
@@ -20,7 +21,7 @@ export function createDeferredComponent<Props extends object>(
 
   const start = async () => {
     try {
-      Loaded = await load()
+      Loaded = await load().catch(() => whenPageIsServed().then(load))
     } catch (error) {
       // The failure must stay long enough to reach the error boundary; a later render tries again.
       setTimeout(() => (loading = undefined), RETRY_AFTER_MS)

@@ -1,4 +1,5 @@
-import { lazy, type ReactNode, type Ref, Suspense, useEffect, useRef, useState } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { type ReactNode, type Ref, Suspense, useEffect, useRef, useState } from 'react'
 import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
 import type { BottomDockSlot, BottomPanelDocks, RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -9,9 +10,9 @@ import { useSplitPercent } from '../chrome/useSplitPercent.ts'
 import { PanelDockDropZone } from '../drag/PanelDockDropZone.tsx'
 import { planBottomDock } from './planBottomDock.ts'
 
-const BottomDockPanelContent = lazy(async () => ({
-  default: (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
-}))
+const BottomDockPanelContent = createDeferredComponent(
+  async () => (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
+)
 
 /** Wins over the basis that a split has left on the element. */
 const FLEXIBLE = 'min-w-[15%] grow basis-0!'

@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { Radar, Server, X } from 'lucide-react'
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { stopAgentDiscovery, useRemoteDiscoveryStore } from '../../agents/statuses/discoveryRuns.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -10,9 +11,9 @@ import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { discoveredAgentRows } from './discoveredAgentRows.ts'
 
-const AgentDiscoveryScreen = lazy(async () => ({
-  default: (await import('./AgentDiscoveryScreen.tsx')).AgentDiscoveryScreen,
-}))
+const AgentDiscoveryScreen = createDeferredComponent(
+  async () => (await import('./AgentDiscoveryScreen.tsx')).AgentDiscoveryScreen,
+)
 
 const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shadow-overlay'
 

@@ -1,4 +1,5 @@
-import { lazy, Suspense } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { Suspense } from 'react'
 import { getExperimentById } from '../../automation/useExperimentsStore.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -12,9 +13,9 @@ import type { PageLayoutProps } from '../frame/PageLayout.tsx'
 import { PhoneThreadTopBar } from '../phone/PhoneThreadTopBar.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 
-const SubAgentHeaderText = lazy(async () => ({
-  default: (await import('../../thread-pane/sub-agents/SubAgentHeaderText.tsx')).SubAgentHeaderText,
-}))
+const SubAgentHeaderText = createDeferredComponent(
+  async () => (await import('../../thread-pane/sub-agents/SubAgentHeaderText.tsx')).SubAgentHeaderText,
+)
 
 const PAGE_TITLES: Partial<Record<string, Message>> = {
   profile: msg('Profile'),

@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { DeferredDraftViewHost } from '../../frame/deferred/deferredFeatures.ts'
-import { lazy, type ReactNode, Suspense } from 'react'
+import { type ReactNode, Suspense } from 'react'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useAppStore } from '../../state/app/store.ts'
@@ -10,18 +11,18 @@ import { HomeView } from '../home/HomeView.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
 import { PaneArea } from './PaneArea.tsx'
 
-const MobileUtilityPage = lazy(async () => ({
-  default: (await import('../phone/MobileUtilityPage.tsx')).MobileUtilityPage,
-}))
-const ExperimentView = lazy(async () => ({
-  default: (await import('../../automation/ExperimentView.tsx')).ExperimentView,
-}))
-const SchedulesView = lazy(async () => ({
-  default: (await import('../../automation/SchedulesView.tsx')).SchedulesView,
-}))
-const PullRequestsView = lazy(async () => ({
-  default: (await import('../../forge/PullRequestsView.tsx')).PullRequestsView,
-}))
+const MobileUtilityPage = createDeferredComponent(
+  async () => (await import('../phone/MobileUtilityPage.tsx')).MobileUtilityPage,
+)
+const ExperimentView = createDeferredComponent(
+  async () => (await import('../../automation/ExperimentView.tsx')).ExperimentView,
+)
+const SchedulesView = createDeferredComponent(
+  async () => (await import('../../automation/SchedulesView.tsx')).SchedulesView,
+)
+const PullRequestsView = createDeferredComponent(
+  async () => (await import('../../forge/PullRequestsView.tsx')).PullRequestsView,
+)
 
 /** What the main area shows. A view of something that is gone shows home. */
 export function MainContentRouter() {

@@ -1,22 +1,22 @@
-import { lazy, memo, Suspense, use, useEffect, useState } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { memo, Suspense, use, useEffect, useState } from 'react'
 import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { PaneDropIndicators } from '../../shell/drag/PaneDropIndicators.tsx'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
-import { openSubAgentPanel } from '../sub-agents/openSubAgentPanel.ts'
-import { SubAgentOpenRequestWatcher } from '../sub-agents/SubAgentOpenRequestWatcher.tsx'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { consumePendingLaunch } from './consumePendingLaunch.ts'
 import { type ThreadPaneProps, threadPanePropsEqual } from './paneProps.ts'
 import { ThreadGuiBody } from './ThreadGuiBody.tsx'
 import { ThreadPaneHeader } from './ThreadPaneHeader.tsx'
 import { ThreadTerminalBody } from './ThreadTerminalBody.tsx'
+import { SubAgentOpener } from '../sub-agents/SubAgentOpener.tsx'
 
-const ProviderSwitchDialog = lazy(async () => ({
-  default: (await import('./providerSwitch/ProviderSwitchDialog.tsx')).ProviderSwitchDialog,
-}))
+const ProviderSwitchDialog = createDeferredComponent(
+  async () => (await import('./providerSwitch/ProviderSwitchDialog.tsx')).ProviderSwitchDialog,
+)
 
 const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 
@@ -88,11 +88,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
             )}
           </div>
         </div>
-        <SubAgentOpenRequestWatcher
-          threadId={threadId}
-          projectLocation={projectLocation}
-          onOpen={(parentItemId, location) => openSubAgentPanel(threadId, parentItemId, location)}
-        />
+        <SubAgentOpener threadId={threadId} projectLocation={projectLocation} />
         {isSwitching && <ProviderSwitch {...props} onClose={() => setIsSwitching(false)} />}
       </div>
     </PanelVisibleContext>

@@ -1,4 +1,5 @@
-import { lazy, type Ref, Suspense, useEffect, useImperativeHandle, useRef } from 'react'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { type Ref, Suspense, useEffect, useImperativeHandle, useRef } from 'react'
 import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -6,9 +7,9 @@ import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import type { TerminalHandle } from './paneProps.ts'
 
-const TerminalSurface = lazy(async () => ({
-  default: (await import('../../terminal/surface/TerminalSurface.tsx')).TerminalSurface,
-}))
+const TerminalSurface = createDeferredComponent(
+  async () => (await import('../../terminal/surface/TerminalSurface.tsx')).TerminalSurface,
+)
 
 type Props = {
   ref?: Ref<TerminalHandle>

@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { ClipboardList, FileText, MessageSquareText } from 'lucide-react'
-import { lazy, Suspense, useState } from 'react'
+import { Suspense, useState } from 'react'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -12,7 +13,9 @@ import { usePlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { RequestBlock } from './RequestBlock.tsx'
 import { isModeChangingPlanAnswer, planFeedbackOption, type ReadRequest } from './requestReaders.ts'
 
-const PlanReview = lazy(async () => ({ default: (await import('./planReview/PlanReview.tsx')).PlanReview }))
+const PlanReview = createDeferredComponent(
+  async () => (await import('./planReview/PlanReview.tsx')).PlanReview,
+)
 
 export type PlanApprovalActions = {
   /** Before the answer is sent, and not undone when that fails. */

@@ -1,13 +1,14 @@
+import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
 import { RotateCw, ScrollText, SquarePen } from 'lucide-react'
-import { lazy, Suspense, useState } from 'react'
+import { Suspense, useState } from 'react'
 import { msg, t } from '../../../frame/text/t.ts'
 import type { ProviderSessionControlsProps, SessionAction } from '../../session/ProviderSessionControls.tsx'
 import { sessionActionIdentity, useSessionActionInventory } from '../../session/useSessionActionInventory.ts'
 import type { SessionActionPanel } from './SessionActionDialog.tsx'
 
-const SessionActionDialog = lazy(async () => ({
-  default: (await import('./SessionActionDialog.tsx')).SessionActionDialog,
-}))
+const SessionActionDialog = createDeferredComponent(
+  async () => (await import('./SessionActionDialog.tsx')).SessionActionDialog,
+)
 
 const PANELS = [
   { id: 'revise', actionId: 'devin.command.revise', label: msg('Revise a command'), icon: <SquarePen /> },

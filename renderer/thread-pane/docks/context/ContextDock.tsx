@@ -1,5 +1,6 @@
+import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
 import { Gauge, X } from 'lucide-react'
-import { type CSSProperties, lazy, Suspense } from 'react'
+import { type CSSProperties, Suspense } from 'react'
 import type { CrewBinding } from '../../../contracts/records/threads/threadConfig.ts'
 import { AnimatedNumber } from '../../../frame/controls/AnimatedNumber.tsx'
 import { i18n } from '../../../frame/text/i18n.ts'
@@ -10,9 +11,9 @@ import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { type ContextUsageSummary, contextUsageTone } from './contextUsageSummary.ts'
 
-const CrewTokenUsage = lazy(async () => ({
-  default: (await import('../../sub-agents/CrewTokenUsage.tsx')).CrewTokenUsage,
-}))
+const CrewTokenUsage = createDeferredComponent(
+  async () => (await import('../../sub-agents/CrewTokenUsage.tsx')).CrewTokenUsage,
+)
 
 type Props = {
   summary: ContextUsageSummary
