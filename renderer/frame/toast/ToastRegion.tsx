@@ -7,9 +7,6 @@ import { keepClearOfControls } from './keepClearOfControls.ts'
 const MOST_VISIBLE = 5
 const WIDTH = 'min(32rem, calc(100vw - 2rem))'
 
-/** The region is in the page only while there are toasts. */
-const placeRegion = (region: HTMLElement | null) => (region ? keepClearOfControls(region) : undefined)
-
 /** Where all toasts of the window appear. There is one, mounted by the app-level provider. */
 export function ToastRegion() {
   useEffect(() => {
@@ -21,7 +18,7 @@ export function ToastRegion() {
   }, [])
   return (
     <Toast.Provider
-      ref={placeRegion}
+      ref={keepClearOfControls}
       queue={toastQueue}
       placement="bottom end"
       maxVisibleToasts={MOST_VISIBLE}

@@ -5,12 +5,13 @@ const PILE_PX = 48
 const LOOK_EVERY_MS = 200
 
 /**
- * Lifts the toasts above elements marked `data-keep-clear-of-toasts`, such as a composer: a failure stays until it is
- * closed, and must not lie over Send and Stop meanwhile. Returns its end.
+ * A ref that lifts the toasts, or another note in their corner, above elements marked `data-keep-clear-of-toasts`, such
+ * as a composer: a failure stays until it is closed, and must not lie over Send and Stop meanwhile.
  */
-export function keepClearOfControls(region: HTMLElement): () => void {
+export function keepClearOfControls(region: HTMLElement | null): (() => void) | undefined {
+  if (!region) return undefined
   let lift = 0
-  function place() {
+  const place = () => {
     const { left, right, bottom } = region.getBoundingClientRect()
     const toasts = [...region.querySelectorAll<HTMLElement>('.xv-toast')]
     const height = Math.max(0, ...toasts.map((toast) => toast.offsetHeight)) + PILE_PX

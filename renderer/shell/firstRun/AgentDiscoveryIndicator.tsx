@@ -7,6 +7,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
+import { keepClearOfControls } from '../../frame/toast/keepClearOfControls.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { discoveredAgentRows } from './discoveredAgentRows.ts'
@@ -27,21 +28,24 @@ export function AgentDiscoveryIndicator() {
   )
   const remoteRuns = useRemoteDiscoveryStore((state) => state.running)
   const showsScreen = isRunning && !isHidden && !isAddingProject
+  const showsNote = isRunning && isHidden
   const needsScreen = useHasBeenTrue(showsScreen)
   return (
     <>
       <Suspense>{needsScreen && <AgentDiscoveryScreen isOpen={showsScreen} />}</Suspense>
-      <div className="fixed right-5 bottom-5 z-30 flex flex-col items-end gap-2">
-        {[...remoteRuns].map(([key, label]) => (
-          <div key={key} role="status" className={`${PILL} gap-2 px-3 py-2`}>
-            <Server aria-hidden className="size-4 text-muted" />
-            <PixelLoader size="xs" />
-            {t('Looking for agents…')}
-            <span className="text-muted">{label}</span>
-          </div>
-        ))}
-        {isRunning && isHidden && <HiddenDiscovery />}
-      </div>
+      {(remoteRuns.size > 0 || showsNote) && (
+        <div ref={keepClearOfControls} className="fixed right-5 bottom-5 z-30 flex flex-col items-end gap-2">
+          {[...remoteRuns].map(([key, label]) => (
+            <div key={key} role="status" className={`${PILL} gap-2 px-3 py-2`}>
+              <Server aria-hidden className="size-4 text-muted" />
+              <PixelLoader size="xs" />
+              {t('Looking for agents…')}
+              <span className="text-muted">{label}</span>
+            </div>
+          ))}
+          {showsNote && <HiddenDiscovery />}
+        </div>
+      )}
     </>
   )
 }
