@@ -78,8 +78,6 @@ export type ConversationTimelineListProps = {
   projectLocation?: ProjectLocation
   /** Also turns the cache of row heights off. */
   measureInlineImageRows?: boolean
-  /** The turn that ends at this item is summed up elsewhere. */
-  suppressInlineTurnAnchorId?: string | null
 }
 
 const FOLLOW_THE_END = {
@@ -111,7 +109,7 @@ function TimelineList(props: ConversationTimelineListProps) {
     markTailAsLive = true,
     canRevertCheckpoints = true,
   } = props
-  const { suppressInlineTurnAnchorId = null, measureInlineImageRows = false, onStartReached } = props
+  const { measureInlineImageRows = false, onStartReached } = props
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
   const header = useRef<HTMLDivElement>(null)
@@ -159,7 +157,6 @@ function TimelineList(props: ConversationTimelineListProps) {
   const placeOf = (index: number) => ({
     threadId,
     isLive: isTurnActive && index === liveTailIndex,
-    suppressInlineTurnAnchorId,
   })
   const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
     timelineRowRecycleKey(useAppStore.getState(), entry, index, placeOf(index)),
@@ -182,7 +179,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${suppressInlineTurnAnchorId ?? ''}:${canRevertCheckpoints}`}
+        extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${canRevertCheckpoints}`}
         renderItem={({ item, index }) => (
           <TimelineRow
             threadId={threadId}
@@ -192,7 +189,6 @@ function TimelineList(props: ConversationTimelineListProps) {
             isTurnActive={isTurnActive}
             isReasoningLive={isTurnActive && index === liveTailIndex}
             measurer={measurer}
-            suppressInlineTurnAnchorId={suppressInlineTurnAnchorId}
             canRevertCheckpoints={canRevertCheckpoints}
             onRequestRevert={revert.requestRevert}
           />

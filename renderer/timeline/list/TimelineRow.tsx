@@ -1,6 +1,7 @@
 import { memo, useLayoutEffect, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '../../state/app/store.ts'
+import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
 import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
 import { selectCanRevertTo } from '../revert/checkpointItems.ts'
 import { ForkBoundaryRow } from '../rows/forkRows.tsx'
@@ -8,7 +9,6 @@ import { RowErrorBoundary } from '../rows/RowErrorBoundary.tsx'
 import { TimelineEntryView } from '../rows/TimelineEntryView.tsx'
 import { TurnSummaryRow } from '../rows/TurnSummaryRow.tsx'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
-import { inlineTurnOf } from './rowKeys.ts'
 import { useRowMeasurement, type RowMeasurer } from './useRowMeasurement.ts'
 
 type Props = {
@@ -19,7 +19,6 @@ type Props = {
   isTurnActive: boolean
   isReasoningLive: boolean
   measurer: RowMeasurer
-  suppressInlineTurnAnchorId: string | null
   canRevertCheckpoints: boolean
   onRequestRevert: (checkpointItemId: string, userItemId: string) => void
 }
@@ -33,7 +32,7 @@ export const TimelineRow = memo(function TimelineRow(props: Props) {
   )
   const isPrompt = readRuntimeItem(threadId, entry.id)?.type === 'user_message'
 
-  const turn = useAppStore(useShallow((state) => inlineTurnOf(state, entry, props)))
+  const turn = useAppStore(useShallow((state) => completedTurnOfEntry(state, threadId, entry)))
   const hasTurn = turn !== undefined
   useLayoutEffect(() => {
     if (!hasTurn) return

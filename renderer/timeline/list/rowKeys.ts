@@ -1,10 +1,10 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
 import type { TimelineEntry } from '../../threads/projection/timelineEntries.ts'
-import type { CompletedTurn, ThreadRuntimeState } from '../../threads/runtime/types.ts'
+import type { ThreadRuntimeState } from '../../threads/runtime/types.ts'
 import { itemPlainText } from '../rows/itemPlainText.ts'
 
-export type RowPlace = { threadId: string; isLive: boolean; suppressInlineTurnAnchorId: string | null }
+export type RowPlace = { threadId: string; isLive: boolean }
 
 /** Rows of one key are about as high as each other: the list estimates those it hasn't drawn by those it has. */
 export function timelineRowRecycleKey(
@@ -13,7 +13,7 @@ export function timelineRowRecycleKey(
   index: number,
   place: RowPlace,
 ): string {
-  const turn = inlineTurnOf(state, entry, place) ? ':turn' : ''
+  const turn = completedTurnOfEntry(state, place.threadId, entry) ? ':turn' : ''
   if (entry.kind === 'tool_call_group') return `tool_call_group${place.isLive ? ':live' : ''}${turn}`
   if (entry.kind === 'image_group') {
     return `image_group:${place.isLive ? 'live' : entry.itemIds.length > 1 ? 'mosaic' : 'single'}${turn}`
@@ -31,16 +31,6 @@ export function timelineRowRecycleKey(
   if (hasImage) return `${type}:media${gap}${turn}`
   const { length } = itemPlainText(item)
   return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
-}
-
-/** The finished turn that is summed up below the row. */
-export function inlineTurnOf(
-  state: ThreadRuntimeState,
-  entry: TimelineEntry,
-  { threadId, suppressInlineTurnAnchorId }: Omit<RowPlace, 'isLive'>,
-): CompletedTurn | undefined {
-  const turn = completedTurnOfEntry(state, threadId, entry)
-  return turn?.anchorItemId && turn.anchorItemId !== suppressInlineTurnAnchorId ? turn : undefined
 }
 
 /** The last row that can still grow. A message of the user that waits for its turn stands behind it. */

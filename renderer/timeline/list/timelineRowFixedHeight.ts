@@ -1,5 +1,6 @@
 import type { AppState } from '../../state/app/types.ts'
 import { threadsById } from '../../state/selectors/records.ts'
+import { completedTurnOfEntry } from '../../threads/projection/finalAnswers.ts'
 import { rowRoleOf } from '../../threads/projection/groupableItems.ts'
 import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
 import { selectUserAttachmentImagePaths } from '../../threads/projection/userAttachmentPaths.ts'
@@ -7,7 +8,7 @@ import type { ItemImageContext } from '../ItemMarkdownContext.ts'
 import { itemImages } from '../rows/tools/itemImages.ts'
 import { imageMosaicHeight } from '../visuals/imageMosaicHeight.ts'
 import { CONVERSATION_WIDTH, ROW_GAP, ROW_INSET } from './limits.ts'
-import { inlineTurnOf, type RowPlace } from './rowKeys.ts'
+import type { RowPlace } from './rowKeys.ts'
 
 /** A row of nothing but finished images has its height before any of them has loaded. All others are measured. */
 export function timelineRowFixedHeight(
@@ -27,7 +28,8 @@ export function timelineRowFixedHeight(
       item?.state === 'completed' && id !== boundaryId && rowRoleOf(item, attached) === 'image'
     return showsOnlyImages ? itemImages(item, context, attached) : []
   })
-  if (images.some(({ length }) => length === 0) || inlineTurnOf(state, entry, place)) return undefined
+  if (images.some(({ length }) => length === 0) || completedTurnOfEntry(state, threadId, entry))
+    return undefined
   const width = listWidth()
   const height =
     width && imageMosaicHeight(images.flat(), Math.min(width, CONVERSATION_WIDTH) - 2 * ROW_INSET)

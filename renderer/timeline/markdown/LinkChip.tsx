@@ -46,11 +46,13 @@ export function LinkChip({ href, children, resolveTitle = false }: Props) {
         onPointerEnter={() => setNoticed(true)}
         onFocus={() => setNoticed(true)}
       >
-        {page ? (
-          <SiteIcon key={page.origin} url={page} isKnown={Boolean(metadata?.title)} />
-        ) : (
-          <Mail aria-hidden className={ICON} />
-        )}
+        <span className="quorvane-link-icon-slot">
+          {page ? (
+            <SiteIcon key={page.origin} url={page} isKnown={Boolean(metadata?.title)} />
+          ) : (
+            <Mail aria-hidden className={ICON} />
+          )}
+        </span>
         {resolveTitle && title && (metadata?.title || !isLocalHost(page)) ? title : children}
       </a>
     </Tooltip>

@@ -24,6 +24,7 @@ it.each([
 
 it.each([
   ['paragraphs', 'a\n\nb', 2],
+  ['a pattern that looks like a footnote', '`[^a-z]`\n\nb', 2],
   ['an open element', '<div>\n\na\n\n</div>\n\nb', 2],
   ['an element that closes itself', '<div/>\n\na', 2],
   ['open math', '$$\n\na\n\n$$\n\nb', 2],

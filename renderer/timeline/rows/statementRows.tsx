@@ -1,6 +1,7 @@
 import { ArrowRightLeft, Check, Circle, ClipboardList, FoldVertical, ListChecks } from 'lucide-react'
 import { usePulsingPathsRef } from '../../agents/icon/useAnimationClock.ts'
 import { resolvePresentationCapabilities } from '../../agents/presentationStatus.ts'
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useThread } from '../../state/selectors/records.ts'
@@ -93,8 +94,11 @@ export function PlanProposalRow({ item }: Props) {
 
 export function ModelSwitchRow({ threadId, item }: Props & { threadId: string }) {
   const thread = useThread(threadId)
-  const agent = useAgentOfKind(thread)(thread?.agentKind)
-  const models = agent ? resolvePresentationCapabilities(agent.capabilities, 'gui').models : []
+  const { windows, wsl } = useHostAgentStatusLists(thread?.remoteServerId)
+  // The switch may be older than a hand-over to the thread's present agent.
+  const models = [...windows, ...wsl]
+    .toSorted((a, b) => Number(b.kind === thread?.agentKind) - Number(a.kind === thread?.agentKind))
+    .flatMap(({ capabilities }) => resolvePresentationCapabilities(capabilities, 'gui').models)
   return (
     <SwitchRow
       item={item}
@@ -126,8 +130,11 @@ function SwitchRow({
   })
   if (!fromLabel || !toLabel) return null
   return (
-    <StatementRow icon={ArrowRightLeft}>
-      {t('Switched from {fromLabel} to {toLabel}', { fromLabel, toLabel })}
-    </StatementRow>
+    // The prompt that follows is held at the top, with a little of this row in view: that must not be its letters.
+    <div className="pb-1.5">
+      <StatementRow icon={ArrowRightLeft}>
+        {t('Switched from {fromLabel} to {toLabel}', { fromLabel, toLabel })}
+      </StatementRow>
+    </div>
   )
 }

@@ -3,7 +3,7 @@ import { t } from '../../../frame/text/t.ts'
 import { firstText, trimmedText } from '../../runtime/payload.ts'
 import { commandDisplayText } from '../shell/unwrapCommand.ts'
 import { subAgentTitle } from './subAgentTitle.ts'
-import { readLineRange } from './toolArguments.ts'
+import { argumentPath, readLineRange } from './toolArguments.ts'
 import { labelledTitle, pathTitle, searchTitle, type ToolTitle } from './toolTitle.ts'
 
 export type ToolTitleOptions = { bareAgentTitle?: boolean }
@@ -28,7 +28,7 @@ export function runTitle(command: string): ToolTitle {
   return labelledTitle('terminal', t('Run'), commandDisplayText(command).replace(/\s*\n\s*/g, ' '))
 }
 
-const read: TitleMaker = (args) => readTitle(firstText(args, 'file_path', 'notebook_path'), args)
+const read: TitleMaker = (args) => readTitle(argumentPath(args), args)
 const list: TitleMaker = (args) => pathTitle('list', t('List'), firstText(args, 'path'))
 const agent: TitleMaker = (args, { bareAgentTitle: bare = false }) => ({
   title: subAgentTitle(args, undefined, { bare }),

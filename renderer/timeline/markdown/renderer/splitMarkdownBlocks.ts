@@ -3,7 +3,8 @@ import { nestingSteps } from './htmlNesting.ts'
 
 /** Cuts a text into pieces that read the same alone, so that a growing text parses only its last. */
 export function splitMarkdownBlocks(markdown: string): string[] {
-  if (/\[\^[\w-]{1,200}\]/.test(markdown)) return [markdown]
+  // Only once a footnote is defined: until then its mark is plain text, and may be a pattern such as [^a-z].
+  if (/^[ >]*\[\^[\w-]{1,200}\]:/m.test(markdown)) return [markdown]
   const text = markdown.replace(/\r\n?/g, '\n')
   // Only the blocks: reading what is inside them would be most of the work.
   const lexer = new Lexer({ gfm: true })

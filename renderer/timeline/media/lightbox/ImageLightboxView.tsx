@@ -91,7 +91,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
                   variant="tertiary"
                   label={t('Previous')}
                   tooltip={false}
-                  className="absolute inset-y-0 start-0 my-auto"
+                  className="absolute inset-y-0 start-0 my-auto bg-black/60 text-white"
                   onPress={() => step(-1)}
                 >
                   <ChevronLeft />
@@ -100,7 +100,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
                   variant="tertiary"
                   label={t('Next')}
                   tooltip={false}
-                  className="absolute inset-y-0 end-0 my-auto"
+                  className="absolute inset-y-0 end-0 my-auto bg-black/60 text-white"
                   onPress={() => step(1)}
                 >
                   <ChevronRight />
