@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
-import { attachmentViewers } from '../../composer/attachments/attachmentViewers.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
@@ -144,7 +143,6 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             remoteImageReadiness={hostImages.readiness}
             onRemove={attachments.removeAttachment}
             {...attachmentPreviewActions(attachments.attachments, hostImages, project.location)}
-            {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, project.location)}
           />
         }
         inputContent={

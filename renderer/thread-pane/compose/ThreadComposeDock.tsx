@@ -2,7 +2,6 @@ import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useStat
 import { threadVoiceSession, useThreadVoiceStore } from '../../composer/voice/threadVoiceSession.ts'
 import { VoiceConversationBar, VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
-import { attachmentViewers } from '../../composer/attachments/attachmentViewers.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
@@ -19,6 +18,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { ClientSubmissionRecoveryNotice } from '../../drafts/store/ClientSubmissionRecoveryNotice.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
@@ -104,7 +104,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   useEffect(() => {
     if (!isFocusRequested) return
     // On a phone that would bring up the keyboard over what the user came to read.
-    if (!isCompact) editor.current?.placeCaret('end')
+    // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
+    if (!isCompact && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
     useAppStore.getState().clearComposerFocusRequest(threadId)
   }, [isFocusRequested, isCompact, editor, threadId])
 
@@ -194,7 +195,6 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           remoteImageReadiness={hostImages.readiness}
           onRemove={attachments.removeAttachment}
           {...attachmentPreviewActions(attachments.attachments, hostImages, projectLocation)}
-          {...attachmentViewers(attachments.attachments, hostImages.imageUrlForPath, projectLocation)}
         />
       }
       inputContent={

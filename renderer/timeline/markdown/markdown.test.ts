@@ -29,7 +29,7 @@ it.each([
   ['an element that closes itself', '<div/>\n\na', 2],
   ['open math', '$$\n\na\n\n$$\n\nb', 2],
   ['dollars in code', '```\necho $$\n```\n\na', 2],
-  ['a footnote', 'a[^1]\n\nb', 1],
+  ['a footnote', 'a[^1]\n\n[^1]: b', 1],
   ['a definition', '[a]\n\n[a]: /b', 1],
 ])('splits %s', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
