@@ -110,7 +110,7 @@ journey(
 
 journey(
   'queues, edits, reorders, steers and stops while the agent works',
-  { on: ['desktop', 'browser'], seed: seed('slow 600', 'working') },
+  { on: ['desktop', 'browser'], seed: seed(scripted('Knead', { wait: 600_000 }), 'working') },
   async (app) => {
     const { queue, editor, button, conversation, said, turnEnded } = paneOf(app)
     const { keyboard } = app.page
@@ -197,9 +197,8 @@ journey(
         .toBe(true)
     })
     await page.getByRole('region', { name: 'Notice' }).waitFor({ state: 'detached' })
-    // A row that the resuming of the thread made may stay, but never as if it had been sent.
-    const rowsOf = (text: string) => conversation.getByText(text, { exact: true }).count()
-    await expect.poll(async () => (await rowsOf('Host gone')) - (await rowsOf('Not sent'))).toBe(0)
+    await expect.poll(() => conversation.getByText('Host gone', { exact: true }).count()).toBe(0)
+    expect(await notice.isVisible()).not.toBe((await editor.innerText()).trim() === 'Host gone')
     await button('Send').waitFor()
   },
 )

@@ -45,7 +45,11 @@ export const stops: Stops = {
   },
   queue: {
     async seed(world) {
-      const thread = await world.addThread({ title: 'Busy', prompt: 'slow 600', until: 'working' })
+      const thread = await world.addThread({
+        title: 'Busy',
+        prompt: scripted('Knead', { wait: 600_000 }),
+        until: 'working',
+      })
       const { config } = await world.readThread(thread)
       for (const prompt of [
         'Then run the tests',

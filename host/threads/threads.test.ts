@@ -116,6 +116,26 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
+  it('tells what an agent was started with, and what it remembers of its session', async () => {
+    const { threadId, until } = await startThread(script({ say: 'Hello' }))
+    await until('finished')
+    expect(await host.client.call('getThreadSnapshots', {})).toContainEqual(
+      expect.objectContaining({ threadId, launchConfig: { ...config, crossagentMcp: expect.any(Boolean) } }),
+    )
+    const context = await host.client.call('extractContext', {
+      threadId,
+      agentKind: PRACTICE_AGENT_KIND,
+      sessionRef: { providerSessionId: 'of another thread', discoveredAt: new Date().toISOString() },
+      projectLocation: { kind: 'posix', path: folder },
+      selection: config,
+    })
+    console.log(context)
+    expect(context).toMatchObject({
+      contentKind: 'summary',
+      sourceSessionId: expect.not.stringContaining('another'),
+    })
+  })
+
   it('shows what the agent does by itself as work of its own', async () => {
     const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))
     await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
@@ -191,6 +211,16 @@ describe('input while the agent works', () => {
     await thread.post('steer/set', { prompt: script({ say: 'steered' }), config })
     await thread.answer('allow')
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: steered')
+  })
+
+  it('steers an agent that listens while it works, within the same turn', async () => {
+    const thread = await startThread('slow 600')
+    await expect.poll(async () => (await thread.lines()).join()).toContain('This takes')
+    await thread.post('steer/set', { prompt: 'Less salt', config })
+    await expect.poll(async () => (await thread.lines()).join()).toContain('I heard you: “Less salt”')
+    expect((await thread.lines()).filter((line) => line === 'user: Less salt')).toHaveLength(1)
+    expect((await thread.history()).thread.status).toBe('working')
+    await thread.post('interrupt')
   })
 })
 

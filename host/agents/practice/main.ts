@@ -7,6 +7,7 @@ import {
   ndJsonStream,
   PROTOCOL_VERSION,
   type ContentBlock,
+  type McpServer,
   type SessionConfigOption,
 } from '@agentclientprotocol/sdk/unstable'
 import { answer, COMMANDS } from './conversation.ts'
@@ -21,12 +22,20 @@ type Session = PracticeSession & { running?: AbortController }
 const sessions = new Map<string, Session>()
 /** It has no model; its context fills all the same, so that there is something to watch. */
 const TOKENS_PER_TURN = 3000
+const USAGE_PER_TURN = { inputTokens: 2400, outputTokens: 600, totalTokens: TOKENS_PER_TURN }
 
-function open(sessionId: string, cwd: string): { configOptions: SessionConfigOption[] } {
+function open(
+  sessionId: string,
+  { cwd, mcpServers = [] }: { cwd: string; mcpServers?: McpServer[] },
+): { configOptions: SessionConfigOption[] } {
   const session = newSession(cwd)
+  const crossagents = mcpServers.find(({ name }) => name === 'crossagents')
+  if (crossagents && 'url' in crossagents) session.crossagents = crossagents
   sessions.set(sessionId, session)
   return { configOptions: configOptions(session) }
 }
+
+const readSteering = (params: unknown) => params as { sessionId: string; prompt: ContentBlock[] }
 
 function requireSession(sessionId: string): Session {
   const session = sessions.get(sessionId)
@@ -38,20 +47,30 @@ const app = agent({ name: 'practice' })
   .onRequest(methods.agent.initialize, () => ({
     protocolVersion: PROTOCOL_VERSION,
     agentInfo: { name: 'practice', title: 'Practice agent', version: '1.0.0' },
+    _meta: { steering: { supported: true } },
     agentCapabilities: {
+      loadSession: true,
       sessionCapabilities: { resume: {}, close: {} },
+      mcpCapabilities: { http: true },
       promptCapabilities: { image: true },
     },
   }))
   .onRequest(methods.agent.session.new, ({ params, client }) => {
     const sessionId = randomUUID()
-    const opened = open(sessionId, params.cwd)
+    const opened = open(sessionId, params)
     offerCommands(client, sessionId)
     return { sessionId, ...opened }
   })
   .onRequest(methods.agent.session.resume, ({ params, client }) => {
     offerCommands(client, params.sessionId)
-    return open(params.sessionId, params.cwd)
+    return open(params.sessionId, params)
+  })
+  // It keeps nothing from one process to the next, so all its sessions were alike.
+  .onRequest(methods.agent.session.load, async ({ params, client }) => {
+    const content = { type: 'text', text: 'We practised.' } as const
+    const update = { sessionUpdate: 'agent_message_chunk', content } as const
+    await client.notify(methods.client.session.update, { sessionId: params.sessionId, update })
+    return open(params.sessionId, params)
   })
   .onRequest(methods.agent.session.close, ({ params }) => {
     sessions.delete(params.sessionId)
@@ -67,14 +86,19 @@ const app = agent({ name: 'practice' })
   .onNotification(methods.agent.session.cancel, ({ params }) =>
     sessions.get(params.sessionId)?.running?.abort(),
   )
+  .onRequest('_session/steering', readSteering, ({ params }) => {
+    const { heard } = requireSession(params.sessionId)
+    heard?.push(params.prompt.map(textOf).join(' '))
+    return { outcome: heard ? 'injected' : 'promptRequired' }
+  })
   .onRequest(methods.agent.session.prompt, async ({ params, client }) => {
     const session = requireSession(params.sessionId)
     session.running = new AbortController()
     const told = params.prompt.map(textOf).join('\n\n')
-    const prompt = params.prompt
-      .filter(({ _meta }) => !_meta?.background)
-      .map(textOf)
-      .join(' ')
+    const said = params.prompt.filter(({ _meta }) => !_meta?.background)
+    // Attached files come before the words that say what to do.
+    const firstWords = said.findIndex(({ type }) => type === 'text')
+    const prompt = said.slice(Math.max(firstWords, 0)).map(textOf).join(' ')
     const turn = new Turn({
       client,
       sessionId: params.sessionId,
@@ -84,15 +108,20 @@ const app = agent({ name: 'practice' })
       paceMs: PACE_MS[session.model] ?? 0,
     })
     try {
+      // Nobody spoke: the host brings what was handed out and not waited for.
+      if (params.prompt.every(({ _meta }) => _meta?.background))
+        return await play(turn, [{ echo: true }], told)
       const script = readScript(prompt)
       if (script) return await play(turn, script, told)
       session.usedTokens = Math.min(CONTEXT_SIZE, session.usedTokens + TOKENS_PER_TURN)
       await answer(turn, prompt)
       await turn.update({ sessionUpdate: 'usage_update', used: session.usedTokens, size: CONTEXT_SIZE })
-      return { stopReason: 'end_turn' }
+      return { stopReason: 'end_turn', usage: USAGE_PER_TURN }
     } catch (error) {
       if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }
       throw error
+    } finally {
+      session.heard = undefined
     }
   })
 

@@ -111,6 +111,7 @@ export async function workSlowly(turn: Turn, rest: string): Promise<void> {
   const seconds = amount(rest, 30, 3600)
   const steps = ['Prepare', 'Take my time', 'Finish']
   const count = Math.ceil((seconds * 1000) / STEP_MS)
+  const heard: string[] = (turn.session.heard = [])
   await turn.plan(steps, 1)
   await turn.say(`This takes ${seconds} seconds. Meanwhile you can queue a message, steer me or stop me.`)
   for (let step = 1; step <= count; step += 1) {
@@ -121,7 +122,10 @@ export async function workSlowly(turn: Turn, rest: string): Promise<void> {
       0,
       (seconds * 1000) / count,
     )
+    while (heard.length > 0)
+      await turn.say(`I heard you: “${heard.shift()}”. I'll go on with that in mind.\n\n`)
   }
+  turn.session.heard = undefined
   await turn.plan(steps, steps.length)
   await turn.say('Finished at last.')
 }

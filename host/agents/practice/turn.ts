@@ -4,6 +4,7 @@ import {
   methods,
   type AgentContext,
   type ContentBlock,
+  type McpServerHttp,
   type RequestPermissionResponse,
   type SessionUpdate,
   type ToolCallContent,
@@ -28,6 +29,10 @@ export type PracticeSession = {
   effort: string
   mode: string
   usedTokens: number
+  /** What the user has said meanwhile. There only during work that looks at it. */
+  heard?: string[]
+  /** The one MCP server that it knows how to use. */
+  crossagents?: McpServerHttp
 }
 
 type Options = {
@@ -67,6 +72,10 @@ export class Turn {
 
   get prompt(): readonly ContentBlock[] {
     return this.#options.prompt
+  }
+
+  get signal(): AbortSignal {
+    return this.#options.signal
   }
 
   async update(update: SessionUpdate): Promise<void> {
