@@ -4,10 +4,7 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { sidebarRow } from './steps/panes.ts'
 
-/** A status that is being read while its worktree is removed fails, and nobody needs it any more. */
-const expectedErrors = [/status of (404|500) .*\/api\/git\/call/]
-
-const control = ({ page }: App, name: string) =>
+const control = ({ page }: App, name: string | RegExp) =>
   page.locator('.quorvane-shell-sidebar').getByRole('button', { name, exact: true })
 
 async function chooseInMenu(app: App, thread: { title: string }, ...labels: string[]): Promise<void> {
@@ -17,7 +14,7 @@ async function chooseInMenu(app: App, thread: { title: string }, ...labels: stri
 
 journey(
   'pulls from a row, and merges and removes a worktree once it is clean',
-  { on: ['desktop', 'browser'], expectedErrors },
+  { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, press, world } = app
     const { bakery, tides } = world.projects
@@ -38,23 +35,19 @@ journey(
   },
 )
 
-journey(
-  'a badge opens its review, and deleting asks until told not to',
-  { on: ['browser'], expectedErrors },
-  async (app) => {
-    const { page, press, world } = app
-    await press(control(app, 'Review changes of gift-cards'))
-    await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
+journey('a badge opens its review, and deleting asks until told not to', { on: ['browser'] }, async (app) => {
+  const { page, press, world } = app
+  await press(control(app, /^Review changes of gift-cards/))
+  await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
 
-    await chooseInMenu(app, world.threads.inWorktree, 'Delete')
-    const question = page.getByRole('dialog', { name: 'Delete this thread?' })
-    await question.getByText('gift-cards').waitFor()
-    await press(question.getByText("Don't ask again"))
-    await press(question.getByRole('button', { name: 'Delete' }))
-    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+  await chooseInMenu(app, world.threads.inWorktree, 'Delete')
+  const question = page.getByRole('dialog', { name: 'Delete this thread?' })
+  await question.getByText('gift-cards').waitFor()
+  await press(question.getByText("Don't ask again"))
+  await press(question.getByRole('button', { name: 'Delete' }))
+  await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
 
-    await app.reload()
-    await chooseInMenu(app, world.threads.failed, 'Delete')
-    await sidebarRow(page, world.threads.failed).waitFor({ state: 'hidden' })
-  },
-)
+  await app.reload()
+  await chooseInMenu(app, world.threads.failed, 'Delete')
+  await sidebarRow(page, world.threads.failed).waitFor({ state: 'hidden' })
+})

@@ -277,6 +277,22 @@ describe('worktrees', () => {
     expect(folder.git('stash', 'list', '--format=%H').trim()).toBe(again.stashCommit)
   })
 
+  it('answers reads of a worktree that is removed meanwhile', async () => {
+    const main = testRepository({ a: '1\n' })
+    const projectLocation = main.location
+    for (const branch of ['one', 'two', 'three']) {
+      const { path, location } = testFolder()
+      main.git('worktree', 'add', '--quiet', '-b', branch, path)
+      let isThere = true
+      const readers = Array.from({ length: 4 }, async () => {
+        while (isThere) await call('getGitStatus', { projectLocation: location })
+      })
+      const removal = call('gitRemoveWorktree', { projectLocation, path, force: true, deleteBranch: true })
+      await Promise.all([...readers, removal.finally(() => (isThere = false))])
+      expect(await call('getGitStatus', { projectLocation: location })).toMatchObject({ isRepo: false })
+    }
+  })
+
   it('removes only the one that is meant', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location

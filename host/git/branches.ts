@@ -12,16 +12,14 @@ export async function listBranches(folder: string, options: { includeRemote: boo
   const repository = await requireRepository(folder)
   const format = ['refname', 'objectname', 'HEAD', 'symref'].map((field) => `%(${field})`).join('%00')
   const kinds = options.includeRemote ? ['refs/heads', 'refs/remotes'] : ['refs/heads']
-  const [remotes, current, ...lists] = await Promise.all([
+  const [remotes, current, list] = await Promise.all([
     readRemotes(repository),
     currentBranch(folder),
-    ...kinds.map((kind) =>
-      git(folder, ['for-each-ref', '--sort=-committerdate', `--format=${format}`, kind]),
-    ),
+    git(folder, ['for-each-ref', '--sort=-committerdate', `--format=${format}`, ...kinds]),
   ])
   let defaultBranch = ''
-  const branches = lists
-    .flatMap((list) => list.split('\n'))
+  const branches = list
+    .split('\n')
     .flatMap((line): BranchList['branches'] => {
       const [ref = '', commit = '', head, target = ''] = line.split('\0')
       const local = withoutStart(ref, 'refs/heads/')
@@ -37,6 +35,7 @@ export async function listBranches(folder: string, options: { includeRemote: boo
       }
       return [{ name: path.slice(remote.length + 1), current: false, commit, isRemote: true, remote }]
     })
+    .sort((a, b) => Number(a.isRemote) - Number(b.isRemote))
   const has = (name: string) => branches.some((branch) => branch.name === name)
   return { current, defaultBranch: defaultBranch || (['main', 'master'].find(has) ?? current), branches }
 }

@@ -7,17 +7,20 @@ import { readHead } from './readHead.ts'
 import { readUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, type Repository } from './repository.ts'
+import { withSecondLook } from './withSecondLook.ts'
 
 type Options = { detail?: 'summary' | 'full' | undefined; signal?: AbortSignal | undefined }
 
+/** The state of a folder's files. One that is gone is no repository. */
+export function readStatus(folder: string, options: Options = {}): Promise<GitStatusEntry> {
+  return withSecondLook(() => lookAt(folder, options), options.signal)
+}
+
 /**
- * The state of a folder's files. `git status` looks at the index, the files and the new ones in turn and then says
- * nothing of lines; asked for side by side, all of it takes no longer.
+ * `git status` looks at the index, the files and the new ones in turn and then says nothing of lines; asked for side
+ * by side, all of it takes no longer.
  */
-export async function readStatus(
-  folder: string,
-  { detail = 'full', signal }: Options = {},
-): Promise<GitStatusEntry> {
+async function lookAt(folder: string, { detail = 'full', signal }: Options): Promise<GitStatusEntry> {
   const repository = await findRepository(folder)
   if (!repository) return NOT_A_REPOSITORY
 

@@ -10,6 +10,7 @@ import { findWorktree, removeWorktree } from './worktrees.ts'
 type Options = {
   path: string
   cleanupScript: string | undefined
+  onCleanupFailed: () => void
   hasPullRequest: boolean
 }
 
@@ -24,7 +25,7 @@ export async function retireWorktree(folder: string, options: Options): Promise<
   }
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
-  if (cleanupScript?.trim()) await runCleanupScript(cleanupScript, path)
+  if (cleanupScript?.trim() && !(await runCleanupScript(cleanupScript, path))) options.onCleanupFailed()
   await inCheckoutQueue(folder, async () => {
     await removeWorktree(folder, { path, force: true, deleteBranch: false })
     const { branch } = worktree
@@ -35,17 +36,20 @@ export async function retireWorktree(folder: string, options: Options): Promise<
   })
 }
 
-/** The worktree goes however the script ends. */
-function runCleanupScript(script: string, cwd: string): Promise<void> {
+/** Whether it succeeded. Like a project's other scripts it is bash, whatever the user's shell, and stops at a failure. */
+function runCleanupScript(script: string, cwd: string): Promise<boolean> {
   const env = userEnvironment()
-  const shell = process.platform === 'win32' ? 'powershell.exe' : env.SHELL || true
-  const child = spawn(script, { cwd, env, shell, stdio: 'ignore', windowsHide: true, ...OWN_GROUP })
+  const options = { cwd, env, stdio: 'ignore', windowsHide: true, ...OWN_GROUP } as const
+  const child =
+    process.platform === 'win32'
+      ? spawn(script, { ...options, shell: 'powershell.exe' })
+      : spawn('bash', ['-c', `set -e\n${script.replaceAll('\r\n', '\n')}`], options)
   endWithHost(child)
   return new Promise((resolve) => {
-    const end = () => {
+    const end = (outcome?: unknown) => {
       clearTimeout(limit)
       endGroup(child)
-      resolve()
+      resolve(outcome === 0)
     }
     const limit = setTimeout(end, CLEANUP_LIMIT_MS)
     child.once('exit', end).once('error', end)

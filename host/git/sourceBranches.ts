@@ -1,6 +1,7 @@
 import { hasBranch, listBranches } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { git } from './git.ts'
+import { withSecondLook } from './withSecondLook.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
 export type SourceBranch = { sourceBranch?: string; commitsAhead?: number; sourceAhead?: number }
@@ -12,6 +13,10 @@ export async function readSourceBranch(
   preferred?: string,
 ): Promise<SourceBranch> {
   checkRef(branch)
+  return withSecondLook(() => compareWithSource(folder, branch, preferred))
+}
+
+async function compareWithSource(folder: string, branch: string, preferred?: string): Promise<SourceBranch> {
   const sourceBranch = await findSource(folder, branch, preferred)
   if (sourceBranch === undefined || !(await hasBranch(folder, branch))) return {}
   const range = `refs/heads/${sourceBranch}...refs/heads/${branch}`

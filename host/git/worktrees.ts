@@ -15,10 +15,11 @@ import { git, LITERAL } from './git.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
+import { withSecondLook } from './withSecondLook.ts'
 
 /** The checkouts of a repository, the main one first. Those whose folder is gone are left out. */
 export async function listWorktrees(folder: string): Promise<WorktreeInfo[]> {
-  const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
+  const records = (await withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain']))).split('\n\n')
   return records.flatMap((record, index) => {
     const path = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
     if (path === undefined || !existsSync(path)) return []
