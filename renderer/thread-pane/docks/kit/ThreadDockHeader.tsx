@@ -41,7 +41,7 @@ export function ThreadDockHeader({
         <span className="max-w-full shrink-0 truncate font-semibold">{title}</span>
         {hasDetails && (
           <span id={detailsId} className="contents">
-            {hasCount && <span className="shrink-0 text-2xs text-muted tabular-nums">{countLabel}</span>}
+            {hasCount && <span className="truncate text-2xs text-muted tabular-nums">{countLabel}</span>}
             {children}
           </span>
         )}
