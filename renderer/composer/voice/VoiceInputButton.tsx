@@ -1,4 +1,4 @@
-import { Popover } from '@heroui/react'
+import { Popover } from '@heroui/react/popover'
 import { Mic, TriangleAlert, X } from 'lucide-react'
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'

@@ -1,4 +1,4 @@
-import { Checkbox } from '@heroui/react'
+import { Checkbox } from '@heroui/react/checkbox'
 import { LoaderCircle, Undo2 } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
