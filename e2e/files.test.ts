@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { editorText, openFromTree, openThreadTool, treeRow } from './steps/files.ts'
+import { openReview } from './steps/git.ts'
 
 const WITH_A_REFUSAL = { on: ['desktop' as const, 'browser' as const], expectedErrors: [/409 \(Conflict\)/] }
 
@@ -81,6 +82,33 @@ journey(
   },
 )
 
+journey('makes, edits and renames a file on a phone', { on: ['phone'] }, async (app) => {
+  const { page, press, world } = app
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
+  async function typeName(text: string) {
+    await page.locator('[role=treeitem] input:focus').waitFor()
+    await page.keyboard.type(`${text}\n`)
+  }
+  await openReview(app)
+  await press(page.getByRole('tab', { name: 'Files' }))
+  await press(button('New file or folder'))
+  await press(button('New file'))
+  await typeName('menu.md')
+
+  await press(editorText(app))
+  await page.keyboard.type('# Rye')
+  await press(button('Show preview'))
+  await page.getByRole('heading', { name: 'Rye' }).waitFor()
+  await press(button('Save'))
+  await expect.poll(() => world.projects.bakery.read('menu.md')).toBe('# Rye')
+
+  await press(page.getByRole('button', { name: 'Back to the files' }))
+  await app.openContextMenu(treeRow(app, 'menu.md'))
+  await press(button('Rename'))
+  await typeName('bread')
+  await treeRow(app, 'bread.md').waitFor()
+})
+
 const COMPILER = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url))
 
 journey(
@@ -143,4 +171,13 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
   await addTodo(other, 'Clean the oven')
   await other.press(other.page.getByRole('button', { name: 'Reload' }))
   await other.page.getByText('Rye needs a day.').waitFor()
+
+  // Who comes back to a window finds what was written elsewhere meanwhile.
+  await addTodo(other, 'Clean the oven')
+  await expect
+    .poll(async () => {
+      await app.page.evaluate(() => dispatchEvent(new Event('focus')))
+      return app.page.getByText('Clean the oven').count()
+    })
+    .toBe(1)
 })

@@ -4,15 +4,21 @@ import encodeQr from 'qr'
 import type { Setting } from '../harness/appWindow.ts'
 import type { Stops } from '../harness/walkStop.ts'
 import { editorText, openFromTree, openThreadTool } from '../steps/files.ts'
+import { openReview } from '../steps/git.ts'
+import { scripted } from '../world/world.ts'
 
 const WIDE: Setting[] = ['browser', 'desktop']
 
 export const stops: Stops = {
   editor: {
-    on: WIDE,
     async reach(app) {
-      await app.openThread(app.world.threads.finished)
-      await openThreadTool(app, 'Files')
+      if (app.setting === 'phone') {
+        await openReview(app)
+        await app.press(app.page.getByRole('tab', { name: 'Files' }))
+      } else {
+        await app.openThread(app.world.threads.finished)
+        await openThreadTool(app, 'Files')
+      }
       await openFromTree(app, 'src/cart.ts')
       await editorText(app).getByText('discountFor').first().waitFor()
     },
@@ -45,11 +51,14 @@ export const stops: Stops = {
     },
   },
   notes: {
-    on: WIDE,
     async reach(app) {
       const { page } = app
       await app.openThread(app.world.threads.finished)
-      await openThreadTool(app, 'Notes')
+      if (app.setting === 'phone') {
+        await app.press(page.getByRole('button', { name: 'Thread actions' }))
+        await app.press(page.getByRole('button', { name: 'Notes' }))
+        await page.getByRole('dialog').waitFor({ state: 'detached' })
+      } else await openThreadTool(app, 'Notes')
       for (const todo of [
         'Round prices to whole cents',
         'Ask about gift cards that are older than three years',
@@ -65,11 +74,17 @@ export const stops: Stops = {
   },
   'thread-info': {
     on: WIDE,
+    async seed({ projects: { bakery }, addThread }) {
+      writeFileSync(join(bakery.path, 'code.gif'), encodeQr('rye', 'gif', { scale: 8 }))
+      const say = `![The code](${bakery.path}/code.gif) leads to [the cart](src/cart.ts).`
+      await addThread({ title: 'Print a code', prompt: scripted('Print a code', { say }) })
+    },
     async reach(app) {
-      await app.openThread(app.world.threads.inWorktree)
+      await app.openThread({ title: 'Print a code' })
       await openThreadTool(app, 'Thread info')
       await app.press(app.page.getByRole('button', { name: 'Expand Thread info' }))
-      await app.page.getByText('Worktree', { exact: true }).waitFor()
+      await app.page.getByText('Location', { exact: true }).waitFor()
+      await app.page.getByRole('button', { name: 'Image 1 of 1' }).locator('img').waitFor()
     },
   },
 }

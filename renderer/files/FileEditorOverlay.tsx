@@ -44,7 +44,7 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
     return (
       <PageLayout
         {...layout}
-        compactTitle={!showsTree && activePath ? pathBasename(activePath) : layout.title}
+        compactTitle={showsTree ? t('Files') : activePath ? pathBasename(activePath) : layout.title}
         compactBackLabel={t(leadsToTree ? 'Back to the files' : 'Close editor')}
         onCompactBack={leadsToTree ? () => setPage('tree') : requestClose}
         sidebar={null}

@@ -1,4 +1,4 @@
-import { Code, Eye, Maximize2, Save, X } from 'lucide-react'
+import { Code, Eye, Save, X } from 'lucide-react'
 import { TOGGLE_MARKDOWN_PREVIEW_COMMAND } from '../../contracts/settings/keybindings.ts'
 import { IconButton, type IconButtonProps } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -8,21 +8,13 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { selectActiveBuffer, selectHasRenderedView, selectShowsPreview } from './editorSelectors.ts'
 import { saveOpenFile } from './saveOpenFile.ts'
 
-export type FileEditorToolbarProps = {
-  onOpenFullscreen?: (() => void) | undefined
-  onClose?: (() => void) | undefined
-}
+export type FileEditorToolbarProps = { onClose?: (() => void) | undefined }
 
-export function FileEditorToolbar({ onOpenFullscreen, onClose }: FileEditorToolbarProps) {
+export function FileEditorToolbar({ onClose }: FileEditorToolbarProps) {
   return (
     <div className="quorvane-content-over-drag-region flex shrink-0 items-center gap-0.5">
       <PreviewToggle size="sm" />
       <SaveButton size="sm" />
-      {onOpenFullscreen && (
-        <IconButton size="sm" label={t('Open in full window')} onPress={onOpenFullscreen}>
-          <Maximize2 />
-        </IconButton>
-      )}
       {onClose && (
         <IconButton size="sm" label={t('Close editor')} onPress={onClose}>
           <X />
@@ -67,9 +59,10 @@ function PreviewToggle({ size }: Pick<IconButtonProps, 'size'>) {
 }
 
 function SaveButton({ size }: Pick<IconButtonProps, 'size'>) {
+  const isText = useFileEditorStore((state) => selectActiveBuffer(state)?.status === 'ready')
   const isDirty = useFileEditorStore((state) => selectActiveBuffer(state)?.isDirty)
   const isSaving = useFileEditorStore((state) => selectActiveBuffer(state)?.saveId !== undefined)
-  if (isDirty === undefined) return null
+  if (!isText) return null
   return (
     <IconButton
       size={size}

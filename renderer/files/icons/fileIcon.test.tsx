@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from 'vitest'
-import { fileIconUrl, folderIconUrl, loadFileIconTheme } from './fileIconUrl.ts'
+import { fileOrFolderIconUrl, loadFileIconTheme } from './fileIconUrl.ts'
 
 beforeAll(loadFileIconTheme)
 
@@ -11,11 +11,11 @@ it.each([
   ['notes.R', 'r'],
   ['constructor', 'file'],
 ])('gives %s the icon %s', (name, icon) => {
-  expect(fileIconUrl(name)).toBe(`./assets/material-icons/${icon}.svg`)
+  expect(fileOrFolderIconUrl(name, false)).toBe(`./assets/material-icons/${icon}.svg`)
 })
 
 it('finds folders whatever their case, and serves their icons', async () => {
-  const url = folderIconUrl('Src')
+  const url = fileOrFolderIconUrl('Src', true)
   expect(url).toContain('folder-src.svg')
   expect(await (await fetch(url.slice(1))).text()).toMatch(/^<svg/)
 })

@@ -10,10 +10,6 @@ let loading: Promise<void> | undefined
 let assetBase: string | undefined
 
 /** The plain icon until the theme has loaded. Components take `useFileIconUrl`, which follows. */
-export const fileIconUrl = (name: string): string => fileOrFolderIconUrl(name, false)
-
-export const folderIconUrl = (name: string): string => fileOrFolderIconUrl(name, true)
-
 export function fileOrFolderIconUrl(name: string, isFolder: boolean): string {
   void loadFileIconTheme()
   const { theme } = useThemeStore.getState()

@@ -72,11 +72,16 @@ type PlayerProps = {
 function NativeMediaView({ kind: Player, src, sizeBytes, fallback, playbackRef }: PlayerProps) {
   const [details, setDetails] = useState<MediaDetails | 'failed'>({})
   const attach = useCallback(
-    (player: HTMLMediaElement | null) => () => {
-      if (player?.readyState) playbackRef.current = { time: player.currentTime, paused: player.paused }
-      player?.pause()
+    (player: HTMLMediaElement) => {
+      player.setAttribute('src', src)
+      return () => {
+        if (player.readyState) playbackRef.current = { time: player.currentTime, paused: player.paused }
+        // Out of the page it would go on loading, from an address that ends with it.
+        player.removeAttribute('src')
+        player.load()
+      }
     },
-    [playbackRef],
+    [playbackRef, src],
   )
   function resume({ currentTarget: player }: SyntheticEvent<HTMLMediaElement>) {
     const { time, paused } = playbackRef.current
@@ -94,7 +99,6 @@ function NativeMediaView({ kind: Player, src, sizeBytes, fallback, playbackRef }
       <div className="flex min-h-0 flex-1 items-center justify-center p-4">
         <Player
           ref={attach}
-          src={src}
           controls
           playsInline
           preload="metadata"

@@ -14,7 +14,11 @@ vi.mock('../../runtime/bridge.ts', () => ({
       if (!host.isReadable) throw new Error('refused')
       return { doc: null, todos: host.todos, revision: String(host.revision) }
     }
-    if (save.baseRevision !== String(host.revision)) return { status: 'conflict', notes: null }
+    if (save.baseRevision !== String(host.revision))
+      return {
+        status: 'conflict',
+        notes: { projectId: save.projectId, doc: null, todos: host.todos, revision: String(host.revision) },
+      }
     Object.assign(host, { revision: host.revision + 1, todos: save.replacement.todos, saves: host.saves + 1 })
     return { status: 'saved', notes: { projectId: save.projectId, revision: String(host.revision) } }
   },
@@ -61,6 +65,16 @@ it('keeps both sides of a conflict until the user reloads', async () => {
   notes().refresh(id, true)
   await vi.runAllTimersAsync()
   expect(notes().byProject[id]).toEqual({ status: 'ready', doc: null, todos: host.todos })
+})
+
+it('takes no offence at its own save, whose answer was lost', async () => {
+  await open()
+  notes().addTodo(id, 'mine')
+  Object.assign(host, { revision: host.revision + 1, todos: notes().byProject[id]?.todos })
+  await vi.runAllTimersAsync()
+  notes().addTodo(id, 'more')
+  await vi.runAllTimersAsync()
+  expect(texts(host.todos)).toBe('theirs mine more')
 })
 
 it('never saves over notes that it could not read', async () => {

@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ProjectNotes, ProjectTodo } from '../../contracts/records/projects/projectNotes.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -18,6 +20,8 @@ type NotesState = {
   byProject: Record<string, ProjectNotesEntry>
   /** Only with `force` does it drop unsaved edits. */
   refresh: (projectId: string, force?: boolean) => void
+  /** Takes over what another client has saved, so that the next edit here isn't refused. */
+  catchUp: (projectId: string) => void
   setDoc: (projectId: string, doc: ProjectNotes['doc']) => void
   addTodo: (projectId: string, text: string) => void
   toggleTodo: (projectId: string, todoId: string) => void
@@ -34,6 +38,7 @@ const NO_NOTES: ProjectNotesEntry = { status: 'ready', doc: null, todos: [] }
 export const useProjectNotesStore = create<NotesState>()((_set, get) => ({
   byProject: {},
   refresh: (projectId, force = false) => void loadProjectNotes(projectId, force),
+  catchUp: (projectId) => ignoreFailure(catchUpWithHost(projectId)),
   setDoc: (projectId, doc) => edit(projectId, { doc }),
   addTodo(projectId, typed) {
     const todo = {
@@ -121,7 +126,9 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
-    if (status === 'conflict') put(projectId, { ...entryOf(projectId)!, conflict: true })
+    // The first try may have arrived, and only its answer was lost.
+    const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
+    if (status === 'conflict' && !isOurs) put(projectId, { ...entryOf(projectId)!, conflict: true })
     else if (notes?.projectId === projectId)
       Object.assign(books, { confirmed: entry, revision: notes.revision ?? null })
     else throw new Error(t('The host did not confirm the guarded Notes save.'))
@@ -150,6 +157,12 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     books.confirmed ??= NO_NOTES
     put(projectId, before ?? NO_NOTES)
   }
+}
+
+/** Loading mounts the editor anew, which costs its cursor and its undo: only for notes that did change. */
+async function catchUpWithHost(projectId: string): Promise<void> {
+  const notes = await callHost('dbGetProjectNotes', projectId)
+  if ((notes?.revision ?? null) !== booksOf(projectId).revision) await loadProjectNotes(projectId, false)
 }
 
 async function withOneRetry<Result>(call: () => Promise<Result>): Promise<Result> {

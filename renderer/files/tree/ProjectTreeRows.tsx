@@ -7,13 +7,18 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
-import { useIsProjectTreeDropTarget, useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
+import {
+  useIsProjectTreeDropTarget,
+  useProjectTreePathExpanded,
+  useProjectTreeStore,
+} from '../../state/files/useProjectTreeStore.ts'
 import { FileIcon } from '../icons/FileIcon.tsx'
 import { type EntryType, parentPathOf } from './flattenProjectTree.ts'
 import type { ProjectTreeActions } from './projectTreeActions.ts'
 import { dragSourceProps, dropTargetProps } from './treeDrag.ts'
 import { entryMenu } from './treeMenu.tsx'
 import { TreeNameInput } from './TreeNameInput.tsx'
+import { rootKeyOf } from './useProjectTreeLoader.ts'
 
 const ROW = 'flex h-(--tree-row) w-full items-center gap-1.5 rounded-md pr-2 text-start text-sm select-none'
 const PRESSABLE = `${ROW} text-foreground/85 ring-focus outline-none ring-inset hover:bg-row-hover focus-visible:ring-2 data-[open=true]:text-foreground data-[selected=true]:bg-row-active data-[selected=true]:text-foreground`
@@ -31,7 +36,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
 }: EntryProps & { depth: number; isRenaming: boolean; isTabStop: boolean; canReveal: boolean }) {
   const { path, name } = entry
   const isFolder = entry.type === 'directory'
-  const isExpanded = useProjectTreeStore(({ expandedPaths }) => expandedPaths[path] === true)
+  const isExpanded = useProjectTreePathExpanded(path)
   const isDropTarget = useIsProjectTreeDropTarget(path)
   const editorState = useEditorState(path)
   const activate = () =>
@@ -125,7 +130,11 @@ export function ProjectTreeSearchRow({ entry, onOpen }: Pick<EntryProps, 'entry'
 }
 
 function useEditorState(path: string) {
-  const isActive = useFileEditorStore(({ activePath }) => activePath === path)
-  const isOpen = useFileEditorStore(({ tabs }) => tabs.includes(path))
+  const treeKey = useProjectTreeStore(({ rootKey }) => rootKey)
+  const isOpen = useFileEditorStore(
+    ({ rootContext, tabs }) =>
+      rootContext !== null && rootKeyOf(rootContext) === treeKey && tabs.includes(path),
+  )
+  const isActive = useFileEditorStore(({ activePath }) => isOpen && activePath === path)
   return { 'data-selected': isActive, 'data-open': isOpen && !isActive }
 }

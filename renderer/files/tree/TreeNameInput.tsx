@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 
@@ -13,13 +14,13 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
   /** Enter and the blur that follows must not commit twice, and leaving a refused name gives it up. */
   const last = useRef<{ name: string; state: 'running' | 'refused' } | 'cancelled'>(undefined)
   const takeFocus = useCallback((input: HTMLInputElement | null) => {
-    // A closing menu first hands the focus back to where it came from.
-    const frame = requestAnimationFrame(() => {
+    const focus = () => {
       const dot = input?.value.lastIndexOf('.') ?? -1
       input?.focus()
       input?.setSelectionRange(0, dot > 0 ? dot : input.value.length)
-    })
-    return () => cancelAnimationFrame(frame)
+    }
+    // A closing menu first hands the focus back to where it came from.
+    return whenUncovered(input, () => requestAnimationFrame(focus))
   }, [])
 
   function cancel() {
@@ -48,6 +49,7 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
       ref={takeFocus}
       aria-label={t('Name')}
       defaultValue={initialName}
+      enterKeyHint="done"
       autoCapitalize="off"
       autoCorrect="off"
       spellCheck={false}

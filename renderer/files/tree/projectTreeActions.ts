@@ -5,7 +5,7 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { joinLocationPath } from '../../state/files/editorPaths.ts'
-import type { FilesRootContext } from '../../state/files/filesRoot.ts'
+import { type FilesRootContext, isSameFilesRoot } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 import { confirmDiscardingFile } from '../editor/unsavedChanges.ts'
@@ -28,7 +28,12 @@ export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
 export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: TreeView) {
   const { projectLocation } = root
   const tree = useProjectTreeStore.getState
-  const editor = useFileEditorStore.getState
+  /** None while the editor works in another folder, where the same paths name other files. */
+  const editor = () => {
+    const state = useFileEditorStore.getState()
+    return isSameFilesRoot(state.rootContext, root) ? state : undefined
+  }
+  const reloadAll = () => useFileEditorStore.getState().bumpRefreshToken()
   const reload = async (paths: string[]) => treeLoaderOf(root)?.load(paths)
   const dropOlderListings = () => treeLoaderOf(root)?.invalidatePendingLoads()
   const isUnknown = (path: string) => !listingOf(tree(), path) && tree().loadingPaths[path] !== true
@@ -40,7 +45,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
   }
 
   async function selectFile(path: string) {
-    const { activePath } = editor()
+    const activePath = editor()?.activePath
     if (activePath && activePath !== path && !(await confirmDiscardingFile(activePath))) return
     onSelectFile(path)
   }
@@ -55,7 +60,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
     const path = childPathOf(parentPath, name)
     await callHost('createProjectEntry', { projectLocation, path, type })
     dropOlderListings()
-    editor().bumpRefreshToken()
+    reloadAll()
     setDraft(undefined)
     if (type === 'directory') return
     await selectFile(path)
@@ -77,7 +82,8 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
 
   function followMove(from: string, to: string) {
     dropOlderListings()
-    editor().renamePath(from, to)
+    editor()?.renamePath(from, to)
+    reloadAll()
   }
 
   async function deleteEntry({ path, type }: TreeTarget) {
@@ -92,7 +98,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
       if (!isNotFoundError(error)) throw error
     })
     dropOlderListings()
-    editor().removePath(path)
+    editor()?.removePath(path)
     if (type === 'directory') tree().setDirectoryEntries({ [path]: [] })
     await reload([parentPathOf(path)])
   }
@@ -124,7 +130,7 @@ export function projectTreeActions({ root, onSelectFile, onPinFile, setDraft }: 
     },
     async refresh() {
       await treeLoaderOf(root)?.refresh()
-      await editor().refreshOpenBuffers()
+      await editor()?.refreshOpenBuffers()
     },
   }
   const run = async (id: string, target: TreeTarget = { path: '', type: 'directory' }) =>

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
 import { t } from '../text/t.ts'
+import { whenUncovered } from './sheet/whenUncovered.ts'
 
 export interface InlineRenameFieldProps {
   initialValue: string
@@ -12,10 +13,14 @@ export interface InlineRenameFieldProps {
 /** Takes the place of a name while it is changed. The row around hears nothing of its keys and clicks. */
 export function InlineRenameField({ initialValue, onCommit, onCancel, ariaLabel }: InlineRenameFieldProps) {
   const hasEnded = useRef(false)
-  const takeFocus = useCallback((input: HTMLInputElement | null) => {
-    input?.focus()
-    input?.select()
-  }, [])
+  const takeFocus = useCallback(
+    (input: HTMLInputElement | null) =>
+      whenUncovered(input, () => {
+        input?.focus()
+        input?.select()
+      }),
+    [],
+  )
 
   function end(text: string) {
     if (hasEnded.current) return

@@ -78,15 +78,7 @@ export function projectTreeRootKey(projectId: string, worktreePath = ''): string
 }
 
 export const useProjectTreePathExpanded = (path: string): boolean =>
-  useProjectTreeStore((state) => state.expandedPaths[path] ?? false)
-
-export const useProjectTreePathLoading = (path: string): boolean =>
-  useProjectTreeStore((state) => state.loadingPaths[path] ?? false)
+  useProjectTreeStore((state) => state.expandedPaths[path] === true)
 
 export const useIsProjectTreeDropTarget = (path: string): boolean =>
   useProjectTreeStore((state) => state.dropTargetPath === path)
-
-const noEntries: ProjectTreeEntry[] = []
-
-export const useProjectTreeDirectoryEntries = (path: string): ProjectTreeEntry[] =>
-  useProjectTreeStore((state) => state.directoryEntries[path] ?? noEntries)
