@@ -30,8 +30,9 @@ for (const setting of ['browser', 'desktop'] as const) {
     // A window loads its heavy screens once it has nothing else to do.
     await wait(5000)
 
+    await press(page.getByRole('button', { name: 'Thread tools' }))
     const panel = timeUntil(page, ['.quorvane-git-review-panel [data-index]'])
-    await press(page.getByRole('button', { name: 'Review changes' }))
+    await press(page.getByRole('menuitem', { name: 'Changes', exact: true }))
     report('first rows of the panel (200)', (await panel).times[0]!)
 
     const delays: number[] = []

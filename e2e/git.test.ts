@@ -67,6 +67,10 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
 
   await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('discounts.ts').waitFor()
   await diffLine(app, 'More to come').waitFor()
+
+  await page.locator('.quorvane-git-review-panel .diff-table-scroll-container').focus()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
 })
 
 journey(

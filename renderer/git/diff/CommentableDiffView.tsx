@@ -5,9 +5,11 @@ import {
   setEnableFastDiffTemplate,
   SplitSide,
 } from '@git-diff-view/react'
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { t } from '../../frame/text/t.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
+import { handleCommentKey, letKeysReachDiff } from './commentKeys.ts'
 import { useDiffTheme } from './diffBuildClient.ts'
 import { DiffCommentBox } from './DiffCommentBox.tsx'
 import './diffView.css'
@@ -56,16 +58,25 @@ export function CommentableDiffView(props: CommentableDiffViewProps) {
     [path, staged, target.project.id, target.worktreePath, handleEditingChange],
   )
 
+  const view = useRef<HTMLDivElement>(null)
+  useEffect(() => letKeysReachDiff(view.current!), [shown, layout, wrapLines])
+
   return (
-    <DiffView
-      diffFile={shown}
-      diffViewMode={layout === 'split' ? DiffModeEnum.Split : DiffModeEnum.Unified}
-      diffViewTheme={useDiffTheme()}
-      diffViewFontSize={12}
-      diffViewHighlight
-      diffViewWrap={wrapLines}
-      diffViewAddWidget
-      renderWidgetLine={renderWidgetLine}
-    />
+    <div
+      ref={view}
+      role="presentation"
+      onKeyDown={(event) => handleCommentKey(event, (line) => t('Comment on line {line}', { line }))}
+    >
+      <DiffView
+        diffFile={shown}
+        diffViewMode={layout === 'split' ? DiffModeEnum.Split : DiffModeEnum.Unified}
+        diffViewTheme={useDiffTheme()}
+        diffViewFontSize={12}
+        diffViewHighlight
+        diffViewWrap={wrapLines}
+        diffViewAddWidget
+        renderWidgetLine={renderWidgetLine}
+      />
+    </div>
   )
 }

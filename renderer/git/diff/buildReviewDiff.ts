@@ -11,6 +11,8 @@ export type ReviewDiff =
   | { kind: 'lines'; model: DiffFile }
   | { kind: 'none' | 'binary' | 'tooLong' | 'onlyHeader' | 'unreadable' }
 
+const LONGEST_BREATH_MS = 150
+
 let lastBuild: Promise<unknown> = Promise.resolve()
 
 /**
@@ -26,11 +28,16 @@ export function buildReviewDiff(
     signal.throwIfAborted()
     return build(filePath, source)
   })
-  lastBuild = built.then(
-    () => new Promise((resolve) => setTimeout(resolve)),
-    () => undefined,
-  )
+  lastBuild = built.then(untilDrawn, () => undefined)
   return built
+}
+
+/** Diffs that are ready before the last one is on screen would be drawn with it, in one block. */
+function untilDrawn(): Promise<unknown> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback === 'undefined') setTimeout(resolve)
+    else requestIdleCallback(resolve, { timeout: LONGEST_BREATH_MS })
+  })
 }
 
 async function build(filePath: string, { diff, oldContent, newContent }: DiffSource): Promise<ReviewDiff> {

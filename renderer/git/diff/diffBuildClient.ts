@@ -11,6 +11,8 @@ import {
 } from './buildDiffFile.ts'
 
 const WORKER_TIMEOUT_MS = 1500
+/** Up to so many characters, building takes less than starting the worker or reading its answer. */
+const SMALL_BUILD = 16_000
 
 /** Answers a request once: with the worker's results, or without them by building here. */
 const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
@@ -26,6 +28,8 @@ export async function buildDiffFiles(
   const isBrowserClient = isRemoteHttpWebsocketTransport()
   // There the worker's script comes over the network, which takes longer than one file does.
   if ((isBrowserClient && items.length === 1) || typeof Worker === 'undefined') return buildHere()
+  const texts = items.flatMap(({ diff, oldContent = '', newContent = '' }) => [diff, oldContent, newContent])
+  if (texts.reduce((length, text) => length + text.length, 0) <= SMALL_BUILD) return buildHere()
 
   const id = nextId++
   return new Promise((resolve) => {

@@ -1,5 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { startTransition, useEffect, useEffectEvent, useState } from 'react'
 import { buildReviewDiff, type DiffSource, type ReviewDiff } from './buildReviewDiff.ts'
+
+const SLICED_DRAWING_MS = 250
 
 type Options = {
   filePath: string
@@ -40,8 +42,18 @@ export function useReviewDiff({ filePath, signature, isWanted, load }: Options):
   useEffect(() => {
     if (!isDue) return undefined
     const overtaken = new AbortController()
-    void read(overtaken.signal).then((next) => overtaken.signal.aborted || setSettled({ ...next, signature }))
-    return () => overtaken.abort()
+    let patience: ReturnType<typeof setTimeout> | undefined
+    void read(overtaken.signal).then((next) => {
+      if (overtaken.signal.aborted) return
+      const show = () => setSettled({ ...next, signature })
+      // Its lines are drawn in slices, but an agent that streams would have that begin anew for seconds.
+      startTransition(show)
+      patience = setTimeout(show, SLICED_DRAWING_MS)
+    })
+    return () => {
+      overtaken.abort()
+      clearTimeout(patience)
+    }
   }, [isDue, signature])
 
   return {

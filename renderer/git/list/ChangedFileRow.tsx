@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { type DragEvent, memo, use } from 'react'
+import { type DragEvent, memo, use, useState } from 'react'
 import { PathLabel } from '../../agents/labels/PathLabel.tsx'
 import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
@@ -31,6 +31,8 @@ export const ChangedFileRow = memo(function ChangedFileRow({
   const { path, oldPath, status, insertions, deletions } = file
   const sheets = use(GitMobileActionSheetContext)
   const longPress = useLongPress(sheets ? () => sheets.openFileMenu(file) : undefined)
+  // Most rows are never pointed at, and their buttons would be half of the list.
+  const [wasVisited, setVisited] = useState(false)
   const isStacked = isExpanded !== undefined
 
   function handleDragStart({ dataTransfer }: DragEvent): void {
@@ -44,6 +46,8 @@ export const ChangedFileRow = memo(function ChangedFileRow({
       aria-label={path}
       className={`group/row flex h-row items-center gap-1 pe-2 text-sm ${isStacked ? '' : 'rounded-md'} ${isSelected ? 'bg-row-active' : 'hover:bg-row-hover'}`}
       {...longPress}
+      onPointerOver={() => setVisited(true)}
+      onFocus={() => setVisited(true)}
     >
       <button
         type="button"
@@ -68,7 +72,7 @@ export const ChangedFileRow = memo(function ChangedFileRow({
       <span className={`flex shrink-0 ${sheets ? '' : UNTIL_ACTIONS_SHOW}`}>
         <DiffStatChip insertions={insertions} deletions={deletions} />
       </span>
-      {!sheets && <RowActionButtons actions={fileRowActions(review, file)} />}
+      {!sheets && wasVisited && <RowActionButtons actions={fileRowActions(review, file)} />}
       <GitStatusLetterBadge status={status} />
     </div>
   )

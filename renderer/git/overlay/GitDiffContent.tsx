@@ -36,9 +36,9 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
     [status, filter, batch],
   )
   // Hundreds of sections are drawn between frames, the first screenful at once.
-  const [firstEntries] = useState(() => entries.slice(0, FIRST_SECTIONS))
-  const drawn = useDeferredValue(entries, firstEntries)
-  const isAwaiting = useDeferredValue(isDue || error !== undefined)
+  const drawnCount = Math.max(FIRST_SECTIONS, useDeferredValue(entries.length, 0))
+  const drawn = useMemo(() => entries.slice(0, drawnCount), [entries, drawnCount])
+  const isAwaiting = isDue || error !== undefined
   const single = useMemo(() => selected && diffEntryOf(selected, batch), [selected, batch])
 
   return (

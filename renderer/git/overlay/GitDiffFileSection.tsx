@@ -2,7 +2,6 @@ import { ChevronRight } from 'lucide-react'
 import { memo, useEffect, useRef, useState } from 'react'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../frame/text/t.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
 import { isTooLarge } from '../diff/diffLimits.ts'
 import { FileDiff } from '../diff/FileDiff.tsx'
@@ -15,6 +14,7 @@ import {
   layoutOfEntry,
   REVEAL_DIFF_EVENT,
 } from './diffEntries.ts'
+import { useFileContents } from './useFileContents.ts'
 
 const NEAR_PX = 600
 
@@ -68,21 +68,23 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
     }
   }, [scroller])
 
+  const isShown = isActive && !isTooLarge(file)
+  const takeContents = useFileContents(target, file, isShown && isAwaited)
   const diff = useReviewDiff({
     filePath,
     signature: rawDiff ?? '',
-    isWanted: isActive && !isTooLarge(file) && !isAwaited,
-    async load() {
-      const request = { projectLocation: target.projectLocation, filePath, staged }
-      // Without the whole file the hunks still show.
-      const contents = await callHost('getGitFileContent', request).catch(() => undefined)
-      return { diff: rawDiff ?? '', ...contents }
-    },
+    isWanted: isShown && !isAwaited,
+    load: async () => ({ diff: rawDiff ?? '', ...(await takeContents()) }),
   })
   const hasOwnHeight = isTooLarge(file) || (isActive && diff.shown !== undefined)
+  const bodyHeight = hasOwnHeight ? undefined : (height ?? estimatedHeight(entry))
+  const frame = { ref: section, 'data-diff-key': entry.key, className: 'border-b border-border' }
 
+  // Hundreds of headers that nobody sees would take longer than the diffs in sight.
+  if (!isNear && !isEditing && !isCollapsed && bodyHeight !== undefined)
+    return <section {...frame} style={{ height: `calc(var(--toolbar-height) + ${bodyHeight + 1}px)` }} />
   return (
-    <section ref={section} data-diff-key={entry.key} className="border-b border-border">
+    <section {...frame}>
       <button
         type="button"
         aria-expanded={!isCollapsed}
@@ -99,12 +101,7 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
         </span>
         <DiffStatChip insertions={file.insertions} deletions={file.deletions} />
       </button>
-      <div
-        ref={body}
-        hidden={isCollapsed}
-        className="isolate overflow-clip"
-        style={hasOwnHeight ? undefined : { height: height ?? estimatedHeight(entry) }}
-      >
+      <div ref={body} hidden={isCollapsed} className="isolate overflow-clip" style={{ height: bodyHeight }}>
         {(isActive || isTooLarge(file)) && (
           <FileDiff
             target={target}

@@ -12,6 +12,7 @@ import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
 import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
+import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
 import { NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
@@ -30,6 +31,7 @@ export function GitReviewPanelBody({
   onMergeAndRemove,
 }: Props) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const drawsRows = useIsAfterFirstFrame()
   const source = useSourceBranchInfo(review, status, refreshKey)
   const mergeMessage = status && (status.mergeMessage ?? null)
   useEffect(() => {
@@ -67,6 +69,7 @@ export function GitReviewPanelBody({
         <div className={facts.emptyState ? 'h-full' : 'flex flex-col gap-1 py-1'}>
           {sections.map(
             (section) =>
+              drawsRows &&
               section.files.length > 0 && (
                 <ChangedFileSection
                   key={section.kind}

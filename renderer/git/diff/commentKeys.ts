@@ -1,0 +1,35 @@
+import type { KeyboardEvent } from 'react'
+
+/* The diff view shows a line's "+" under the pointer only, and hears no keys. */
+
+const SIDE = '.diff-table-scroll-container'
+const ADD_BUTTON = '.diff-add-widget'
+
+/** Makes each side of a diff a stop of the Tab key, from where the arrows scroll sideways and lead to its lines. */
+export function letKeysReachDiff(view: HTMLElement): void {
+  for (const side of view.querySelectorAll<HTMLElement>(SIDE)) side.tabIndex = 0
+}
+
+/** Up and down go from one line's "+" to the next; Enter opens the comment box there. */
+export function handleCommentKey(event: KeyboardEvent, label: (line: string) => string): void {
+  const target = event.target as HTMLElement
+  const isOnButton = target.matches(ADD_BUTTON)
+  if (!isOnButton && !target.matches(SIDE)) return
+  if (isOnButton && (event.key === 'Enter' || event.key === ' ')) {
+    event.preventDefault()
+    target.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  }
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const buttons = step ? [...(target.closest(SIDE)?.querySelectorAll<HTMLElement>(ADD_BUTTON) ?? [])] : []
+  const next = step && buttons[buttons.indexOf(target) + step]
+  if (!next) return
+  event.preventDefault()
+  const numbers = next
+    .closest('tr')
+    ?.querySelectorAll('[data-line-num], [data-line-old-num], [data-line-new-num]')
+  next.ariaLabel = label([...(numbers ?? [])].at(-1)?.textContent ?? '')
+  // What is hidden takes no focus.
+  next.style.visibility = 'visible'
+  next.focus()
+  next.addEventListener('blur', () => next.style.removeProperty('visibility'), { once: true })
+}
