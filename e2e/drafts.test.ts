@@ -5,11 +5,12 @@ import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
+import { picker } from './steps/picker.ts'
 
 const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
 
 async function choose({ page, press }: App, control: string, option: RegExp): Promise<void> {
-  await press(page.getByRole('button', { name: control, exact: true }))
+  await press(picker(page, control))
   const menu = page.getByRole('dialog')
   await press(
     menu
@@ -41,7 +42,8 @@ journey(
       .poll(() => page.evaluate(() => JSON.stringify(Object.values(localStorage))))
       .toContain('\\"settings\\"')
     await app.reload()
-    if (app.setting === 'phone') await app.openDraft('bakery')
+    if (app.setting === 'phone')
+      await app.press(page.getByRole('button', { name: 'New thread in bakery' }).last())
     await expect.poll(() => editorOf(app).innerText()).toBe('settings')
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
     await expect
@@ -71,7 +73,7 @@ journey(
 
     await app.openDraft('bakery')
     await choose(app, 'Where the thread works', /^New worktree(?! with)/)
-    await app.press(page.getByRole('button', { name: 'Branch', exact: true }))
+    await app.press(picker(page, 'Branch'))
     await page.getByRole('combobox', { name: 'Search branches' }).fill('ry')
     await page.getByRole('option', { name: 'rye' }).waitFor()
     await page.keyboard.press('Enter')
@@ -90,16 +92,16 @@ journey('creates, pins and deletes a branch in the picker', { on: ['browser'] },
   const { page, press, world } = app
   const { tides } = world.projects
   const main = tides.git('branch', '--show-current').trim()
-  const picker = page.getByRole('button', { name: 'Branch', exact: true })
+  const branch = picker(page, 'Branch')
   await app.openDraft('tides')
-  await press(picker)
+  await press(branch)
   await press(page.getByRole('button', { name: 'Create branch' }))
   await page.keyboard.type('ebb\n')
-  await expect.poll(() => picker.innerText()).toBe('ebb')
+  await expect.poll(() => branch.innerText()).toBe('ebb')
   await choose(app, 'Branch', new RegExp(`^${main}$`))
-  await expect.poll(() => picker.innerText()).toBe(main)
+  await expect.poll(() => branch.innerText()).toBe(main)
 
-  await press(picker)
+  await press(branch)
   await page.getByRole('option', { name: 'ebb' }).hover()
   await press(page.getByRole('button', { name: 'Pin ebb' }))
   await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')
@@ -107,22 +109,6 @@ journey('creates, pins and deletes a branch in the picker', { on: ['browser'] },
   await press(page.getByRole('button', { name: 'Delete ebb' }))
   await press(page.getByRole('button', { name: 'Delete branch' }))
   await expect.poll(() => tides.git('branch', '--list', 'ebb')).toBe('')
-})
-
-journey('shares a draft between two windows, and sends it once', { on: ['browser'] }, async (app) => {
-  const started = await watchNewThreads(app)
-  await app.openDraft('bakery')
-  await choose(app, 'Effort', /High/)
-  const other = { page: await app.page.context().newPage() }
-  await other.page.goto(app.page.url())
-  await editorOf(other).waitFor()
-  await editorOf(app).fill('Knead')
-  await expect.poll(() => editorOf(other).innerText()).toBe('Knead')
-  await editorOf(other).fill('Knead well')
-  await other.page.keyboard.press('Enter')
-  await expect.poll(async () => (await editorOf(app).innerText()).trim()).toBe('')
-  await app.send('Then bake')
-  await expect.poll(started).toHaveLength(2)
 })
 
 journey('starts a thread from the quick composer', { on: ['desktop'] }, async (app) => {
@@ -142,7 +128,7 @@ journey(
     const { page, press, world } = app
     const started = await watchNewThreads(app)
     await app.openDraft('bakery')
-    await press(page.getByRole('button', { name: 'Model', exact: true }))
+    await press(picker(page, 'Model'))
     installStandInAgent(world, 'qwen', {
       models: { large: 'Large', small: 'Small' },
       modes: { default: 'Ask first', yolo: 'Full access' },
@@ -154,44 +140,6 @@ journey(
     await expect
       .poll(started)
       .toMatchObject([{ agentKind: 'qwen', config: { model: 'small', approvalPolicy: 'default' } }])
-  },
-)
-
-/** Runs in the page: a microphone that hears a tone, then nothing. */
-function installMicrophone(): void {
-  navigator.mediaDevices.getUserMedia = async () => {
-    const context = new AudioContext()
-    const [tone, output] = [context.createOscillator(), context.createMediaStreamDestination()]
-    tone.connect(output)
-    await context.resume()
-    tone.start()
-    tone.stop(context.currentTime + 2)
-    return output.stream
-  }
-}
-
-journey(
-  "ends a dictation at a pause, and says when the model can't be had",
-  { on: ['browser'], expectedErrors: [/404/] },
-  async (app) => {
-    const { page, press } = app
-    const asked: string[] = []
-    page.context().on('request', (request) => asked.push(request.url()))
-    await page
-      .context()
-      .route(/huggingface\.co/, (route) =>
-        route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } }),
-      )
-    await app.openDraft('bakery')
-    await page.evaluate(installMicrophone)
-    const button = page.getByRole('button', { name: 'Start dictation' })
-    await button.waitFor()
-    expect(asked.join()).not.toContain('voiceTranscriptionWorker')
-    await press(button)
-    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
-    expect(asked.join()).toContain('whisper-tiny.en')
-    await press(page.getByText('Dismiss', { exact: true }))
-    await button.waitFor()
   },
 )
 

@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { picker } from './steps/picker.ts'
 
 journey(
   'changes the model and the effort of a thread, and nothing else',
@@ -7,14 +8,15 @@ journey(
   async (app) => {
     const { page, press, world } = app
     const thread = world.threads.starred
-    const control = (name: string) => page.getByRole('button', { name, exact: true })
+    const control = (name: string) => picker(page, name)
     const steady = page.getByRole('option', { name: /^Steady,/ })
+    const besideSteady = page.getByRole('group', { name: /^Steady,/ }).first()
     await app.openThread(thread)
     await app.enterComposer()
 
     await press(control('Model'))
     await page.getByRole('combobox', { name: 'Search models' }).fill('reading')
-    await press(steady.getByRole('button', { name: 'Add to favourites' }))
+    await press(besideSteady.getByRole('button', { name: 'Add to favourites' }))
     await press(steady)
     await expect.poll(() => control('Model').textContent()).toContain('Steady')
 
@@ -26,6 +28,6 @@ journey(
     await app.reload()
     await app.enterComposer()
     await press(control('Model'))
-    await steady.getByRole('button', { name: 'Remove from favourites' }).waitFor()
+    await besideSteady.getByRole('button', { name: 'Remove from favourites' }).waitFor()
   },
 )

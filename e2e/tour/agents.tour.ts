@@ -1,5 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
+import { picker } from '../steps/picker.ts'
 
 async function openControl(
   { page, press, openThread, enterComposer, world }: App,
@@ -7,7 +8,7 @@ async function openControl(
 ): Promise<void> {
   await openThread(world.threads.starred)
   await enterComposer()
-  await press(page.getByRole('button', { name, exact: true }))
+  await press(picker(page, name))
 }
 
 export const stops: Stops = {

@@ -1,12 +1,13 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { installSeveralAgents, installStandInAgent } from '../world/standInAgent.ts'
+import { picker } from '../steps/picker.ts'
 
 const opening =
   (name: string, shown: string) =>
   async ({ page, press, openDraft }: App) => {
     await openDraft('bakery')
-    await press(page.getByRole('button', { name, exact: true }))
+    await press(picker(page, name))
     await page.getByRole('dialog').getByText(shown).first().waitFor()
   }
 
@@ -14,7 +15,7 @@ export const stops: Stops = {
   empty: {
     async reach({ page, openDraft }) {
       await openDraft('bakery')
-      await page.getByRole('button', { name: 'Branch', exact: true }).waitFor()
+      await picker(page, 'Branch').waitFor()
     },
   },
   projects: { reach: opening('Switch project', 'tides') },
@@ -27,6 +28,15 @@ export const stops: Stops = {
       await opening('Model', 'Steady')(app)
       await app.press(app.page.getByRole('option', { name: /Claude/ }).first())
       await app.page.getByRole('button', { name: 'Install adapter' }).waitFor()
+    },
+  },
+  'signed-out': {
+    prepare: (place) => installStandInAgent(place, 'qwen', { models: { large: 'Large' }, isSignedOut: true }),
+    seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
+    async reach(app) {
+      await opening('Model', 'Steady')(app)
+      await app.press(app.page.getByRole('option', { name: /Qwen/ }).first())
+      await app.page.getByText('Not signed in').waitFor()
     },
   },
   models: {

@@ -2,6 +2,7 @@ import type { Stops } from '../harness/walkStop.ts'
 import { threadRow } from '../steps/sidebar.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
 import { scripted } from '../world/world.ts'
+import { picker } from '../steps/picker.ts'
 
 const prompt = scripted('Look into the ovens', {
   delegate: 'Survey the ovens',
@@ -16,11 +17,15 @@ const continued = (button: string, shown: string | RegExp): Stops[string] => ({
   async reach({ page, press, openThread }) {
     await openThread({ title: 'Rye' })
     await press(page.getByRole('button', { name: 'Continue in another agent' }))
-    await press(page.getByRole('dialog').getByRole('button', { name: button, exact: true }))
+    const dialog = page.getByRole('dialog')
+    if (button === 'Fork') await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))
+    await press(
+      button === 'Model' ? picker(dialog, button) : dialog.getByRole('button', { name: button, exact: true }),
+    )
     await page.getByText(shown).first().waitFor()
     if (button !== 'Model')
       await page
-        .getByText(/You continue the conversation of another agent/)
+        .getByText(/Read its history in the attached file/)
         .first()
         .waitFor()
   },
@@ -39,11 +44,7 @@ export const stops: Stops = {
   },
   'other-agent': continued('Model', 'Coder'),
   switched: continued('Switch', 'I take over.'),
-  'forked-to-agent': {
-    ...continued('Fork', 'I take over.'),
-    // The new pane asks for its history before its launch has told the host of the thread.
-    expectedErrors: [/404.*\/history/],
-  },
+  'forked-to-agent': continued('Fork', 'I take over.'),
   fork: {
     on: ['browser', 'desktop'],
     seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { type ReactNode, type Ref, useId } from 'react'
+import { type ReactNode, type Ref } from 'react'
 import { Button, type ButtonProps } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
@@ -36,8 +36,8 @@ type Props = {
 export function PickerTrigger({ ref, ...props }: Props) {
   const { appearance, text, detail, iconOnly, className = '', collapse = {} } = props
   const { mobile } = useResponsiveMenuMode()
-  const valueId = useId()
   const isLabel = appearance === 'label'
+  const value = [text, detail].filter(Boolean).join(' ')
   const hideable = collapse.hideLabelOnWrap
     ? `quorvane-composer-label-hideable ${collapse.forceHideLabel ? 'is-hidden' : ''}`
     : ''
@@ -48,8 +48,7 @@ export function PickerTrigger({ ref, ...props }: Props) {
       ref={ref}
       variant={props.variant ?? (appearance === 'field' ? 'secondary' : 'ghost')}
       isIconOnly={iconOnly}
-      aria-label={props.label}
-      aria-describedby={valueId}
+      aria-label={value === props.label ? value : `${props.label}: ${value}`}
       aria-haspopup="dialog"
       isDisabled={props.isDisabled}
       className={`${iconOnly ? '' : looks[appearance]} ${className}`}
@@ -57,7 +56,6 @@ export function PickerTrigger({ ref, ...props }: Props) {
     >
       {!isLabel && props.icon}
       <span
-        id={valueId}
         hidden={iconOnly}
         data-collapse-tier={tier}
         className={`min-w-0 truncate text-start ${appearance === 'field' ? 'flex-1' : ''} ${hideable}`}

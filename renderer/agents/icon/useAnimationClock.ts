@@ -7,10 +7,6 @@ type Moving = HTMLElement | SVGElement
 export const useShimmerRef = <T extends Moving = HTMLSpanElement>(isEnabled: boolean) =>
   useMotion(useRef<T>(null), 'shimmer', isEnabled)
 
-export function useShimmerForRef(ref: RefObject<Moving | null>, isEnabled: boolean): void {
-  useMotion(ref, 'shimmer', isEnabled)
-}
-
 /** Lets the paths inside the element fade in turn. */
 export const usePulsingPathsRef = <T extends Moving = SVGSVGElement>(isEnabled: boolean) =>
   useMotion(useRef<T>(null), 'pulse', isEnabled)

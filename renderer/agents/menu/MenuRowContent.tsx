@@ -67,8 +67,25 @@ function CrewRowContent({ item }: { item: CrewItem }) {
   )
 }
 
-type ActionsProps = {
+/** Keeps the end of a row free for `MenuRowActions`. */
+export function RowActionsSpace({ item, canDrag }: { item: ModelItem | CrewItem; canDrag: boolean }) {
+  if (!hasActions(item)) return null
+  const count = 1 + Number(isRecentRow(item)) + Number(canDrag)
+  return (
+    <span
+      className="-me-1 shrink-0 [--button:--spacing(6)] pointer-coarse:[--button:--spacing(10)]"
+      style={{ width: `calc(${count} * var(--button))` }}
+    />
+  )
+}
+
+const hasActions = (item: ModelItem | CrewItem) => item.type === 'crew' || !item.hideFavoriteToggle
+const isRecentRow = (item: ModelItem | CrewItem) =>
+  item.type === 'crew' ? item.isRecent === true : item.recentRef !== undefined
+
+type ActionsProps = Pick<ComponentProps<'span'>, 'style' | 'onPointerMove'> & {
   item: ModelItem | CrewItem
+  rowId: string
   /** Only the active row's buttons are stops for the tab key. */
   isActive: boolean
   /** In a sheet no row becomes active under a pointer, so all show their buttons. */
@@ -80,19 +97,20 @@ type ActionsProps = {
 
 export function MenuRowActions({
   item,
+  rowId,
   isActive,
   mobile,
   dragHandle,
   onToggleFavorite,
   onRemoveRecent,
+  ...place
 }: ActionsProps) {
-  if (item.type === 'model' && item.hideFavoriteToggle) return null
-  const isRecent = item.type === 'crew' ? item.isRecent : item.recentRef !== undefined
+  if (!hasActions(item)) return null
   const tabIndex = isActive ? 0 : -1
   const revealed = isActive || mobile ? '' : 'pointer-fine:opacity-0'
   return (
-    <span role="presentation" className="-me-1 flex shrink-0" onClick={(event) => event.stopPropagation()}>
-      {isRecent && (
+    <span {...place} role="group" aria-labelledby={rowId} className="absolute end-1 flex items-center">
+      {isRecentRow(item) && (
         <RowButton
           aria-label={t('Remove from recent')}
           tabIndex={tabIndex}
@@ -129,6 +147,8 @@ function RowButton({ className, ...props }: ComponentProps<'button'>) {
   return (
     <button
       type="button"
+      // The caret stays in the search field.
+      onMouseDown={(event) => event.preventDefault()}
       {...props}
       className={`grid size-6 place-items-center rounded-sm text-muted outline-none hover:text-foreground focus-visible:ring-2 focus-visible:ring-focus pointer-coarse:size-10 ${className}`}
     />

@@ -15,7 +15,13 @@ import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import { t } from '../../frame/text/t.ts'
 import { MenuHeader } from './MenuHeader.tsx'
 import { buildMenuListLayout, type MenuRow, offsetRevealing, rowIndexAt } from './menuListLayout.ts'
-import { MenuRowActions, MenuRowContent, menuRowLabel, menuRowTooltip } from './MenuRowContent.tsx'
+import {
+  MenuRowActions,
+  MenuRowContent,
+  menuRowLabel,
+  menuRowTooltip,
+  RowActionsSpace,
+} from './MenuRowContent.tsx'
 import { type CrewItem, isSelectableItem, type ModelItem, type ModelMenuItem } from './modelMenuItem.ts'
 import { useFavoriteDrag } from './useFavoriteDrag.ts'
 
@@ -51,6 +57,7 @@ type Props = {
 /** Draws only the rows around those in view, so that thousands of models cost no more than fifty. */
 export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
   const { domIdPrefix, search, selectedKeys, mobile, mobileExpanded, onActiveChange, onSelect } = props
+  const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const [openedAt] = useState(() => performance.now())
   const drag = useFavoriteDrag(props.items, modelRowHeight, props.onReorderFavorites)
@@ -74,11 +81,11 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
   const [firstIndex, setFirstIndex] = useState(() =>
     rowIndexAt(layout, (active?.top ?? 0) - viewportHeight / 2),
   )
-  const syncWindow = () => setFirstIndex(rowIndexAt(layout, list.current?.scrollTop ?? 0))
+  const syncWindow = () => setFirstIndex(rowIndexAt(layout, scroller.current?.scrollTop ?? 0))
 
   const revealed = useRef<{ search: string; moved: typeof moved }>(undefined)
   useLayoutEffect(() => {
-    const element = list.current
+    const element = scroller.current
     if (!element || !active) return
     const { scrollTop, clientHeight } = element
     if (revealed.current?.search !== search)
@@ -168,21 +175,32 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
       >
         <MenuRowContent item={item} isFast={isFast} />
         {isSelected && <Check aria-hidden className="size-3.5 shrink-0 text-accent" />}
-        {item.type !== 'new-crew' && (
-          <MenuRowActions
-            item={item}
-            isActive={isActive}
-            mobile={mobile}
-            dragHandle={
-              item.type === 'model' && drag.canDrag(item)
-                ? { ...drag.handleProps(item), 'aria-describedby': `${domIdPrefix}-drag-help` }
-                : undefined
-            }
-            onToggleFavorite={props.onToggleFavorite}
-            onRemoveRecent={props.onRemoveRecent}
-          />
-        )}
+        {item.type !== 'new-crew' && <RowActionsSpace item={item} canDrag={drag.canDrag(item)} />}
       </div>
+    )
+  }
+
+  /** Over their row and not in it: a screen reader is told of nothing inside an option. */
+  function renderActions(row: MenuRow) {
+    const { item, top, height } = row
+    if (item.type !== 'model' && item.type !== 'crew') return null
+    return (
+      <MenuRowActions
+        key={item.id}
+        item={item}
+        rowId={`${domIdPrefix}-${item.id}`}
+        style={{ top, height }}
+        isActive={row === active && showsActive}
+        mobile={mobile}
+        dragHandle={
+          item.type === 'model' && drag.canDrag(item)
+            ? { ...drag.handleProps(item), 'aria-describedby': `${domIdPrefix}-drag-help` }
+            : undefined
+        }
+        onPointerMove={(event) => handlePointerMove(row, event)}
+        onToggleFavorite={props.onToggleFavorite}
+        onRemoveRecent={props.onRemoveRecent}
+      />
     )
   }
 
@@ -196,25 +214,32 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
   return (
     <>
       <div
-        ref={list}
-        id={`${domIdPrefix}-listbox`}
-        role="listbox"
-        tabIndex={0}
-        aria-label={props.ariaLabel ?? t('Models')}
-        aria-activedescendant={active && `${domIdPrefix}-${active.item.id}`}
+        ref={scroller}
+        role="presentation"
         data-mobile={mobile || undefined}
-        className="quorvane-model-menu-listbox isolate mt-1 min-h-0 overflow-y-auto overscroll-contain px-1 data-mobile:px-2 outline-none [scrollbar-width:none] focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
+        className="quorvane-model-menu-listbox isolate mt-1 min-h-0 overflow-y-auto overscroll-contain px-1 data-mobile:px-2 [scrollbar-width:none]"
         style={{ height: viewportHeight }}
         onScroll={syncWindow}
         onKeyDown={handleKeyDown}
       >
-        <div role="presentation" className="relative" style={{ height: totalHeight + END_GAP }}>
+        <div className="relative" style={{ height: totalHeight + END_GAP }}>
           {stuck && (
             <div aria-hidden data-sticky-windowed-header className="sticky top-0 z-10 h-0">
               <MenuHeader item={stuck} subHeader={header && subHeader} />
             </div>
           )}
-          {drawn.map(renderRow)}
+          <div
+            ref={list}
+            id={`${domIdPrefix}-listbox`}
+            role="listbox"
+            tabIndex={0}
+            aria-label={props.ariaLabel ?? t('Models')}
+            aria-activedescendant={active && `${domIdPrefix}-${active.item.id}`}
+            className="absolute inset-0 outline-none focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
+          >
+            {drawn.map(renderRow)}
+          </div>
+          {drawn.map(renderActions)}
         </div>
       </div>
       {tooltip && (

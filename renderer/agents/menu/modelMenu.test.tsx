@@ -71,8 +71,10 @@ it('picks the first match of what was typed, and nothing where nothing matches',
 it('moves no row when a star is set, but removes a recent model at once', async () => {
   useSharedSettingsStore.setState({ recentModels: [favorite('c3')] })
   const onChange = await openMenu()
-  await option('C2').getByRole('button', { name: 'Add to favourites' }).click()
-  await expect.element(option('C2').getByRole('button', { name: 'Remove from favourites' })).toBeVisible()
+  await page.getByRole('group', { name: /^C2/ }).getByRole('button', { name: 'Add to favourites' }).click()
+  await expect
+    .element(page.getByRole('group', { name: /^C2/ }).getByRole('button', { name: 'Remove from favourites' }))
+    .toBeVisible()
   expect(favoriteIds()).toEqual(['c2'])
   await expect.element(page.getByText('Favourites', { exact: true })).not.toBeInTheDocument()
 

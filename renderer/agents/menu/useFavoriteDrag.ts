@@ -51,7 +51,7 @@ export function useFavoriteDrag(
   }
 
   function handlePointerDown(item: ModelItem, down: PointerEvent<HTMLElement>): void {
-    const list = down.currentTarget.closest('[role="listbox"]')
+    const list = down.currentTarget.closest('.quorvane-model-menu-listbox')
     if (down.button !== 0 || !list || drag) return
     // The list takes the pointer, so that the click that ends the drag chooses no row.
     list.setPointerCapture(down.pointerId)

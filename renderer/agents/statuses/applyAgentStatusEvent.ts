@@ -1,21 +1,14 @@
 import { type AgentStatusLists, parseAgentStatusList, sameAgentEnvironment } from './agentStatusRecords.ts'
 import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
 
-const EVENT_TYPES = [
-  'agent-detected',
-  'agent-status-updated',
-  'windows-agent-statuses',
-  'wsl-agent-statuses',
-] as const
-
-export type AgentStatusEvent = { type: (typeof EVENT_TYPES)[number]; status?: unknown; statuses?: unknown }
+export type AgentStatusEvent = {
+  type: 'agent-detected' | 'agent-status-updated' | 'windows-agent-statuses' | 'wsl-agent-statuses'
+  status?: unknown
+  statuses?: unknown
+}
 
 /** Lets the discovery screen show the last agent that was found before the run ends. */
 const BULK_DELAY_MS = 1000
-
-export function isAgentStatusEvent(event: { type: string }): event is AgentStatusEvent {
-  return EVENT_TYPES.some((type) => type === event.type)
-}
 
 export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunchBulk = false } = {}): void {
   const before = useAgentDiscoveryStore.getState()

@@ -1,0 +1,24 @@
+export type ModelTier = (typeof TIERS)[number]
+type Candidate = { agentKind: string; model: string; label?: string }
+
+const TIERS = ['fast-cheap', 'balanced', 'max-capability'] as const
+
+export function classifyModelTier(model: string, label = ''): ModelTier {
+  const text = `${model} ${label}`
+  if (/\b(haiku|mini|nano|lite|flash|small|spark|fast|luna)\b/i.test(text)) return 'fast-cheap'
+  return /\b(opus|fable|pro|max|ultra|big|terra|astra)\b/i.test(text) ? 'max-capability' : 'balanced'
+}
+
+/** The cheapest other model, of the same agent where that has one. */
+export function pickFallbackCandidateByTier<One extends Candidate>(
+  candidates: readonly One[],
+  current: Candidate,
+): One | undefined {
+  const isOwn = ({ agentKind }: One) => agentKind === current.agentKind
+  const others = candidates.filter((one) => !isOwn(one) || one.model !== current.model)
+  for (const tier of TIERS) {
+    const ofTier = others.filter(({ model, label }) => classifyModelTier(model, label) === tier)
+    if (ofTier.length > 0) return ofTier.find(isOwn) ?? ofTier[0]
+  }
+  return candidates[0]
+}
