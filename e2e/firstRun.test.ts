@@ -37,6 +37,8 @@ journey(
     await expect.poll(() => projectNames(world)).toContain('bakery')
 
     await chooseToAddProject(app, 'New project')
+    await page.getByRole('textbox', { name: 'Project name' }).fill('../lighthouse')
+    await page.getByRole('alert').getByText("A name can't contain").waitFor()
     await page.getByRole('textbox', { name: 'Project name' }).fill('lighthouse')
     await page.keyboard.press('Enter')
     await expect.poll(() => projectNames(world)).toContain('lighthouse')
@@ -48,6 +50,7 @@ journey(
       .fill(join(world.folder, 'remotes', 'tides.git'))
     await page.keyboard.press('Enter')
     await page.getByRole('alert').getByText('already exists').waitFor()
+    await page.getByRole('textbox', { name: 'Repository address' }).and(page.locator(':focus')).waitFor()
     await page.getByRole('textbox', { name: 'Folder name' }).fill('ebb')
     await page.keyboard.press('Enter')
     await expect.poll(() => projectNames(world)).toContain('ebb')

@@ -17,6 +17,21 @@ export const stops: Stops = {
       await app.press(app.page.getByText('robin/tides'))
     },
   },
+  'on-a-phone': {
+    on: ['phone'],
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'More', exact: true }))
+      await press(page.getByRole('button', { name: 'Projects', exact: true }))
+      await press(page.getByRole('button', { name: 'Add a project' }))
+      await press(page.getByRole('button', { name: 'New project' }))
+      await press(page.getByRole('button', { name: /^Parent folder Choose/ }))
+      await page.getByRole('button', { name: 'code', exact: true }).waitFor()
+      await press(page.getByRole('button', { name: 'Use this folder' }))
+      await page.getByRole('textbox', { name: 'Project name' }).fill('lighthouse')
+      await press(page.getByRole('button', { name: 'Create' }))
+      await page.getByRole('button', { name: /^lighthouse/ }).waitFor()
+    },
+  },
   'folder-on-a-host': {
     on: ['browser'],
     async reach(app) {

@@ -4,8 +4,6 @@ import { Button } from 'react-aria-components/Button'
 
 export interface FieldButtonProps {
   label: string
-  /** Where the label alone doesn't say what a press does. */
-  'aria-label'?: string
   icon?: ReactNode
   endIcon?: ReactNode
   onPress: () => void
@@ -14,14 +12,16 @@ export interface FieldButtonProps {
 }
 
 /** A field of a form whose value is chosen elsewhere: in a menu, or in a dialog. */
-export function FieldButton({ label, icon, endIcon, onPress, children, ...props }: FieldButtonProps) {
+export function FieldButton({ label, icon, endIcon, onPress, children }: FieldButtonProps) {
+  const labelId = useId()
   const valueId = useId()
   return (
     <div className="flex min-w-0 flex-col gap-1">
-      <Label elementType="span">{label}</Label>
+      <Label id={labelId} elementType="span">
+        {label}
+      </Label>
       <Button
-        aria-label={props['aria-label'] ?? label}
-        aria-describedby={valueId}
+        aria-labelledby={`${labelId} ${valueId}`}
         className="flex h-control w-full items-center gap-2 rounded-md bg-field px-2 text-start text-sm text-foreground ring-focus outline-none data-focus-visible:ring-2 data-hovered:bg-field-hover [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-muted"
         onPress={onPress}
       >

@@ -1,5 +1,5 @@
 import { Link } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
 import { ForgeIcon } from '../../forge/ForgeIcon.tsx'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -44,6 +44,13 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
   const name = typedName ?? proposedName
   const isValid = !validateProjectName(name) && !destination.folderError
 
+  const { isBusy } = submission
+  const focusedBefore = useRef<Element>(null)
+  // The form is hidden meanwhile and loses the focus; without it not even Escape would reach the dialog.
+  useEffect(() => {
+    if (!isBusy && focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
+  }, [isBusy])
+
   function chooseMode(next: CloneSourceMode) {
     setChosenMode(next)
     submission.clearError()
@@ -54,6 +61,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
   }
   function clone() {
     if (!source || !isValid) return
+    focusedBefore.current = document.activeElement
     const request = { parentDir: destination.folder, name, source }
     const connectionKey = destination.machineKey
     submission.submit(() =>
@@ -61,7 +69,6 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
     )
   }
 
-  const { isBusy } = submission
   const footer = (
     <>
       {!isBusy && (
@@ -121,7 +128,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             }}
           />
         )}
-        <DestinationFields destination={destination} submitError={submission.error}>
+        <DestinationFields destination={destination} name={name} submitError={submission.error}>
           <TextField
             label={t('Folder name')}
             placeholder={t('repository')}

@@ -57,6 +57,7 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
         <DestinationFields
           destination={destination}
           preview={isValid ? joinChildPath(folder, name.trim(), kind) : undefined}
+          name={name}
           submitError={submission.error}
         >
           <TextField

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { validateProjectName } from '../create/projectNames.ts'
 import { ProjectRuntimePicker } from '../machines/ProjectRuntimePicker.tsx'
 import { useManageableMachines } from '../machines/useManageableMachines.ts'
 import { FolderField } from './FolderField.tsx'
@@ -13,16 +14,19 @@ type Props = {
   destination: ProjectDestination
   /** What the folder field shows in place of the parent folder. */
   preview?: string | undefined
+  /** As typed. That it is still empty is no error to tell. */
+  name: string
   submitError: string | undefined
   /** The name field. */
   children: ReactNode
 }
 
 /** Runtime, name and folder of a new project, and what is wrong with them. */
-export function DestinationFields({ destination, preview, submitError, children }: Props) {
+export function DestinationFields({ destination, preview, name, submitError, children }: Props) {
   const { runtimeKey, machineKey, distros, folder, folderError, setFolder } = destination
   const machines = useManageableMachines()
   const [isBrowsing, setBrowsing] = useState(false)
+  const nameError = name.trim() ? validateProjectName(name) : undefined
   function pickFolder() {
     if (machineKey) return setBrowsing(true)
     callHost('pickFolder', folder).then((path) => path && setFolder(path), showFailure)
@@ -38,13 +42,8 @@ export function DestinationFields({ destination, preview, submitError, children 
         />
       )}
       {children}
-      <FolderField
-        label={t('Location')}
-        aria-label={t('Choose the folder')}
-        path={preview ?? folder}
-        onPress={pickFolder}
-      />
-      <FormError text={submitError ?? (folder ? folderError : undefined)} />
+      <FolderField label={t('Location')} path={preview ?? folder} onPress={pickFolder} />
+      <FormError text={nameError ?? submitError ?? (folder ? folderError : undefined)} />
       {isBrowsing && machineKey && (
         <MachineFolderPicker
           connectionKey={machineKey}

@@ -6,7 +6,7 @@ import { PathText } from './PathText.tsx'
 export function FolderField({
   path,
   ...field
-}: Pick<FieldButtonProps, 'label' | 'aria-label' | 'onPress'> & { path: string }) {
+}: Pick<FieldButtonProps, 'label' | 'onPress'> & { path: string }) {
   return (
     <FieldButton {...field} icon={<FolderOpen />}>
       {path ? <PathText path={path} /> : <span className="text-muted">{t('Choose a folder…')}</span>}

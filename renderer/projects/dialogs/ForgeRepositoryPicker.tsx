@@ -102,7 +102,7 @@ function RepositoryRows({ forge, wanted, onChoose }: Pick<Props, 'forge' | 'onCh
       key={repo.nameWithOwner}
       type="button"
       aria-pressed={repo === forge.repo}
-      className="flex w-full items-center gap-2 rounded-md px-2 py-1 text-start ring-focus outline-none ring-inset hover:bg-default-soft focus-visible:ring-2 aria-pressed:bg-default-soft-hover"
+      className="flex w-full items-center gap-2 rounded-md px-2 py-1 text-start ring-focus outline-none ring-inset hover:bg-default-soft focus-visible:ring-2 aria-pressed:bg-default-soft"
       onClick={() => onChoose(repo)}
     >
       <span className="flex min-w-0 flex-1 flex-col">

@@ -1,7 +1,6 @@
 import { startTransition } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
-import { readProjectDraftSources } from '../../remote/rows/projectDraftSources.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
@@ -29,7 +28,7 @@ export function moveDraftToGroupMember(
   const target = projectsById(app.projects).get(targetId)
   if (!source || !target || source === target) return
 
-  const content = readProjectDraftSources(sourceId).read() ?? app.draftContents[sourceId]
+  const content = app.draftContents[sourceId]
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (content && isWorthMoving(content)) carryOver(content, source, target)
   app.discardDraftContent(sourceId)

@@ -111,7 +111,7 @@ type RowProps = { project: Project; machine: string; isSynced: boolean; onPress:
 
 function ProjectRow({ project, machine, isSynced, onPress }: RowProps) {
   return (
-    <button type="button" aria-label={project.name} className="m-sheet-action shrink-0" onClick={onPress}>
+    <button type="button" className="m-sheet-action shrink-0" onClick={onPress}>
       <Folder aria-hidden className={`size-4 shrink-0 text-muted ${isSynced ? '' : 'opacity-45'}`} />
       <span className="flex min-w-0 flex-1 flex-col">
         <span data-done={isSynced ? undefined : ''} className="truncate data-done:text-muted">
