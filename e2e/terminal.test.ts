@@ -1,23 +1,55 @@
 import { expect } from 'vitest'
+import { cleanTerminalText } from '../renderer/threads/projection/cleanTerminalText.ts'
 import { journey } from './harness/journey.ts'
-import { openTerminal } from './harness/openTerminal.ts'
+import { openTerminal, watchTerminalScreen } from './harness/openTerminal.ts'
+import type { App } from './harness/withApp.ts'
+import { expireAccessToken, holdSockets } from './steps/connection.ts'
+import { editorText } from './steps/files.ts'
+
+/** Waits for the text, and then for a screen that is the end of what the host has kept. */
+async function expectHostsTail({ page, world }: App, screen: () => Promise<string>, text: string) {
+  await expect.poll(screen).toContain(text)
+  const threadId = await page.locator('[data-terminal-id]').first().getAttribute('data-terminal-id')
+  const squeeze = (lines: string) => lines.replaceAll(/\s/g, '')
+  await expect
+    .poll(async () => {
+      const { data } = await world.client.call<{ data: string }>('readTerminalSnapshot', { threadId })
+      const shown = squeeze(await screen())
+      const tail = squeeze(cleanTerminalText(data.replaceAll('\r\n', '\n'))).slice(-shown.length)
+      return shown === tail || { shown, tail }
+    })
+    .toBe(true)
+}
 
 journey(
-  'keeps a shell exact through a flood and a reload, until it ends',
-  { on: ['desktop', 'browser'] },
+  'keeps a shell exact through a lost socket, a new token, a flood and a reload, until it ends',
+  { on: ['desktop', 'browser'], env: { SHELL: '/bin/bash' }, expectedErrors: [/401/] },
   async (app) => {
     const { page } = app
+    const dropSockets = await holdSockets(app)
     const { screen, run } = await openTerminal(app)
+    const shows = (text: string) => expectHostsTail(app, screen, text)
     await run('KEPT=$((6 * 7)); echo "in $(basename $PWD) 日本語"')
-    await expect.poll(screen).toContain('in bakery 日本語')
+    await shows('in bakery 日本語')
+
+    await dropSockets()
+    await run('echo dropped $KEPT')
+    await shows('dropped 42')
+
+    // A desktop window's requests leave from its shell, which holds the token.
+    if (app.setting === 'browser') {
+      await expireAccessToken(app)
+      await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])
+      await shows('renewed 42')
+    }
 
     await run('seq 1 200000')
-    await expect.poll(screen).toMatch(/199999\n200000\n/)
+    await shows('199999\n200000\n')
 
     await app.reload()
-    await expect.poll(screen).toMatch(/199999\n200000\n/)
+    await shows('199999\n200000\n')
     await run('echo kept $KEPT')
-    await expect.poll(screen).toContain('kept 42')
+    await shows('kept 42')
 
     await page.keyboard.press('Control+f')
     await page.getByRole('textbox', { name: 'Find in the terminal' }).fill('19999')
@@ -36,5 +68,42 @@ journey(
     await expect.poll(screen).toContain('other shell')
     await run('exit')
     await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
+  },
+)
+
+journey(
+  'copies, pastes, follows a file reference, and opens a terminal of no project',
+  { on: ['desktop'], settings: { terminalPosition: 'right' } },
+  async (app) => {
+    const { page, world } = app
+    const { screen, run } = await watchTerminalScreen(app)
+    const printed = (text: RegExp) => page.locator('.xterm-rows > div').filter({ hasText: text }).last()
+    async function pointAt(text: RegExp) {
+      await printed(text).waitFor()
+      const { x, y, height } = (await printed(text).boundingBox())!
+      await page.mouse.move(x + 12, y + height / 2, { steps: 3 })
+      return [x + 12, y + height / 2] as const
+    }
+
+    await app.press(page.getByRole('button', { name: 'Terminal', exact: true }).first())
+    await run('echo "at $PWD"')
+    await expect.poll(screen).toContain(`at ${world.home}`)
+    await run('exit')
+    await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })
+
+    await openTerminal(app)
+    await run('echo sour$((6 * 7))')
+    await page.mouse.dblclick(...(await pointAt(/^sour42/)))
+    await page.keyboard.press('Control+c')
+    await page.keyboard.type('echo pasted-')
+    await page.keyboard.press('Control+v')
+    await expect.poll(screen).toContain('pasted-sour42')
+
+    world.projects.bakery.write({ 'rye.txt': 'flour\nwater\n' })
+    await run('; clear; echo rye.txt:2')
+    const reference = await pointAt(/^rye\.txt:2/)
+    await page.locator('.xterm-cursor-pointer').waitFor()
+    await page.mouse.click(...reference)
+    await editorText(app).getByText('water').waitFor()
   },
 )

@@ -1,8 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
+import { picker } from './steps/picker.ts'
+import { threadRow } from './steps/sidebar.ts'
 import type { Place } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 
@@ -58,17 +60,90 @@ journey(
   },
 )
 
+journey(
+  'runs the setup script in a new worktree, and the cleanup script before it goes',
+  { on: ['browser', 'desktop'] },
+  async (app) => {
+    const { page, press, world } = app
+    const { screen } = await watchTerminalScreen(app)
+    const { id: projectId } = await world.addProject(world.projects.bakery.path)
+    const scripts = {
+      actions: [],
+      setupScript:
+        'true # first\nif test -f .git; then\n  echo "in a work$(echo tree)"\nfi\nfalse\necho never$?',
+      cleanupScript: '# tidy up\npwd > ~/cleaned\nfalse\necho never > ~/cleaned',
+    }
+    await world.client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
+    await app.openDraft('bakery')
+    await press(picker(page, 'Where the thread works'))
+    await press(page.getByRole('option', { name: /^New worktree(?! with)/ }))
+    await app.send('Hello')
+    await page.getByText('The setup script failed with exit code 1.').waitFor()
+    await expect.poll(screen).toContain('in a worktree')
+    expect(await screen()).not.toMatch(/never\d/)
+
+    await app.openContextMenu(threadRow(app, world.threads.inWorktree))
+    await press(page.getByRole('menuitem', { name: 'Delete', exact: true }))
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Delete' }))
+    await page.getByText('The cleanup script of bakery failed.').waitFor()
+    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+    expect(readFileSync(join(world.home, 'cleaned'), 'utf8').trim()).toBe(world.worktree.path)
+  },
+)
+
+/** Claude without its adapter, and an npm that knows two versions of that. Each first download fails. */
+function installFlakyNpm(place: Place) {
+  writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
+  for (const version of ['1.0.0', '1.1.0']) {
+    const bin = join(place.home, version, '.bin')
+    mkdirSync(bin, { recursive: true })
+    installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' }, version })
+  }
+  const npm = `#!/bin/sh
+cd '${place.home}'
+if [ -e 1.0.0.got ]; then version=1.1.0; else version=1.0.0; fi
+[ "$1" = view ] && exec echo $version
+[ -e $version.tried ] || { touch $version.tried; echo "No network for $version" >&2; exit 1; }
+cp -R $version "$3/node_modules" && touch $version.got`
+  writeFileSync(join(place.bin, 'npm'), npm, { mode: 0o755 })
+}
+
+journey(
+  "installs and updates an agent's adapter, and tells when a download fails",
+  { on: ['browser', 'desktop'], prepare: installFlakyNpm, expectedErrors: [/502/] },
+  async (app) => {
+    const { page, press } = app
+    await app.openDraft('bakery')
+    await press(picker(page, 'Model'))
+    await press(page.getByRole('option', { name: /Claude/ }).first())
+    for (const [name, version, outcome] of [
+      ['Install adapter', '1.0.0', 'Claude adapter v1.0.0 → v1.1.0'],
+      ['Update', '1.1.0', 'Claude adapter was updated to v1.1.0.'],
+    ] as const) {
+      const button = page.getByRole('button', { name, exact: true })
+      await press(button)
+      await page.getByText(`No network for ${version}`).waitFor()
+      await press(button)
+      await page.getByText(outcome).waitFor()
+    }
+    await page.getByText('Update available').waitFor({ state: 'detached' })
+  },
+)
+
 /** It refuses sessions until its `login` was given the right word. */
 function installSignedOutAgent(place: Place) {
   const program = `#!${process.execPath}
 const lines = require('node:readline').createInterface({ input: process.stdin })
+const fs = require('node:fs')
+const key = ${JSON.stringify(join(place.home, 'goose-key'))}
 const authMethods = [{ id: 'login', name: 'Log in', type: 'terminal', args: ['login'] }]
 if (process.argv.includes('login')) {
   console.log('The word?')
-  lines.on('line', (word) => process.exit(word === 'please' ? 0 : 4))
+  lines.on('line', (word) => word === 'please' ? (fs.writeFileSync(key, ''), process.exit(0)) : process.exit(4))
 } else lines.on('line', (line) => {
   const { id, method } = JSON.parse(line)
-  const answer = method === 'initialize' ? { result: { protocolVersion: 1, authMethods } } : { error: { code: -32000, message: 'Sign in' } }
+  const answer = method === 'initialize' ? { result: { protocolVersion: 1, authMethods } }
+    : fs.existsSync(key) ? { result: { sessionId: 's' } } : { error: { code: -32000, message: 'Sign in' } }
   console.log(JSON.stringify({ jsonrpc: '2.0', id, ...answer }))
 })`
   writeFileSync(join(place.bin, 'goose'), program, { mode: 0o755 })
@@ -100,5 +175,7 @@ journey(
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await signIn('please')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.getByText('Signed in to Goose.').waitFor()
+    await expect.poll(() => page.getByRole('button', { name: 'Sign in', exact: true }).count()).toBe(0)
   },
 )

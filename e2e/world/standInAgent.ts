@@ -8,19 +8,22 @@ type StandIn = {
   /** Permission modes in the same form. */
   modes?: Record<string, string>
   hasFastMode?: boolean
+  version?: string
   /** Its answer to every prompt; `{pid}` stands for its process. */
   says?: string
   /** How long it takes to start. */
   startMs?: number
   /** A file that gets a line with its process and folder at each start. */
   startLog?: string
+  /** It refuses every session until somebody has signed in. */
+  isSignedOut?: boolean
 }
 
 /** Installs a program under an agent's command that says which models it has, and ends each turn at once. */
 export function installStandInAgent(
   place: Pick<Place, 'bin'>,
   command: string,
-  { models, modes, hasFastMode, says, startMs = 0, startLog }: StandIn,
+  { models, modes, hasFastMode, version, says, startMs = 0, startLog, isSignedOut }: StandIn,
 ): void {
   const select = (id: string, category: string, names: Record<string, string>) => {
     const options = Object.entries(names).map(([value, name]) => ({ value, name }))
@@ -33,7 +36,11 @@ export function installStandInAgent(
     ...(hasFastMode ? [select('fast', 'model_config', { off: 'Off', on: 'On' })] : []),
   ]
   const answers = {
-    initialize: { protocolVersion: 1 },
+    initialize: {
+      protocolVersion: 1,
+      ...(isSignedOut && { authMethods: [{ id: 'account', name: 'your account' }] }),
+      ...(version && { agentInfo: { name: command, version } }),
+    },
     'session/new': { sessionId: 'stand-in', configOptions },
     'session/set_config_option': { configOptions },
     'session/prompt': { stopReason: 'end_turn' },
@@ -48,6 +55,7 @@ Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startMs})
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method } = JSON.parse(line)
   if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}).replace('{pid}', process.pid))
+  if (method === 'session/new' && ${isSignedOut === true}) return console.log(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message: 'Authentication required' } }))
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
 })
 `

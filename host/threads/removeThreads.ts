@@ -78,6 +78,8 @@ async function removeFolder(
   await retireWorktree(locationHostPath(project.location), {
     path: worktreePath,
     cleanupScript: project.scripts?.cleanupScript,
+    onCleanupFailed: () =>
+      host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
     hasPullRequest: users.some(({ prNumber }) => prNumber !== undefined),
   })
   host.signals.filesChanged(project.location)

@@ -5,6 +5,7 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { filesChanged } from '../../git/refresh/filesChanged.ts'
 import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
+import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { projectRemoteThreadEvent, remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
@@ -20,6 +21,7 @@ import { mirrorThreadState } from './mirrorThreadState.ts'
 import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
+import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
@@ -63,6 +65,8 @@ function deliver(
     omittedRuntimeThreadIds?.map((id) => remoteThreadId(connectionKey, id)),
   )
   noteTerminalEvent(connectionKey, event)
+  noteCleanupEvent(event)
+  noteThreadCommandEvent(event, connectionKey)
   const followed = followedThreadIds(connectionKey)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)

@@ -7,6 +7,7 @@ import {
 } from '../connections/hostFlags.ts'
 import { useDroppedRuntimeInterestsStore } from '../droppedRuntimeInterests.ts'
 import { remoteHttpBridgeFetch } from '../httpBridge/remoteHttpBridgeFetch.ts'
+import { noteThreadCommandEvent } from '../incomingThreadCommands.ts'
 import {
   isManagedHostEventInterest,
   MANAGED_EVENT_INTEREST_WIRE,
@@ -25,6 +26,7 @@ import {
   noteTerminalEvent,
   setRemoteTerminalSocketSender,
 } from '../../terminal/feed/terminalFeeds.ts'
+import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
 export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: string) {
@@ -40,8 +42,10 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
     onItemInterestsApplied: (threadIds) => noteRendererEventInterestWireCoverage(threadIds),
 
     dispatch(event, sequence, space) {
+      noteThreadCommandEvent(event)
       notifyCatalogChangeNotice(event.type)
       noteTerminalEvent(managedTerminalFeedId, event)
+      noteCleanupEvent(event)
       transport.dispatchSequencedEvent(event, sequence, space)
     },
     requestRebuild: (threadIds) => transport.rebuildSubscribedState(threadIds),

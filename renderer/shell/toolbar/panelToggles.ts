@@ -4,6 +4,7 @@ import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { usePanelTabShown } from '../../state/selectors/panels.ts'
 import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts'
+import { useHomeShellTabsStore } from '../../terminal/shell/useHomeShellTabsStore.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /* A panel that is open behind another tab comes to the front; only one that is in sight closes. */
@@ -22,6 +23,7 @@ export function toggleGlobalTerminalPanel(): void {
   if (terminal.isOpen && terminal.source === 'global' && (isAtBottom || isShown('terminal'))) {
     return terminal.closePanel()
   }
+  useHomeShellTabsStore.getState().open()
   terminal.openGlobalPanel()
   if (isAtBottom) return
   prepareRightPanelTab('terminal')

@@ -3,17 +3,15 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
-import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts'
 import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
 import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { projectsById } from '../../state/selectors/records.ts'
+import { adoptShell } from '../shell/adoptShell.ts'
 import type { ShellTab } from '../shell/shellTabs.ts'
 import { useShellTabStore } from '../shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../shell/useTerminalOutputStore.ts'
 import { TerminalSurface, type TerminalSurfaceHandle } from '../surface/TerminalSurface.tsx'
-import { getManagedLoopbackRoute } from '../../runtime/routing/routeHost.ts'
-import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
 
 /** Global tabs have no project. */
 export type PanelTab = Omit<ShellTab, 'projectId'> & { projectId?: string }
@@ -87,13 +85,7 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
     const project = projectsById(projects).get(projectId ?? '')
     return project && projectConnectionKey(project)
   })
-  useEffect(() => {
-    // After a reload nothing else says where its keys go, and that it is closed as a shell.
-    const paired = pairedTerminalOwner(shellId, owner)?.desktopId
-    const desktopId = paired ?? getManagedLoopbackRoute()?.desktopId
-    if (desktopId)
-      shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
-  }, [shellId, owner])
+  useEffect(() => adoptShell(shellId, owner), [shellId, owner])
 
   const visible = stack.visible && isShown
   const takesFocus = shellId === tab.id || tab.mainExited === true

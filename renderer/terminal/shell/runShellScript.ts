@@ -16,6 +16,8 @@ export type ShellScript = {
   /** Shells of Windows speak another language. */
   locationKind: ProjectLocation['kind']
   remoteServerId?: string | undefined
+  /** Also after a failure. A page that was reloaded meanwhile learns of the end only so. */
+  alwaysExits?: boolean
   /** Called once, at the first of these. The code is -1 when none is known. */
   onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error') => void
   onOutput?: (data: string) => void
@@ -45,7 +47,7 @@ export function runShellScriptWithCompletion(run: ShellScript): () => void {
   return writeWhenPromptReady({
     shellId,
     remoteServerId,
-    data: `${scriptLineWithMarker(script, run.locationKind === 'windows', token)}\r`,
+    data: `${scriptLineWithMarker(script, run.locationKind === 'windows', token)}${run.alwaysExits ? '; exit' : ''}\r`,
     onReset() {
       matcher.reset()
       run.onReset?.()

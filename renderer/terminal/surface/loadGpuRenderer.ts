@@ -4,6 +4,7 @@ import { installCanvasFontWorkaround } from './terminalFonts.ts'
 
 /** Where it can't be had, or is lost later, the widget draws with plain elements. */
 export function loadGpuRenderer(widget: Terminal, onFailure?: () => void): IDisposable | undefined {
+  if (!hasGpu()) return undefined
   let renderer: WebglAddon | undefined
   const giveUp = () => {
     renderer?.dispose()
@@ -19,4 +20,17 @@ export function loadGpuRenderer(widget: Terminal, onFailure?: () => void): IDisp
     giveUp()
     return undefined
   }
+}
+
+let isGpuThere: boolean | undefined
+
+/** Where the browser only imitates one, plain elements are far quicker. */
+function hasGpu(): boolean {
+  if (isGpuThere !== undefined) return isGpuThere
+  const context = document
+    .createElement('canvas')
+    .getContext('webgl2', { failIfMajorPerformanceCaveat: true })
+  const about = context?.getExtension('WEBGL_debug_renderer_info')
+  const name = about ? String(context?.getParameter(about.UNMASKED_RENDERER_WEBGL)) : ''
+  return (isGpuThere = context !== null && !/swiftshader|llvmpipe|basic render/i.test(name))
 }

@@ -1,4 +1,6 @@
 import { useAppStore } from '../../../state/app/store.ts'
+import { projectsById } from '../../../state/selectors/records.ts'
+import { adoptShell } from '../../../terminal/shell/adoptShell.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { closeShells } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
@@ -19,7 +21,13 @@ export function closeProjectTerminals(projectId: string): void {
 }
 
 function closeTabs(matches: (folder: Pick<ShellTab, 'projectId' | 'worktreePath'>) => boolean): void {
-  const { source, activeProjectId, activeWorktreePath, removeTabs, closePanel } = useShellTabStore.getState()
+  const { source, tabs, activeProjectId, activeWorktreePath, removeTabs, closePanel } =
+    useShellTabStore.getState()
+  const projects = projectsById(useAppStore.getState().projects)
+  for (const { id, splitId, projectId } of tabs.filter(matches)) {
+    const project = projects.get(projectId)
+    for (const shellId of [id, splitId]) if (project && shellId) adoptShell(shellId, project.remoteServerId)
+  }
   const shellIds = removeTabs(matches)
   shellIds.forEach(useTerminalOutputStore.getState().clearOutput)
   void closeShells(shellIds)

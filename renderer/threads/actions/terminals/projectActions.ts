@@ -52,6 +52,7 @@ function startRun(
     script: command ?? '',
     locationKind: projectLocation.kind,
     remoteServerId: project.remoteServerId,
+    alwaysExits: true,
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
     onCompleted(exitCode) {

@@ -11,6 +11,7 @@ import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
+import { reportCleanupFailure } from '../../../terminal/shell/reportCleanupFailure.ts'
 import { runCleanupShell } from '../../../terminal/shell/runShellScript.ts'
 import { newShellId } from '../../../terminal/shell/shellTabs.ts'
 
@@ -110,7 +111,7 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
     const location = locationAtPath(project.location, worktreePath)
     // A worktree must not stay because its own script fails.
     const exitCode = await runCleanupShell(shellId, location, script).catch(() => -1)
-    if (exitCode !== 0) toast.warning(t('The cleanup script of {project} failed.', { project: project.name }))
+    if (exitCode !== 0) reportCleanupFailure(project.name)
   }
   forgetWorktreeState(worktreePath, project.remoteServerId)
 }
