@@ -5,7 +5,7 @@ import {
   resolveMcpScopeForMode,
 } from '../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
-import type { PresentationMode, ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
+import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 import { type Message, msg } from '../frame/text/t.ts'
 
 /* The tools of our own that a thread can be given when it is launched. */
@@ -79,18 +79,6 @@ export const COMPUTER_USE_DESCRIPTOR: BuiltinToolDescriptor = {
   label: msg('Computer use'),
   enabledTitle: msg('The agent can see and control this computer'),
   disableLabel: msg('Turn off computer use'),
-}
-
-export function builtinToolConfigPatch(key: BuiltinToolConfigKey, isOn: boolean): Partial<ThreadConfig> {
-  return { [key]: isOn }
-}
-
-export function agentSettingEnabled(
-  status: AgentStatus,
-  config: Readonly<Record<string, unknown>> | undefined,
-  key: string,
-): boolean {
-  return (config?.[key] ?? status.capabilities.agentSettingsDefaults?.[key]) === true
 }
 
 /** Such an agent keeps its MCP servers in its own settings, and a thread's switches don't reach it. */

@@ -8,7 +8,6 @@ import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
 import { applyManualOrder } from './applyManualOrder.ts'
 import { commitManagedProjectRows, commitManagedThreadRows } from './commitManagedRows.ts'
 import { mergeIncomingThreadRow } from './mergeIncomingThreadRow.ts'
-import { registerProjectDraftSource } from './projectDraftSources.ts'
 import { removeLocalProjectRows } from './removeLocalRows.ts'
 
 const state = useAppStore.getState
@@ -106,8 +105,6 @@ it('gives what a removed project leaves to the other project in its folder', () 
     testProject('gone', { location }),
     testProject('other'),
   ]
-  const source = { read: () => text('open'), transfer: vi.fn(), restore: vi.fn() }
-  const unregister = registerProjectDraftSource('gone', source)
   useAppStore.setState({
     projects,
     threads: [testThread('a', { projectId: 'gone' })],
@@ -119,7 +116,6 @@ it('gives what a removed project leaves to the other project in its folder', () 
   useExperimentsStore.setState({ experiments: { e: experiment as never } })
 
   removeLocalProjectRows(['gone'])
-  unregister()
   expect(state()).toMatchObject({
     projects: [{ id: 'kept' }, { id: 'other' }],
     threads: [{ id: 'a', projectId: 'kept' }],
@@ -127,8 +123,7 @@ it('gives what a removed project leaves to the other project in its folder', () 
   })
   expect(
     state().draftContents.kept?.segments.map((segment) => 'content' in segment && segment.content),
-  ).toEqual(['kept', '\n\n', 'open'])
-  expect(source.transfer).toHaveBeenCalledOnce()
+  ).toEqual(['kept', '\n\n', 'stored'])
   expect(usePanelStore.getState().projectSettingsId).toBe('kept')
   expect(useExperimentsStore.getState().experiments.e?.projectId).toBe('kept')
 })

@@ -7,18 +7,16 @@ import {
   remapViewProjectIds,
   renameRecordKeys,
 } from '../../state/app/projectIds.ts'
-import { setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { currentPathCaseOptions } from '../../state/app/windowEnv.ts'
 import { mergeComposerSeeds } from '../../state/drafts/composerSeed.ts'
-import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { mergeDraftContent } from '../../state/drafts/draftContent.ts'
 import { remapDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { dedupeProjectsByLocation } from '../../state/projects/mergeProjects.ts'
 import { projectLocationKey } from '../../state/projects/projectLocationKey.ts'
 import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
 import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
-import { projectDraftSources, readProjectDraftSources } from './projectDraftSources.ts'
 
 /**
  * Puts another list of projects into the store. What a project leaves behind whose folder is also that of a kept one
@@ -27,7 +25,7 @@ import { projectDraftSources, readProjectDraftSources } from './projectDraftSour
 export function replaceProjectList(list: Project[], extraThreads: readonly Thread[] = []): void {
   const before = useAppStore.getState()
   const { kept, ids } = absorbDuplicates(list, before.projects)
-  const draftContents = mergeDrafts(before.draftContents, ids)
+  const draftContents = renameRecordKeys(before.draftContents, ids, mergeDraftContent)
   const knownThreadIds = new Set(before.threads.map(({ id }) => id))
   const added = extraThreads.filter(({ id }) => !knownThreadIds.has(id))
 
@@ -65,22 +63,6 @@ function absorbDuplicates(
     if (absorber && !keptIds.has(project.id)) ids.set(project.id, absorber)
   }
   return { kept, ids }
-}
-
-/** Open composers hold what is newest, so they are read first and told last. */
-function mergeDrafts(stored: Record<string, DraftContent>, ids: ProjectIdMap): Record<string, DraftContent> {
-  let contents = stored
-  for (const id of new Set([...ids.keys(), ...ids.values()])) {
-    const open = readProjectDraftSources(id).read()
-    if (open) contents = setKey(contents, id, open)
-  }
-  const merged = renameRecordKeys(contents, ids, mergeDraftContent)
-  for (const id of ids.keys()) for (const source of projectDraftSources(id)) source.transfer()
-  for (const id of new Set(ids.values())) {
-    const content = merged[id]
-    if (content) for (const source of projectDraftSources(id)) source.restore(content)
-  }
-  return merged
 }
 
 function remapPanels(ids: ProjectIdMap): void {
