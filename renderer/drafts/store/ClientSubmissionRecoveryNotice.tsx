@@ -8,11 +8,11 @@ import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
-import { threadsById } from '../../state/selectors/records.ts'
 import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
+import { retireClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
@@ -35,8 +35,14 @@ type Props = {
 
 /** Above a composer: what was sent from it, or written in it, and has got neither here nor there. */
 export function ClientSubmissionRecoveryNotice(props: Props) {
+  // Not even mounted meanwhile: its reads would stand in line with the send's writes.
+  return props.pending ? null : <OpenSubmission {...props} />
+}
+
+function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
-  if (!record || props.pending) return null
+  const hasArrived = useFinishArrivedLaunch(record)
+  if (!record || hasArrived) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
 
@@ -122,11 +128,25 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return find(() => true)
-  return (await find((one) => isPendingLaunchSubmission(one) && !hasArrived(one))) ?? find(isLocalCheckpoint)
+  return (await find(isPendingLaunchSubmission)) ?? find(isLocalCheckpoint)
 }
 
-/** A launch gives its thread the id of its record. */
-function hasArrived({ id }: ClientSubmission): boolean {
-  const { threads } = useAppStore.getState()
-  return threadsById(threads).has(id) || threads.some(({ remoteId }) => remoteId === id)
+/**
+ * Clears the draft of a launch whose window didn't live to hear the answer. A launch gives its thread the id of its
+ * record; but the row is there before the host is asked, so only the agent's session shows that the prompt arrived.
+ */
+function useFinishArrivedLaunch(record: ClientSubmission | undefined): boolean {
+  const launch = record && isPendingLaunchSubmission(record) ? record : undefined
+  const hasArrived = useAppStore(
+    ({ threads }) =>
+      launch !== undefined &&
+      threads.some(({ id, remoteId, sessionRef }) => sessionRef && (remoteId ?? id) === launch.id),
+  )
+  useEffect(() => {
+    if (!launch || !hasArrived) return
+    const { checkpoint } = launch.content
+    const clear = () => useAppStore.getState().clearDraftContent(checkpoint.ownerId)
+    retireClientSubmission({ id: launch.id, checkpoint }, clear).catch(showFailure)
+  }, [launch, hasArrived])
+  return hasArrived
 }

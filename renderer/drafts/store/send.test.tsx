@@ -58,6 +58,17 @@ it('sends one revision of a draft once, and again only after a failure', async (
   expect(send).not.toHaveBeenCalled()
 })
 
+it('takes over from a window that ended before it had sent anything, but not afterwards', async () => {
+  const same = request()
+  const abandoned = await createClientSubmission(same)
+  endAttempt(abandoned.id)
+  const second = await vi.waitFor(() => createClientSubmission(same))
+  expect(await stateOf(abandoned.id)).toBeUndefined()
+
+  await dispatchClientSubmission(second, async () => endAttempt(second.id))
+  await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
+})
+
 it('clears the draft that was sent, but not what was typed since', async () => {
   const [untouched, edited] = [request(), request()]
   const sends = [await createClientSubmission(untouched), await createClientSubmission(edited)]

@@ -5,12 +5,13 @@ import type { DraftCheckpoint } from '../../state/drafts/draftRecord.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { clientDraftRetirementError } from '../../threads/actions/outcomes/clientDraftRetirementError.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
-import { beginAttempt, endAttempt } from './attempts.ts'
+import { beginAttempt, endAttempt, readLiveAttempts } from './attempts.ts'
 import { hasClientDraftDatabase } from './database.ts'
 import { failToPersist, outcomeUnknownMessage, targetChangedError } from './errors.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import { resolveDraftAttachmentsForTarget, type SubmissionTarget, watchTarget } from './staging.ts'
 import {
+  type ClientSubmission,
   type ClientSubmissionState,
   isPendingLaunchSubmission,
   type SubmissionIntent,
@@ -20,6 +21,7 @@ import {
   addClientSubmission,
   ClientSubmissionConflictError,
   deleteClientSubmission,
+  listClientSubmissions,
   markClientSubmissionDispatching,
   readClientSubmission,
   setClientSubmissionState,
@@ -37,7 +39,6 @@ export type SubmissionRequest = {
   intent: SubmissionIntent
   /** What it takes to repeat the send. */
   configuration: unknown
-  onCheckpoint?: (submissionId: string, checkpoint: DraftCheckpoint) => void
 }
 
 export type PreparedSubmission = {
@@ -53,7 +54,7 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
   const isTargetCurrent = watchTarget(target)
   const id = crypto.randomUUID()
   const checkpoint = await (getComposerDraftStore() ?? failToPersist())
-    .checkpoint(kind, ownerId, request.content, (made) => request.onCheckpoint?.(id, made))
+    .checkpoint(kind, ownerId, request.content)
     .catch(failToPersist)
   const { content, draftId, revision } = checkpoint
 
@@ -71,7 +72,7 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
   }
   const targetKey = JSON.stringify([target.remoteServerId ?? 'managed', target.id])
   await beginAttempt(id)
-  await addClientSubmission({
+  await addInPlaceOfAbandoned({
     formatVersion: 1,
     id,
     draftId,
@@ -88,6 +89,21 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
     failToPersist(cause)
   })
   return { id, checkpoint, segments, isTargetCurrent }
+}
+
+/** A window that ended while it was preparing this very text has sent nothing, and must not keep others from it. */
+async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
+  try {
+    await addClientSubmission(record)
+  } catch (error) {
+    if (!(error instanceof ClientSubmissionConflictError)) throw error
+    const earlier = (await listClientSubmissions()).filter(
+      ({ draftId, revision }) => draftId === record.draftId && revision === record.revision,
+    )
+    const isLive = await readLiveAttempts()
+    for (const one of earlier) if (!isLive(one)) await deleteClientSubmission(one.id, false, one, 'prepared')
+    await addClientSubmission(record)
+  }
 }
 
 /** Notes a failure. Success is noted by whoever learns of it. */

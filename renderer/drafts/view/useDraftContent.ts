@@ -2,9 +2,10 @@ import { useEffect, useEffectEvent } from 'react'
 import { worktreeComposerKey } from '../../composer/inbox/drainComposerInputInbox.ts'
 import { bindLeadingSkill } from '../../composer/input/slash/prepareSlashSegments.ts'
 import { type ComposerDraft, useComposerDraft, useComposerInboxes } from '../../composer/useComposerDraft.ts'
+import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { type DraftContent, emptyDraft } from '../../state/drafts/draftContent.ts'
+import { emptyDraft } from '../../state/drafts/draftContent.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 
 /** What is written and attached: the project's one draft, or the caller's. */
@@ -19,9 +20,13 @@ export function useDraftContent(
     composerKey,
     remoteServerId,
     watch(listener) {
-      if (!isolatedDraft) return watchProjectDraft(projectId, listener)
-      listener(isolatedDraft.initialContent)
-      return () => undefined
+      if (isolatedDraft) {
+        listener(isolatedDraft.initialContent)
+        return () => undefined
+      }
+      // A discard has emptied the stored draft, which the composer follows.
+      useAppStore.getState().consumeDraftContentDiscard(projectId)
+      return watchStoredDraft('project', projectId, listener)
     },
     write(content) {
       const { saveDraftContent, clearDraftContent } = useAppStore.getState()
@@ -52,20 +57,4 @@ export function useDraftContent(
     if (seed) takeSeed()
   }, [seed])
   return draft
-}
-
-function watchProjectDraft(projectId: string, listener: (stored: DraftContent | undefined) => void) {
-  const reload = () => useAppStore.getState().reloadDraftContent(projectId)
-  // A discard has emptied the stored draft, which the composer follows.
-  useAppStore.getState().consumeDraftContentDiscard(projectId)
-  reload()
-  const stop = useAppStore.subscribe((state) => state.draftContents[projectId], listener, {
-    fireImmediately: true,
-  })
-  // Another window may have gone on with this draft, or sent it.
-  window.addEventListener('storage', reload)
-  return () => {
-    stop()
-    window.removeEventListener('storage', reload)
-  }
 }

@@ -167,16 +167,10 @@ export class ComposerDraftStore implements ComposerDrafts {
    * Saves a draft that is about to be sent. Another window's text under the same draft is no reason not to send: it
    * stays where it is, and this one lives on in the record of the send.
    */
-  async checkpoint(
-    kind: DraftOwnerKind,
-    ownerId: string,
-    content: DraftContent,
-    onCheckpoint?: (checkpoint: DraftCheckpoint) => void,
-  ): Promise<DraftCheckpoint> {
+  async checkpoint(kind: DraftOwnerKind, ownerId: string, content: DraftContent): Promise<DraftCheckpoint> {
     this.save(kind, ownerId, content)
     const record = this.#ledger.current(kind, ownerId)
     if (!record) throw new Error('Composer draft could not be saved.')
-    onCheckpoint?.({ ...record, kind, ownerId })
     await this.flushDraft(kind, ownerId).catch((error: unknown) => {
       if (!(error instanceof DraftConflictError)) throw error
     })

@@ -1,4 +1,5 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type { DraftOwnerKind } from '../app/env.ts'
 import { dropKey, setKey, setOrDrop } from '../app/recordKeys.ts'
 import { type Slice, unchanged } from '../app/slice.ts'
 import { type ComposerSeed, type ComposerSeedOptions, nextComposerSeed } from './composerSeed.ts'
@@ -27,7 +28,7 @@ export type DraftsSlice = DraftsState & {
   clearDraftContent: (projectId: string) => void
   discardDraftContent: (projectId: string) => void
   /** Takes over what another window has made of the draft, unless this one has changes of its own to write. */
-  reloadDraftContent: (projectId: string) => void
+  catchUpDraftContent: (kind: DraftOwnerKind, ownerId: string) => void
   /** Takes the request, if there is one, and says whether there was. */
   consumeDraftContentDiscard: (projectId: string) => boolean
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
@@ -63,12 +64,13 @@ export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
       draftContentDiscardRequests: setKey(state.draftContentDiscardRequests, projectId, true),
     }))
   },
-  reloadDraftContent: (projectId) => {
+  catchUpDraftContent: (kind, ownerId) => {
     const drafts = env.composerDrafts()
-    if (!drafts?.catchUp('project', projectId)) return
-    const content = drafts.load('project')[projectId]
-    if (isSameData(content, get().draftContents[projectId])) return
-    set((state) => ({ draftContents: setOrDrop(state.draftContents, projectId, content) }))
+    if (!drafts?.catchUp(kind, ownerId)) return
+    const content = drafts.load(kind)[ownerId]
+    const field = kind === 'project' ? 'draftContents' : 'threadDraftContents'
+    if (isSameData(content, get()[field][ownerId])) return
+    set((state) => ({ [field]: setOrDrop(state[field], ownerId, content) }))
   },
   consumeDraftContentDiscard: (projectId) => {
     const requests = get().draftContentDiscardRequests

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { type ComposerDraft, useComposerDraft } from '../../composer/useComposerDraft.ts'
+import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -16,10 +17,7 @@ export function useThreadDraft(
   const draft = useComposerDraft({
     composerKey: threadId,
     remoteServerId,
-    watch: (listener) =>
-      useAppStore.subscribe((state) => state.threadDraftContents[threadId], listener, {
-        fireImmediately: true,
-      }),
+    watch: (listener) => watchStoredDraft('thread', threadId, listener),
     write(content) {
       const { saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
       if (content) saveThreadDraftContent(threadId, content)
