@@ -20,14 +20,9 @@ export async function searchFiles(
   search: Search,
   signal: AbortSignal,
 ): Promise<ProjectTreeEntry[]> {
-  const { useIgnoreFiles, excludePatterns } =
-    search.searchConfig ?? buildSearchConfig({ globalUseIgnoreFiles: true })
   const folder = locationHostPath(location)
-  const files = await listFiles(folder, { useIgnoreFiles, isExcluded: globPattern(excludePatterns), signal })
-  const candidates: Candidate[] = []
-  if (search.entryType !== 'directory') for (const path of files) candidates.push({ path, type: 'file' })
-  if (search.entryType !== 'file')
-    for (const path of foldersOf(files)) candidates.push({ path, type: 'directory' })
+  const all = await candidatesFor(folder, search, signal)
+  const candidates = search.entryType ? all.filter(({ type }) => type === search.entryType) : all
 
   // Git still lists files that were deleted a moment ago.
   const best = rankPaths(candidates, search.query, search.limit + SPARE)
@@ -41,6 +36,40 @@ export async function searchFiles(
 }
 
 const SPARE = 20
+
+/** About as long as it takes to type a name. */
+const LISTING_LASTS_MS = 5000
+
+let opening: { key: string; candidates: Promise<Candidate[]> } | undefined
+
+/** A search opens with an empty query. The keys that follow narrow down what was listed then, without asking git again. */
+async function candidatesFor(folder: string, search: Search, signal: AbortSignal): Promise<Candidate[]> {
+  const config = search.searchConfig ?? buildSearchConfig({ globalUseIgnoreFiles: true })
+  const key = JSON.stringify([folder, config])
+  if (search.query && opening?.key === key) {
+    const candidates = await opening.candidates.catch(() => undefined) // It is listed again below.
+    if (candidates) return candidates
+  }
+  const candidates = listCandidates(folder, config, signal)
+  if (!search.query) {
+    const own = (opening = { key, candidates })
+    setTimeout(() => opening === own && (opening = undefined), LISTING_LASTS_MS).unref()
+  }
+  return candidates
+}
+
+async function listCandidates(
+  folder: string,
+  { useIgnoreFiles, excludePatterns }: SearchConfig,
+  signal: AbortSignal,
+): Promise<Candidate[]> {
+  const files = await listFiles(folder, { useIgnoreFiles, isExcluded: globPattern(excludePatterns), signal })
+  signal.throwIfAborted() // The list may be incomplete.
+  return [
+    ...files.map((path) => ({ path, type: 'file' as const })),
+    ...[...foldersOf(files)].map((path) => ({ path, type: 'directory' as const })),
+  ]
+}
 
 function foldersOf(files: readonly string[]): Set<string> {
   const folders = new Set<string>()
