@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type HTMLAttributes, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerItem, PickerBranch } from './listPickerBranches.ts'
@@ -15,7 +15,7 @@ type Props = {
   active: string | undefined
   onActiveChange: (branch: string) => void
   onSelect: (branch: string) => void
-  children: (branch: PickerBranch) => ReactNode
+  children: (branch: PickerBranch, optionProps: HTMLAttributes<HTMLElement>) => ReactNode
 }
 
 export function BranchPickerList({
@@ -47,18 +47,24 @@ export function BranchPickerList({
 
   if (items.length === 0) return <p className="px-3 py-4 text-center text-muted">{t('No branches found')}</p>
   const first = Math.max(0, Math.min(topRow - ROWS_ABOVE, items.length - DRAWN_ROWS))
+  const drawn = items.slice(first, first + DRAWN_ROWS)
+  const optionId = ({ id }: BranchPickerItem) => `${listboxId}-${id}`
   return (
     <div
       ref={scroller}
-      id={listboxId}
-      role="listbox"
-      aria-label={t('Branches')}
       tabIndex={-1}
       className="mb-1 min-h-0 overflow-y-auto px-1 outline-none"
       onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / rowHeight))}
     >
+      {/* It owns the options from afar: a screen reader is told of no button inside a list box. */}
+      <div
+        id={listboxId}
+        role="listbox"
+        aria-label={t('Branches')}
+        aria-owns={drawn.flatMap((item) => (item.type === 'branch' ? optionId(item) : [])).join(' ')}
+      />
       <div style={{ height: items.length * rowHeight, paddingTop: first * rowHeight }}>
-        {items.slice(first, first + DRAWN_ROWS).map((item) =>
+        {drawn.map((item) =>
           item.type === 'header' ? (
             <div
               key={`:${item.id}`}
@@ -69,14 +75,9 @@ export function BranchPickerList({
               {t(SECTIONS[item.section])}
             </div>
           ) : (
-            // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the search field takes the keys
+            // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the search field takes the keys
             <div
               key={item.id}
-              id={`${listboxId}-${item.id}`}
-              role="option"
-              tabIndex={-1}
-              aria-label={item.id}
-              aria-selected={item.id === selected}
               data-active={item.id === active || undefined}
               style={{ height: rowHeight }}
               className="group/branch flex items-center gap-2 rounded-md pl-2 outline-none select-none data-active:bg-default"
@@ -88,7 +89,11 @@ export function BranchPickerList({
               }}
               onPointerLeave={() => (hovered.current = undefined)}
             >
-              {children(item.branch)}
+              {children(item.branch, {
+                id: optionId(item),
+                role: 'option',
+                'aria-selected': item.id === selected,
+              })}
             </div>
           ),
         )}

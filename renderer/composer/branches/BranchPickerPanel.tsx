@@ -101,7 +101,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
         onActiveChange={setMoved}
         onSelect={choose}
       >
-        {(branch) => {
+        {(branch, optionProps) => {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threads.filter(({ worktreeBranch }) => worktreeBranch === name)
@@ -116,7 +116,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           }
           return (
             <BranchPickerRow
-              {...{ branch, projectId, worktreePath, selectionOnly }}
+              {...{ branch, optionProps, projectId, worktreePath, selectionOnly }}
               threads={own}
               isCurrent={name === currentBranch}
               isSelected={name === selected}

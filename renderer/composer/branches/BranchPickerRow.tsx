@@ -10,6 +10,7 @@ import {
   Star,
   Trash2,
 } from 'lucide-react'
+import type { HTMLAttributes } from 'react'
 import { PULL_REQUEST_BADGES, pullRequestBadgeState } from '../../sidebar/pullRequests/badgeState.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -21,6 +22,7 @@ import type { PickerBranch } from './listPickerBranches.ts'
 
 type Props = {
   branch: PickerBranch
+  optionProps: HTMLAttributes<HTMLElement>
   projectId: string
   worktreePath: string | undefined
   threads: readonly Thread[]
@@ -42,9 +44,11 @@ export function BranchPickerRow(props: Props) {
   const Icon = branch.isRemote ? Cloud : props.worktreePath ? FolderGit2 : GitBranch
   return (
     <>
-      <Icon aria-hidden className={`size-4 shrink-0 ${props.isCurrent ? 'text-accent' : 'text-muted'}`} />
-      <span title={name} className="min-w-0 flex-1 truncate">
-        {name}
+      <span {...props.optionProps} className="flex h-full min-w-0 flex-1 items-center gap-2">
+        <Icon aria-hidden className={`size-4 shrink-0 ${props.isCurrent ? 'text-accent' : 'text-muted'}`} />
+        <span title={name} className="min-w-0 flex-1 truncate">
+          {name}
+        </span>
       </span>
       {!selectionOnly && threads.length > 0 && (
         <span

@@ -8,6 +8,7 @@ import { useRemoteServerStatuses } from '../../projects/machines/useProjectMachi
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import {
   useActiveWorkspaceProjectFilter,
   useActiveWorkspaceThreadFilter,
@@ -90,13 +91,17 @@ export function useSidebarModel() {
   }, [projects, listableThreads, isCompact, showDone])
 }
 
-/** Where a new thread most likely belongs: where the last was begun, else where the user last worked. */
+/** Where a new thread most likely belongs: where the last was begun, else where a text waits, else where the user last worked. */
 export function useDefaultDraftProjectId(model: SidebarModel): string | undefined {
   const lastId = useAppStore((state) => state.lastDraftProjectId)
   const ids = model.actionableProjects
     .map(({ id }) => id)
     .filter((id) => model.activeProjectFilter?.has(id) ?? true)
+  const unsentId = useAppStore(({ draftContents }) =>
+    ids.find((id) => !isEmptyDraft(draftContents[id] ?? emptyDraft)),
+  )
   if (lastId && ids.includes(lastId)) return lastId
+  if (unsentId) return unsentId
   let latest: Thread | undefined
   for (const thread of model.listableThreads)
     if (thread.updatedAt > (latest?.updatedAt ?? '') && ids.includes(thread.projectId)) latest = thread

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
+import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileComposeDock.tsx'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
@@ -33,7 +34,11 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string })
           paneCount={1}
           submitOnEnter={false}
           autoFocusComposer={false}
-          onProjectChange={(shownId) => setHeld({ ...held, shownId })}
+          onProjectChange={(shownId) => {
+            setHeld({ ...held, shownId })
+            // So that the card is this project's after a reload too.
+            useAppStore.setState({ lastDraftProjectId: shownId })
+          }}
           onStart={async (request) => {
             const outcome = await launchClientSubmission(project, request)
             if (outcome === 'accepted') setExpanded(false)
