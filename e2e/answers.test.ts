@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
@@ -26,12 +27,30 @@ journey(
 journey(
   'shows images, large ones by reference, in a lightbox',
   { on: ['desktop', 'browser', 'phone'] },
-  async ({ page, press, world, openThread }) => {
+  async ({ page, press, swipe, world, openThread, setting }) => {
     await openThread(await world.addThread({ title: 'Pictures', prompt: 'images', trusted: true }))
     await page.locator('[data-quorvane-image-card] img[src^="blob:"]').first().waitFor()
-    await press(page.getByRole('button', { name: 'Open image' }).last())
+    const tiles = page.locator(`${ANSWER} img`)
+    const tops = () => tiles.evaluateAll((images) => images.map((image) => image.getBoundingClientRect().top))
+    await expect.poll(async () => (await tops()).map((top, _, [first]) => top - first!)).toEqual([0, 0, 0])
+    await press(tiles.last())
     const lightbox = page.getByRole('dialog')
     await lightbox.getByText('1 / 4').waitFor()
+    if (setting === 'phone') {
+      await swipe(lightbox.locator('img').first(), { x: -170 })
+      await lightbox.getByText('2 / 4').waitFor()
+      await spreadFingers(page, { from: 40, to: 100 })
+      await lightbox.getByText('250%').waitFor()
+      return
+    }
+    if (setting === 'browser') {
+      await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+      const saved = page.waitForEvent('download')
+      await press(lightbox.getByRole('button', { name: 'Save image' }))
+      expect((await saved).suggestedFilename()).toMatch(/\.png$/)
+    }
+    await press(lightbox.getByRole('button', { name: 'Copy image' }))
+    await lightbox.getByRole('button', { name: 'Copied' }).waitFor()
     await press(lightbox.getByRole('button', { name: 'Zoom in' }))
     await lightbox.getByText('150%').waitFor()
     await page.keyboard.press('ArrowLeft')
@@ -164,3 +183,13 @@ journey(
     await expect.poll(() => inner.locator('output').textContent()).toBe('Reached: nothing')
   },
 )
+
+/** Two fingers in the middle of a phone, each so many pixels from it. */
+async function spreadFingers(page: Page, { from, to }: { from: number; to: number }): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  const at = (distance: number) => [-distance, distance].map((x, id) => ({ id, x: 195 + x, y: 400 }))
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(from) })
+  for (let distance = from; distance <= to; distance += 10)
+    await session.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(distance) })
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+}
