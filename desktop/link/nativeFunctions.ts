@@ -1,7 +1,11 @@
 import { WINDOW_NOTICES } from '../../host/hostSignals.ts'
 import type { ProcedureInvocation } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
-import { QuickComposerLaunchSchema, ThreadWindowInfoSchema } from '../../renderer/contracts/shell/windows.ts'
+import {
+  QuickComposerLaunchSchema,
+  type ThreadOpenRequest,
+  ThreadWindowInfoSchema,
+} from '../../renderer/contracts/shell/windows.ts'
 import type { HttpBridgeOpenRequest } from '../../renderer/contracts/wire/httpBridge.ts'
 import type { WindowMembers } from '../preload/createHostObject.ts'
 import type { HostValues } from '../preload/preloadValues.ts'
@@ -36,10 +40,9 @@ export const nativeFunctions: Rows = {
   closeThreadWindow: (threadId, { shell }) => shell.threadWindows.close(threadId),
   async returnThreadWindow(threadId, { shell }) {
     await shell.threadWindows.close(threadId)
-    const { main } = shell.windows()
-    main.deliver('onThreadOpenRequested', { threadId })
-    await main.focus()
+    await showInMainWindow({ threadId }, shell)
   },
+  showInMainWindow: (request, { shell }) => showInMainWindow(request, shell),
   getThreadWindowInfo: (_, { shell, window }) => shell.threadWindows.infoOf(window),
   getThreadWindowIds: (_, { shell }) => shell.threadWindows.ids(),
 
@@ -57,6 +60,12 @@ export const nativeFunctions: Rows = {
   submitQuickComposer: (launch, { shell }) =>
     shell.quickComposer.submit(QuickComposerLaunchSchema.parse(launch)),
   dismissQuickComposer: (_, { shell }) => shell.quickComposer.hide(),
+}
+
+async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promise<void> {
+  const { main } = shell.windows()
+  main.deliver('onThreadOpenRequested', request)
+  await main.focus()
 }
 
 /** The subscriptions of the host object. */

@@ -42,6 +42,15 @@ export const stops: Stops = {
     },
     settings: { threadDocksPlacement: 'composer' },
   },
+  'side-chat': {
+    on: ['desktop'],
+    seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
+    async reach({ page, openThread, send }) {
+      await openThread({ title: 'Rye' })
+      await send(`/btw ${scripted('Why rye?', { say: 'It keeps longer.' })}`)
+      await page.getByText('It keeps longer.', { exact: true }).waitFor()
+    },
+  },
   'other-agent': continued('Model', 'Coder'),
   switched: continued('Switch', 'I take over.'),
   'forked-to-agent': continued('Fork', 'I take over.'),

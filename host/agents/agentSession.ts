@@ -15,6 +15,7 @@ import {
   type SessionUpdate,
   type StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
@@ -36,6 +37,8 @@ import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from '.
 export type SessionListener = {
   /** The session is named when it is that of a sub-agent. */
   onUpdate(update: SessionUpdate, subSessionId?: string): void
+  /** With this, an earlier session is asked to repeat what was said in it. */
+  onReplay?(update: SessionUpdate): void
   /** Models, modes or commands are others than before. */
   onOptionsChanged(): void
   onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
@@ -132,7 +135,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   function readUpdate({ update, sessionId }: SessionNotification): void {
     // A loaded session repeats its whole history, which the host has already.
-    if (isReplaying) return
+    if (isReplaying) return listener.onReplay?.(update)
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
@@ -222,7 +225,8 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
   const mcpServers = usableMcpServers(about, start)
   if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
-    const method = sessionCapabilities?.resume ? methods.agent.session.resume : methods.agent.session.load
+    const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
+    const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
     try {
       const answer = await agent.request(method, { sessionId: resume, cwd, mcpServers, _meta })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true }
@@ -242,6 +246,8 @@ function usableMcpServers(
 ): McpServer[] {
   return mcpServers.filter((server) => {
     if (!('type' in server) || agentCapabilities?.mcpCapabilities?.[server.type]) return true
+    // Every agent is offered it, unasked.
+    if (server.name === BUILT_IN_MCP_SERVER_NAMES.crossagents) return false
     listener.onUpdate({
       sessionUpdate: 'notice',
       severity: 'warning',

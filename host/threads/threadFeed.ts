@@ -17,6 +17,7 @@ export type RuntimeChange = Partial<
   Pick<Thread, 'status' | 'attention' | 'config' | 'sessionRef' | 'slashCommands' | 'errorMessage'>
 > & {
   sessionConfigOptions?: Thread['sessionConfigOptions']
+  launchConfig?: Thread['config']
   interruptedTurn?: InterruptedTurn | null
 }
 
@@ -167,7 +168,13 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
 /** What the live session offers is told, not kept: with thousands of threads it would be most of the list. */
 function changedThread(
   thread: Thread,
-  { interruptedTurn, slashCommands: _live, sessionConfigOptions: _too, ...change }: RuntimeChange,
+  {
+    interruptedTurn,
+    slashCommands: _live,
+    sessionConfigOptions: _too,
+    launchConfig: _also,
+    ...change
+  }: RuntimeChange,
 ): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change, updatedAt: now }

@@ -119,8 +119,9 @@ describe('a turn', () => {
   it('tells what an agent was started with, and what it remembers of its session', async () => {
     const { threadId, until } = await startThread(script({ say: 'Hello' }))
     await until('finished')
-    expect(await host.client.call('getThreadSnapshots', {})).toContainEqual(
-      expect.objectContaining({ threadId, launchConfig: { ...config, crossagentMcp: expect.any(Boolean) } }),
+    const launchConfig = { ...config, crossagentMcp: expect.any(Boolean) }
+    expect(socket.frames).toContainEqual(
+      expect.objectContaining({ event: expect.objectContaining({ threadId, launchConfig }) }),
     )
     const context = await host.client.call('extractContext', {
       threadId,
@@ -129,9 +130,8 @@ describe('a turn', () => {
       projectLocation: { kind: 'posix', path: folder },
       selection: config,
     })
-    console.log(context)
     expect(context).toMatchObject({
-      contentKind: 'summary',
+      summary: expect.stringContaining('We practised.'),
       sourceSessionId: expect.not.stringContaining('another'),
     })
   })

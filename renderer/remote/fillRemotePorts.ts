@@ -1,4 +1,3 @@
-import { fillFramePorts } from '../frame/ports.ts'
 import { isBrowserHost, isCompactBrowserClient } from '../runtime/clientRuntime.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
 import { fillHydrationPorts } from '../state/hydration/ports.ts'
@@ -34,7 +33,6 @@ export function fillRemotePorts(): void {
     // In a browser, the window's own answer also tells the stores.
     ...(isBrowserHost() && { browserFiles, answersItself: (name) => name === 'refreshAgentStatuses' }),
   })
-  fillFramePorts({ hostOfThread: hostAdapterFor })
   fillStatePorts({
     isWorkspaceBoundClient: isCompactBrowserClient,
     useBoundWorkspaceId,

@@ -1,5 +1,4 @@
 import { notBuiltPort } from '../contracts/notBuilt.ts'
-import { createStore, type StoreApi } from 'zustand'
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
@@ -13,7 +12,6 @@ export interface StatePorts {
   /** Counts what users do, with their consent. */
   captureAnalyticsEvent: (name: string, properties: Record<string, unknown>) => void
 
-  sideChatPanel: ReadableStore<SideChatPanel>
   /** How many pictures and videos a thread shows, those still on another machine included. */
   useThreadMediaCount: (threadId: string | null) => number
   /** A host may bind a client to one of its workspaces; all others show the one that the user has chosen. */
@@ -22,11 +20,6 @@ export interface StatePorts {
   useActiveWorkspaceId: () => string | undefined
   messageLinks: MessageLinks | null
 }
-
-export type ReadableStore<State> = Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>
-
-/** The side chat shown beside the panes belongs to its source thread. */
-export type SideChatPanel = { entry: { source: { id: string } } | null }
 
 export type MessageLinks = {
   /** The addresses that a text in Markdown links to, in order. */
@@ -45,10 +38,6 @@ export type PathReference =
 export const ports: StatePorts = {
   clientDrafts: null,
   captureAnalyticsEvent: notBuiltPort('analytics', () => undefined),
-  sideChatPanel: notBuiltPort(
-    'side chats',
-    createStore((): SideChatPanel => ({ entry: null })),
-  ),
   useThreadMediaCount: () => 0,
   isWorkspaceBoundClient: () => false,
   useBoundWorkspaceId: () => undefined,

@@ -40,15 +40,6 @@ export interface ActionPorts {
   /** The thread is gone for good, and with it how its visuals were left. */
   forgetThreadVisuals: (thread: OwnedRecord) => void
 
-  /* Windows and panes. */
-
-  /** True when a window of its own takes the request. */
-  routeWindowNavigation: (request: WindowNavigation) => boolean
-  /** Nothing happens to threads without a window of their own. */
-  closeThreadWindow: (threadId: string) => void
-  /** Moves a saved crew of another machine to the front of the recent ones; unknown crews are left out. */
-  noteCrewUsed: (machineKey: string, crewId: string) => void
-
   /* Drafts. */
 
   settleClientSubmission: (
@@ -70,10 +61,6 @@ export interface ActionPorts {
   setActiveWorkspaceId: (workspaceId: string) => void
 }
 
-export type WindowNavigation =
-  | { kind: 'thread'; threadId: string }
-  | { kind: 'review'; projectId: string; worktreePath?: string | undefined }
-
 export const absentActionPorts: ActionPorts = {
   owningHostAdapter: () => undefined,
   isHostOriginatedApplication: () => false,
@@ -92,9 +79,6 @@ export const absentActionPorts: ActionPorts = {
   isProjectHostOffline: () => false,
   loadProjectEnvironment: notBuiltPort('project environments', async () => undefined),
   forgetThreadVisuals: () => undefined,
-  routeWindowNavigation: notBuiltPort('thread windows', () => false),
-  closeThreadWindow: notBuiltPort('thread windows', () => undefined),
-  noteCrewUsed: notBuiltPort('crews', () => undefined),
   settleClientSubmission: async () => undefined,
   stageSubmissionAttachments: async (_thread, segments) => segments,
   activeWorkspaceId: () => undefined,

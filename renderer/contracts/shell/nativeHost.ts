@@ -61,6 +61,7 @@ export interface NativeHost {
   closeThreadWindow: (threadId: string) => Promise<void>
   /** Closes the thread's window, and has the main window show the thread. */
   returnThreadWindow: (threadId: string) => Promise<void>
+  showInMainWindow: (request: ThreadOpenRequest) => Promise<void>
   getThreadWindowInfo: () => Promise<ThreadWindowInfo | null>
   getThreadWindowIds: () => Promise<string[] | null>
   onThreadWindowsChanged: Subscription<[change: { threadIds: string[] }]>

@@ -8,8 +8,14 @@ export const ThreadWindowInfoSchema = lazy(() =>
 )
 export type ThreadWindowInfo = z.infer<typeof ThreadWindowInfoSchema>
 
-/** The user clicked a notification about this thread. */
-export type ThreadOpenRequest = { threadId: string }
+/** A thread, a file in its folder, or the changes there. */
+export type ThreadTarget =
+  | { kind: 'thread' }
+  | { kind: 'file'; path: string; lineNumber?: number }
+  | { kind: 'review' }
+
+/** The user clicked a notification about this thread, or something in its own window that only the main one shows. */
+export type ThreadOpenRequest = { threadId: string; target?: ThreadTarget }
 
 /** The shell only carries `input` from the quick composer to the main window. */
 export const QuickComposerLaunchSchema = lazy(() => z.object({ projectId: nonEmpty, input: z.unknown() }))

@@ -37,6 +37,14 @@ export const boundHostFunctions = {
     const [client, { uploadClipboardImage }] = await Promise.all([whenHostBound(), import('./files.ts')])
     return uploadClipboardImage(client, image)
   },
+  async saveHandoffContext({ threadId, content }) {
+    const fileName = `handoff-context-${crypto.randomUUID()}.md`
+    return (await whenHostBound()).uploadAttachment({
+      threadId,
+      fileName,
+      data: new TextEncoder().encode(content),
+    })
+  },
   async pickFiles({ attachmentThreadId: threadId, filters }) {
     if (!threadId) throw new Error('Remote file selection requires an attachment destination.')
     const client = await whenHostBound()

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
-import { readBridge } from '../../runtime/bridge.ts'
+import { isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import { buildWhenClauseContext } from '../commands/buildWhenClauseContext.ts'
 import { isCommandEnabled, runCommand } from '../commands/command.ts'
 import { listCommands } from '../commands/listCommands.ts'
@@ -33,7 +33,8 @@ function dispatchKey(event: KeyboardEvent): void {
   if (bindings.length === 0) return
   const context = buildWhenClauseContext(event.target)
   if (context.paletteOpen) return
-  const commands = listCommands()
+  // A thread's or side chat's own window has nothing for the others to act on.
+  const commands = listCommands().filter(({ id }) => id === 'find.open' || !isSideChatOrThreadWindow())
   for (const binding of bindings) {
     const command = commands.find(({ id }) => id === binding.command)
     if (!command || !evaluateWhenClause(binding.when, context) || !isCommandEnabled(command, context))

@@ -11,21 +11,14 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import { dismissAll } from '../overlays/dismissAll.ts'
-
-export type NotificationTarget =
-  | { kind: 'thread' }
-  | { kind: 'file'; path: string; lineNumber?: number }
-  | { kind: 'review' }
+import type { ThreadTarget } from '../../contracts/shell/windows.ts'
 
 /** Shows what a notification, or another window, asks for. A failure is a toast. */
-export function openNotificationTarget(
-  threadId: string,
-  target: NotificationTarget = { kind: 'thread' },
-): void {
+export function openNotificationTarget(threadId: string, target: ThreadTarget = { kind: 'thread' }): void {
   open(threadId, target).catch(reportCommandFailure)
 }
 
-async function open(threadId: string, target: NotificationTarget): Promise<void> {
+async function open(threadId: string, target: ThreadTarget): Promise<void> {
   if (target.kind === 'thread' && useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)) {
     await callHost('focusThreadWindow', threadId)
     return

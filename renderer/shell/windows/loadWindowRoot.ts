@@ -7,9 +7,9 @@ export async function loadWindowRoot(): Promise<ComponentType> {
     case 'quickComposer':
       return (await import('../../composer/quick/QuickComposerWindowRoot.tsx')).App
     case 'sideChat':
-      return (await import('../../thread-pane/side-chat/SideChatWindowRoot.tsx')).SideChatWindowRoot
+      return (await import('../../thread-pane/side-chat/SideChatWindowApp.tsx')).SideChatWindowApp
     case 'thread':
-      return (await import('../../thread-pane/windows/ThreadWindowRoot.tsx')).ThreadWindowRoot
+      return (await import('../../thread-pane/windows/ThreadWindowApp.tsx')).ThreadWindowApp
     default:
       return (await import('./MainWindowApp.tsx')).MainWindowApp
   }

@@ -2,6 +2,8 @@ import { launchFromQuickComposer } from '../../composer/quick/launchFromQuickCom
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { subscribeIncomingThreadCommands } from '../../runtime/incomingThreadCommands.ts'
+import { applyIncomingThreadCommand } from '../../sidebar/applyIncomingThreadCommand.ts'
 import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
 import { ports } from '../../threads/ports.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
@@ -14,9 +16,10 @@ export function wireMainWindow(): () => void {
   const bridge = readBridge()
   ports.showRemoteUserNotification = showRemoteUserNotification
   const stops = [
-    bridge?.onThreadOpenRequested?.(({ threadId }) => openNotificationTarget(threadId)),
+    bridge?.onThreadOpenRequested?.(({ threadId, target }) => openNotificationTarget(threadId, target)),
     bridge?.onWindowPanelState?.((message) => applyWindowPanelState(message, true)),
     bridge?.onQuickComposerSubmit?.((launch) => void launchFromQuickComposer(launch)),
+    subscribeIncomingThreadCommands(applyIncomingThreadCommand),
     watchSideChatSources(),
     watchFeatureUsage(),
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,

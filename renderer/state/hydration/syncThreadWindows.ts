@@ -2,6 +2,9 @@ import { captureRendererException } from '../../frame/telemetry/crashReporting.t
 import { readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../app/store.ts'
 import { useThreadWindowsStore } from '../app/threadWindows.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { threadsById } from '../selectors/records.ts'
 
 let firstReading: Promise<void> = Promise.resolve()
 
@@ -19,6 +22,7 @@ export function syncThreadWindows(): () => void {
     hasChanged = true
     takeThreadWindows(threadIds)
   })
+  const stopClosing = useAppStore.subscribe((state) => state.threads, closeWindowsOfEndedThreads)
   firstReading = readThreadWindows()
   firstReading.catch((error: unknown) => captureRendererException(error, { featureArea: 'thread-window' }))
 
@@ -29,6 +33,7 @@ export function syncThreadWindows(): () => void {
   return () => {
     isStopped = true
     unsubscribe?.()
+    stopClosing()
   }
 }
 
@@ -38,5 +43,14 @@ function takeThreadWindows(threadIds: readonly string[]): void {
   setOwnWindowThreadIds(threadIds)
   for (const threadId of ownWindowThreadIds) {
     if (!threadIds.includes(threadId)) useAppStore.getState().reloadThreadDraftContent(threadId)
+  }
+}
+
+/** Whoever ended them: this window, theirs, or another device. One that was done already stays open. */
+function closeWindowsOfEndedThreads(threads: Thread[], before: Thread[]): void {
+  for (const threadId of useThreadWindowsStore.getState().ownWindowThreadIds) {
+    const [now, was] = [threadsById(threads).get(threadId), threadsById(before).get(threadId)]
+    if (was && ((now?.done && !was.done) || (now?.archived && !was.archived)))
+      ignoreFailure(readBridge()?.closeThreadWindow?.(threadId))
   }
 }

@@ -1,4 +1,3 @@
-import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../app/store.ts'
@@ -12,6 +11,7 @@ import { isDocked } from './panelRules.ts'
 import type { BottomPanelDocks, PanelState, RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
+import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 
 /* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
 
@@ -68,10 +68,7 @@ export function usePanelVisibility(): PanelVisibility {
   const docksHaveContent = useThreadDocksHaveContent()
   const fileCount = useThreadFileOutputs(paneId).length
   const hasMedia = ports.useThreadMediaCount(paneId) + fileCount > 0
-  const hasSideChat = useStore(
-    ports.sideChatPanel,
-    ({ entry }) => entry !== null && entry.source.id === paneId,
-  )
+  const hasSideChat = useSideChatPanelStore(({ entry }) => entry !== null && entry.source.id === paneId)
   const subAgent = usePanelStore((state) => state.subAgentPanelContext)
   const hasSubAgent = useAppStore(
     ({ runtimeItemsByIdByThread: items }) =>

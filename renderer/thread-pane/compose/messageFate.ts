@@ -16,10 +16,15 @@ export function messageFate({ threadId, userMessageItemId }: ShownMessage): Mess
 /** Once the thread is up to date with its host again. Says nothing when its history is let go before. */
 export function learnMessageFate(message: ShownMessage, onKnown: (fate: MessageFate) => void): void {
   const stop = useAppStore.subscribe(check)
+  const isHeld = () => useAppStore.getState().runtimeItemsByIdByThread[message.threadId] !== undefined
   function check() {
     const fate = messageFate(message)
-    if (fate || !useAppStore.getState().runtimeItemsByIdByThread[message.threadId]) stop()
-    if (fate) onKnown(fate)
+    if (fate) {
+      stop()
+      onKnown(fate)
+    }
+    // A history that is read anew is emptied first, and given its unconfirmed messages back at once.
+    else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()
 }

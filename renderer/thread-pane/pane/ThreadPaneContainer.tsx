@@ -58,6 +58,7 @@ function BoundPane({
   return (
     <ThreadPane
       {...surface}
+      canContinueInProvider={surface.canContinueInProvider && !isCandidate}
       thread={thread}
       agentStatus={agentStatus}
       installedAgents={installedAgents}

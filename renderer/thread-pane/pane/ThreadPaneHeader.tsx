@@ -1,4 +1,5 @@
 import { ArrowLeftRight, CircleCheck, PictureInPicture, PictureInPicture2, X } from 'lucide-react'
+import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import {
@@ -99,7 +100,7 @@ function Title({ title }: { title: string }) {
         (heading.title = heading.scrollWidth > heading.clientWidth ? title : '')
       }
     >
-      {title}
+      <ThreadTitleText title={title} />
     </h2>
   )
 }

@@ -25,6 +25,7 @@ import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.ts
 import { ChatFollowContext, createChatFollowController } from '../../timeline/scroll/chatFollowController.ts'
 import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.tsx'
 import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
+import { useReadingPlace } from '../../timeline/scroll/useReadingPlace.ts'
 import { ConversationFindBarHost } from './find/ConversationFindBarHost.tsx'
 import { SearchMatchFocusBar } from './find/SearchMatchFocusBar.tsx'
 import { PromptNavigation } from './promptRail/PromptNavigation.tsx'
@@ -95,7 +96,8 @@ function ThreadTimeline(props: Props) {
   // The list opens at its end once, so it waits for the rows that it is to open on.
   const [hasOpened, setOpened] = useState(false)
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
-  const isShown = isSettled && !jump.hidden
+  const isReturning = useReadingPlace({ threadId, entries: shownEntries, link, follow, scrollToIndex })
+  const isShown = isSettled && !jump.hidden && !isReturning
 
   return (
     <ItemMarkdownContext value={context}>
@@ -174,7 +176,8 @@ function useHistoryLease(threadId: string): boolean {
 
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
-  if (!isTurnActiveStatus(thread.status) && !isWaitingForBackground) return null
+  // The line keeps its room, so that the answer stays where it is when its turn ends.
+  if (!isTurnActiveStatus(thread.status) && !isWaitingForBackground) return <LiveStatusRow />
   const turn = { startedAt: Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt), endedAt: null }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   return (

@@ -2,7 +2,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import { isHomeProjectId, type Project } from '../../contracts/records/projects/project.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost } from '../../runtime/bridge.ts'
+import { callHost, isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
@@ -47,7 +47,7 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
     projectLocation,
     projectRootNames,
     openProjectRelativePath,
-    revealProjectFolderInTree: (path) => reveal(relative(path)),
+    ...(!isSideChatOrThreadWindow() && { revealProjectFolderInTree: (path) => reveal(relative(path)) }),
     ...(inputs.canShowProjectEntryInExplorer !== false && { showProjectEntryInExplorer }),
   }
 }

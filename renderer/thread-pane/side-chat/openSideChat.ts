@@ -1,13 +1,14 @@
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { callHost, isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import type { SideChatEntry } from '../../contracts/shell/sideChat.ts'
-import { ports } from '../../frame/ports.ts'
 import { t } from '../../frame/text/t.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 interface SideChatOptions {
   /** The record of the send that opens the side chat: a retried send finds the same one. */
@@ -26,7 +27,7 @@ export const canOpenSideChat = (threadId: string, presentationMode: Thread['pres
 export async function revealSideChat(threadId: string): Promise<boolean> {
   const entry = sideChatOf(threadId)
   if (!entry || !hasSideChat(threadId)) return openSideChat(threadId)
-  if (isDetached(entry)) await callHost('openSideChatWindow', { ...entry, autoStart: false })
+  if (needsWindow(entry)) await callHost('openSideChatWindow', { ...entry, autoStart: false })
   else await showInPanel(entry)
   return true
 }
@@ -59,7 +60,7 @@ export async function appendToSideChat(threadId: string, added: string): Promise
     const segment: PromptSegment = { kind: 'text', content: appendText, selection: true }
     return openSideChat(threadId, appendText, [segment], { autoStart: false })
   }
-  if (isDetached(entry)) {
+  if (needsWindow(entry)) {
     await callHost('openSideChatWindow', { ...entry, autoStart: false, appendText })
     return true
   }
@@ -77,12 +78,14 @@ export async function appendToSideChat(threadId: string, added: string): Promise
   return true
 }
 
-const sideChatOf = (threadId: string) => ports.readSideChats().entries[threadId]
+const sideChatOf = (threadId: string) => useSideChatPanelStore.getState().entries[threadId]
 
-const isDetached = ({ id }: SideChatEntry) => id !== undefined && ports.readSideChats().detachedIds.has(id)
+/** A thread's own window has no panel: its side chat gets a window too. */
+const needsWindow = ({ id }: SideChatEntry) =>
+  isSideChatOrThreadWindow() || (id !== undefined && useSideChatPanelStore.getState().detachedIds.has(id))
 
 async function showInPanel(entry: SideChatEntry) {
-  const isShown = ports.readSideChats().entry === entry
+  const isShown = useSideChatPanelStore.getState().entry === entry
   if (!isShown) await callHost('openSideChatPanel', { ...entry, autoStart: false })
   usePanelStore.getState().setRightPanelTab('sideChat')
 }
@@ -95,8 +98,8 @@ async function startSideChat(
 ): Promise<boolean> {
   const source = useAppStore.getState().threads.find((thread) => thread.id === threadId)
   if (!source || !canOpenSideChat(threadId, source.presentationMode)) return false
-  await ports.hostOfThread(source)?.withClient(requireConversationSnapshots)
-  await callHost('openSideChatPanel', {
+  await hostAdapterFor(source)?.withClient(requireConversationSnapshots)
+  await callHost(isSideChatOrThreadWindow() ? 'openSideChatWindow' : 'openSideChatPanel', {
     ...(clientSubmissionId && { id: clientSubmissionId }),
     source: structuredClone(source),
     title: t('Side chat: {title}', { title: source.title }),

@@ -1,3 +1,4 @@
+import { Bot, X } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
@@ -7,9 +8,13 @@ import { callHost } from '../../runtime/bridge.ts'
 import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { useThread } from '../../state/selectors/records.ts'
+import { useThread, useProject } from '../../state/selectors/records.ts'
 import { selectChildTimelineEntries } from '../../threads/projection/selectTimelineEntries.ts'
-import { isCrossagentToolCall, isRunningSubAgentToolCall } from '../../threads/runtime/toolCalls.ts'
+import {
+  isCrossagentToolCall,
+  isRunningSubAgentToolCall,
+  isWorkflowToolCall,
+} from '../../threads/runtime/toolCalls.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
 import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
 import { ConversationTimelineList } from '../../timeline/list/ConversationTimelineList.tsx'
@@ -19,13 +24,26 @@ import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.t
 import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { useThreadItemContext } from '../pane/useThreadItemContext.ts'
-import { buildSubAgentHeaderText } from './SubAgentHeaderText.tsx'
+import { buildSubAgentHeaderText, SubAgentHeaderText } from './SubAgentHeaderText.tsx'
 import { subscribeToSubAgent, withoutKnownText } from './subscribeToSubAgent.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { workflowRunView, type WorkflowView } from '../../threads/projection/workflow/workflowRunView.ts'
+import { subAgentProgressOf } from '../../timeline/rows/subAgentRun/subAgentProgress.ts'
+import { SubAgentSkeleton } from './SubAgentSkeleton.tsx'
+import { WorkflowHeaderCard } from './workflow/WorkflowHeaderCard.tsx'
+import { WorkflowRunView } from './workflow/WorkflowRunView.tsx'
 
-type Props = { threadId: string; parentItemId: string; visible?: boolean }
+type Props = {
+  threadId: string
+  parentItemId: string
+  visible?: boolean
+  /** Gives it a header of its own, for places that have none for it. */
+  onClose?: () => void
+}
 
-/** One sub-agent's own conversation, under the header of the panel or page that hosts it. Key it by its run. */
-export function SubAgentOverlay({ threadId, parentItemId, visible = true }: Props) {
+/** One sub-agent's own conversation, or the run of a workflow. Key it by its run. */
+export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClose }: Props) {
   const thread = useThread(threadId)
   const item = useRuntimeItem(threadId, parentItemId)
   const isHistoryReady = useSubAgentSubscription(threadId, parentItemId)
@@ -33,15 +51,46 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true }: Prop
     const status = runtimeHydrationStatus[threadId]
     return status ? status === 'pending' : !runtimeItemIdsByThread[threadId]
   })
+  const workflow = useMemo(
+    () => (item && isWorkflowToolCall(item.payload) ? workflowRunView(item.payload) : undefined),
+    [item],
+  )
+  const location = useProject(thread?.projectId)?.location
+  const worktreePath = thread?.worktreePath
+  const projectLocation = useMemo(
+    () => location && resolveWorktreeLocation(location, worktreePath),
+    [location, worktreePath],
+  )
+  const hasRun = workflow?.manifestPath !== undefined
   return (
     <PanelVisibleContext value={visible}>
-      <PanelActivity visible={visible}>
+      <PanelActivity visible={visible || hasRun}>
         <section
           aria-label={buildSubAgentHeaderText(item?.payload).title}
           className="quorvane-subagent-surface relative flex size-full min-h-0 flex-col"
         >
-          {thread && item ? (
-            <SubAgentTranscriptList thread={thread} item={item} isHistoryReady={isHistoryReady} />
+          {onClose && (
+            <div className="flex min-h-toolbar shrink-0 items-center gap-2 border-b border-border pr-2 pl-3">
+              <Bot aria-hidden className="size-4 shrink-0 text-muted" />
+              <h2 className="min-w-0 flex-1">
+                <SubAgentHeaderText compact threadId={threadId} parentItemId={parentItemId} />
+              </h2>
+              <IconButton autoFocus size="sm" label={t('Close the sub-agent')} onPress={onClose}>
+                <X />
+              </IconButton>
+            </div>
+          )}
+          {hasRun ? (
+            <WorkflowRunView itemId={parentItemId} workflow={workflow} projectLocation={projectLocation} />
+          ) : thread && item ? (
+            <div className="relative min-h-0 flex-1">
+              <SubAgentTranscriptList
+                thread={thread}
+                item={item}
+                workflow={workflow}
+                isHistoryReady={isHistoryReady}
+              />
+            </div>
           ) : thread && isLoading ? (
             <CenteredLoader />
           ) : (
@@ -83,8 +132,14 @@ function useSubAgentSubscription(threadId: string, parentItemId: string): boolea
   return isReady
 }
 
-function SubAgentTranscriptList(props: { thread: Thread; item: RuntimeItem; isHistoryReady: boolean }) {
-  const { thread, item } = props
+type ListProps = {
+  thread: Thread
+  item: RuntimeItem
+  workflow: WorkflowView | undefined
+  isHistoryReady: boolean
+}
+
+function SubAgentTranscriptList({ thread, item, workflow, isHistoryReady }: ListProps) {
   const entries = useAppStore((state) => selectChildTimelineEntries(state, thread.id, item.id))
   const isRunning = isRunningSubAgentToolCall(item)
   const link = useChatScroll()
@@ -96,12 +151,30 @@ function SubAgentTranscriptList(props: { thread: Thread; item: RuntimeItem; isHi
     return { ...threadContext, onContentHeightChange, isThreadOpenSettling }
   }, [threadContext, scroll])
 
-  if (entries.length === 0)
-    return props.isHistoryReady ? <EmptyState title={t('No activity yet.')} /> : <CenteredLoader />
+  const header = workflow && (
+    <WorkflowHeaderCard
+      workflow={workflow}
+      progress={subAgentProgressOf(item.payload)}
+      isRunning={isRunning}
+    />
+  )
+  const footer = <RunFooter item={item} isRunning={isRunning} />
+
+  if (entries.length === 0) {
+    if (!isHistoryReady) return <SubAgentSkeleton />
+    const ofWorkflow = isRunning ? t('The workflow is running.') : t('The workflow left no activity to show.')
+    return (
+      <div className="flex h-full flex-col overflow-y-auto py-3">
+        {header}
+        <EmptyState title={workflow ? ofWorkflow : t('No activity yet.')} />
+        {footer}
+      </div>
+    )
+  }
   return (
     <ItemMarkdownContext value={context}>
       <ChatFollowContext value={follow}>
-        {!isSettled && <CenteredLoader />}
+        {!isSettled && <SubAgentSkeleton />}
         <div
           className={`absolute inset-0 motion-safe:transition-opacity ${isSettled ? '' : 'opacity-0'}`}
           inert={!isSettled}
@@ -116,7 +189,8 @@ function SubAgentTranscriptList(props: { thread: Thread; item: RuntimeItem; isHi
             canRevertCheckpoints={false}
             measureInlineImageRows
             drawDistance={100}
-            footer={<RunFooter item={item} isRunning={isRunning} />}
+            header={header}
+            footer={footer}
           />
         </div>
         <ChatScrollContainer

@@ -6,6 +6,7 @@ import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
+import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
 
 type Props = { threadId: string; itemId: string; startedAt?: number; alwaysVisible?: boolean }
 
@@ -20,7 +21,8 @@ export function ForkFromTurnButton({ threadId, itemId, startedAt, alwaysVisible 
       : state.runtimeCompletedTurnsByThread[threadId]?.findLast((turn) => turn.startedAt === startedAt)
           ?.anchorItemId,
   )
-  if (!canFork || isSideChatThread(threadId)) return null
+  // The dialog, and the fork, are the main window's.
+  if (!canFork || isSideChatThread(threadId) || isSideChatOrThreadWindow()) return null
   return (
     <IconButton
       size="sm"

@@ -1,21 +1,20 @@
 import { useMemo, useState } from 'react'
-import { supportsPresentationMode } from '../../../agents/choosePresentationMode.ts'
-import { ThreadComposer } from '../../../composer/controls/ThreadComposer.tsx'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import { buildThreadTranscriptContext } from '../../../drafts/store/heldTranscript.ts'
-import { sideChatSnapshotBudget } from '../../../drafts/store/transcripts.ts'
-import { useDraftControls } from '../../../drafts/view/useDraftControls.ts'
-import { useDraftSelection } from '../../../drafts/view/useDraftSelection.ts'
-import { Button } from '../../../frame/controls/Button.tsx'
+import { DraftComposer } from '../../../drafts/view/DraftComposer.tsx'
+import type { DraftLaunchRequest } from '../../../drafts/view/types.ts'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
+import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { callHost } from '../../../runtime/bridge.ts'
+import { resolveHostFileAccess } from '../../../runtime/values/hostFileAccess.ts'
+import type { DraftContent } from '../../../state/drafts/draftContent.ts'
+import type { SubmissionOutcome } from '../../../threads/actions/launch/submission.ts'
 import { continueThreadInProvider, type Handoff } from './continueThreadInProvider.ts'
+import { readHandoffContext } from './readHandoffContext.ts'
 
 type Props = {
   thread: Thread
@@ -25,99 +24,84 @@ type Props = {
   onClose: () => void
 }
 
-const DEFAULT_PROMPT = 'Continue where the conversation left off.'
-
 /** Mounted only while it is open. It closes once the handoff is under way, so a failure loses no prompt. */
 export function ProviderSwitchDialog({ thread, project, projectLocation, installedAgents, onClose }: Props) {
-  const agentStatuses = useMemo(
-    () =>
-      installedAgents.filter(
-        (agent) => agent.kind !== thread.agentKind && supportsPresentationMode(agent, 'gui'),
-      ),
+  const others = useMemo(
+    () => installedAgents.filter(({ kind }) => kind !== thread.agentKind),
     [installedAgents, thread.agentKind],
   )
-  const initial = { agentKind: agentStatuses[0]?.kind ?? '', config: { model: '' } }
-  // What is picked here is not remembered for the project's next thread.
-  const draft = { project, agentStatuses, chatOnly: true, draftSelection: { initial, onChange() {} } }
-  const choice = useDraftSelection(draft)
-  const controls = useDraftControls(draft, `switch:${thread.id}`, choice)
-  const { agent, launchConfig: config } = choice
-  const [prompt, setPrompt] = useState('')
-  const [pending, setPending] = useState<Handoff['mode']>()
+  const inWorktree = useMemo(() => ({ ...project, location: projectLocation }), [project, projectLocation])
+  const [draft, setDraft] = useState<DraftContent>(() => ({
+    segments: [{ kind: 'text', content: t('Continue where the conversation left off.') }],
+    attachments: [],
+  }))
+  const [mode, setMode] = useState<Handoff['mode']>('switch')
+  const [isPending, setPending] = useState(false)
   const [error, setError] = useState<string>()
+  const labelOf = (agentKind: string) =>
+    installedAgents.find(({ kind }) => kind === agentKind)?.label ?? agentKind
 
-  async function readContext(contextSize: string | undefined) {
-    const { id: threadId, agentKind, sessionRef, worktreePath } = thread
-    const label = installedAgents.find(({ kind }) => kind === agentKind)?.label ?? agentKind
-    const transcript = buildThreadTranscriptContext(thread, label, sideChatSnapshotBudget(contextSize))
-    if (transcript || !sessionRef) return transcript ?? null
-    const selection = { model: thread.config.model, effort: thread.config.effort }
-    return callHost('extractContext', {
-      threadId,
-      agentKind,
-      sessionRef,
-      projectLocation,
-      worktreePath,
-      selection,
-    })
-  }
-
-  function continueInProvider(mode: Handoff['mode']) {
-    if (!agent || !config || pending) return
-    const target = { agentKind: agent.kind, targetLabel: agent.label, config, mode }
-    setPending(mode)
+  async function continueInProvider(request: DraftLaunchRequest): Promise<SubmissionOutcome> {
+    const { agentKind, config, prompt, segments, presentationMode = 'gui' } = request
+    setPending(true)
     setError(undefined)
-    readContext(config.contextSize)
-      .then((extracted) =>
-        continueThreadInProvider(thread, { ...target, prompt: prompt.trim() || DEFAULT_PROMPT, extracted }),
-      )
-      .then(onClose, (failure: unknown) => {
-        setError(translateErrorMessage(failure))
-        setPending(undefined)
-      })
+    try {
+      const source = { thread, projectLocation, label: labelOf(thread.agentKind) }
+      const extracted = await readHandoffContext(source, config.contextSize)
+      const target = { agentKind, targetLabel: labelOf(agentKind), config, presentationMode }
+      await continueThreadInProvider(thread, project, { ...target, prompt, segments, mode, extracted })
+      onClose()
+      return 'accepted'
+    } catch (failure) {
+      setError(translateErrorMessage(failure))
+      setPending(false)
+      return 'cancelled'
+    }
   }
 
-  const button = (mode: Handoff['mode']) => ({
-    isDisabled: !agent || (pending !== undefined && pending !== mode),
-    isPending: pending === mode,
-    onPress: () => continueInProvider(mode),
-  })
+  const { pickFiles, importFiles } = resolveHostFileAccess(thread)
   return (
     <Modal
       isOpen
       size="lg"
       onOpenChange={onClose}
-      isLocked={pending !== undefined}
+      isLocked={isPending}
       title={t('Continue in another agent')}
-      footer={
-        <>
-          <Button variant="tertiary" {...button('fork')}>
-            {t('Fork')}
-          </Button>
-          <Button variant="primary" {...button('switch')}>
-            {t('Switch')}
-          </Button>
-        </>
-      }
     >
-      <div className="flex flex-col gap-3">
-        <p>
-          {t(
-            'The new agent is given the conversation so far. Switch this thread to it, or fork a new one beside it.',
-          )}
-        </p>
-        <ThreadComposer
-          autoFocus
-          hideSubmitButton
-          controls={controls}
-          prompt={prompt}
-          placeholder={t('What should it do next? (optional)')}
-          submitLabel={t('Switch')}
-          submitDisabled={!agent}
-          onPromptChange={setPrompt}
-          onSubmit={() => continueInProvider('switch')}
+      <div data-quorvane-attachment-drop-target="" className="flex flex-col gap-3">
+        <SegmentedTabs
+          equalWidth
+          shape="rounded"
+          ariaLabel={t('Where to continue')}
+          tabs={[
+            { id: 'switch', label: t('Switch this thread') },
+            { id: 'fork', label: t('Fork a new thread') },
+          ]}
+          active={mode}
+          onChange={setMode}
         />
-        <FormError text={agent ? error : t('No other agent is available.')} />
+        <p className="text-muted">
+          {mode === 'switch'
+            ? t('The new agent is given the conversation so far and takes over.')
+            : t('The new agent is given the conversation so far and works beside this thread.')}
+        </p>
+        <DraftComposer
+          project={inWorktree}
+          agentStatuses={others}
+          pickFiles={pickFiles}
+          importFiles={importFiles}
+          composerVariant="active"
+          composerPlaceholder={t('What should it do next?')}
+          submitLabel={mode === 'switch' ? t('Switch') : t('Fork')}
+          // What is picked here is not remembered for the project's next thread.
+          draftSelection={{
+            initial: { agentKind: others[0]?.kind ?? '', config: { model: '' } },
+            onChange() {},
+          }}
+          isolatedDraft={{ composerId: `switch:${thread.id}`, initialContent: draft, onChange: setDraft }}
+          onStart={continueInProvider}
+        />
+        <FormError text={error} />
       </div>
     </Modal>
   )

@@ -1,5 +1,5 @@
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
+import { type ThreadConfig, type PresentationMode } from '../../../contracts/records/threads/threadConfig.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -10,21 +10,36 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
 import { insertLaunchUserMessage } from '../../../threads/actions/launch/insertLaunchUserMessage.ts'
 import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import { announceLaunchThread } from '../../../threads/actions/launch/announceLaunchThread.ts'
+import { closeThreadSession } from '../../../threads/actions/sessions/closeThreadSession.ts'
+import { ports } from '../../../threads/ports.ts'
 
 export type Handoff = {
   agentKind: string
   targetLabel: string
   config: ThreadConfig
+  presentationMode: PresentationMode
   prompt: string
+  segments: PromptSegment[] | undefined
   /** `switch` goes on in the same thread, `fork` in a new one beside it. */
   mode: 'switch' | 'fork'
   extracted: ExtractedContext | null
 }
 
-/** Hands a conversation to another agent. A terminal's thread has no timeline to go on in, so a new one replaces it. */
-export function continueThreadInProvider(source: Thread, handoff: Handoff): Promise<void> {
-  const isInPlace = handoff.mode === 'switch' && source.presentationMode === 'gui'
-  return isInPlace ? runProviderHandoff(source, handoff) : continueInNewThread(source, handoff)
+/** Hands a conversation to another agent. A terminal has no timeline to go on in, so with one a new thread replaces it. */
+export async function continueThreadInProvider(
+  source: Thread,
+  project: Project,
+  handoff: Handoff,
+): Promise<void> {
+  if (ports.isProjectHostOffline(project))
+    throw new Error(t("The project's host is offline. Connect to it, then start the thread."))
+  const isInPlace =
+    handoff.mode === 'switch' && source.presentationMode === 'gui' && handoff.presentationMode === 'gui'
+  return isInPlace ? runProviderHandoff(source, handoff) : continueInNewThread(source, project, handoff)
 }
 
 async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Thread, handoff: Handoff) {
@@ -46,8 +61,8 @@ async function runProviderHandoff({ id: threadId, agentKind: fromAgentKind }: Th
   toast.success(t('Switched to {targetLabel}', { targetLabel }))
 }
 
-async function continueInNewThread(source: Thread, handoff: Handoff) {
-  const { agentKind, config, targetLabel } = handoff
+async function continueInNewThread(source: Thread, project: Project, handoff: Handoff) {
+  const { agentKind, config, presentationMode, targetLabel } = handoff
   const { projectId, worktreePath, worktreeBranch } = source
   const isFork = handoff.mode === 'fork'
   const hostId = crypto.randomUUID()
@@ -55,20 +70,31 @@ async function continueInNewThread(source: Thread, handoff: Handoff) {
   // Saved with the source, which the host knows already.
   const { prompt, segments } = await launchInput(source.id, handoff)
   const app = useAppStore.getState()
-  const { id } = app.createThread({
+  const thread = app.createThread({
     ...row,
     projectId,
     agentKind,
     config,
     worktreePath,
     worktreeBranch,
-    presentationMode: 'gui',
+    presentationMode,
     focus: false,
     ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
   })
+  const { id } = thread
+  try {
+    // Before its pane asks for its history. Without a prompt, it keeps its title.
+    if (!(await announceLaunchThread(thread, project, ''))) return
+  } catch (error) {
+    app.deleteThread(id)
+    throw error
+  }
   app.queueThreadLaunch(id, prompt, segments)
   if (isFork) app.openThreadSideBySide(id)
-  else app.replacePaneId(source.id, id)
+  else {
+    app.replacePaneId(source.id, id)
+    ignoreFailure(closeThreadSession(source.id, { keepSidePanels: true })) // Else it ends when it has been idle for long.
+  }
   toast.success(
     handoff.extracted
       ? t('Continued in {targetLabel} with its context', { targetLabel })
@@ -76,11 +102,11 @@ async function continueInNewThread(source: Thread, handoff: Handoff) {
   )
 }
 
-function launchInput(threadId: string, { prompt, extracted }: Handoff) {
+function launchInput(threadId: string, { prompt, segments, extracted }: Handoff) {
   return assembleTransferredContextPrompt({
     threadId,
     prompt,
-    segments: undefined,
+    segments,
     extractedContext: extracted,
     saveContext: (file) => callHost('saveHandoffContext', file),
   })

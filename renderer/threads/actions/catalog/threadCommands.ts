@@ -1,12 +1,12 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread, ThreadStatus } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../experiments.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
+import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /*
  * What users do to a thread in a list. Each change shows at once, on whatever host the thread lives; a host that
@@ -18,7 +18,7 @@ export function archiveThreadCommand(threadId: string): void {
   const thread = findThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const archive = () => useAppStore.getState().archiveThread(threadId)
-  const closeWindow = () => ports.closeThreadWindow(threadId)
+  const closeWindow = () => closeThreadWindow(threadId)
   const command = (id: string) => ({ kind: 'archive' as const, threadId: id })
   if (withHostThreadCommand(thread, command, archive, { onSuccess: closeWindow })) return
   closeWindow()

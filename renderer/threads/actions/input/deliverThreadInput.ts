@@ -117,10 +117,23 @@ async function dispatch(
     return { kind: 'launched' }
   }
   if (message) await request.captureCheckpoint?.(message.userMessageItemId)
-  const outcome = await send(request, message)
+  const outcome =
+    resumeLaunch && isResting(thread, message)
+      ? ({ kind: 'session ended', resumeLaunch } as const)
+      : await send(request, message)
   if (outcome.kind !== 'session ended') return outcome
   await deliverByLaunch(request, outcome.resumeLaunch, message, release)
   return { kind: 'launched' }
+}
+
+/** A send would be refused. Should the agent run after all, a start hands it the message just the same. */
+function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownMessage | undefined): boolean {
+  const isWaking = useAppStore.getState().connectingThreadIds[id] !== undefined
+  return (
+    presentationMode === 'gui' &&
+    sessionRef !== undefined &&
+    (isWaking || message?.before.status === 'inactive')
+  )
 }
 
 type SendOutcome =

@@ -2,6 +2,7 @@ import { crewBindingFromConfig } from '../../../contracts/records/agents/crewBin
 import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { machineKeyOf } from '../../../contracts/helpers/machineKey.ts'
+import { getCrewLibrary } from '../../../thread-pane/crews/useCrewsForScope.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
@@ -71,7 +72,7 @@ function rememberChoices({ thread, projectLocation }: LaunchRequest): void {
   const crewId = crewBindingFromConfig(config)?.crewId
   const machineKey = machineKeyOf({ ...projectLocation, remoteServerId })
   const isThisMachine = machineKey === 'local'
-  if (crewId && !isThisMachine) ports.noteCrewUsed(machineKey, crewId)
+  if (crewId && !isThisMachine) getCrewLibrary(machineKey).setCrewLastUsedAt(crewId, Date.now())
   if (!config.model) return
   useSharedSettingsStore
     .getState()

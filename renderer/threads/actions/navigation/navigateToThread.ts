@@ -13,6 +13,7 @@ import {
   resumeThread,
 } from '../sessions/resumeThread.ts'
 import { onNextPaint } from './onNextPaint.ts'
+import { routeWindowNavigation } from './routeWindowNavigation.ts'
 
 export type NavigationOptions = {
   /** Brings the thread's workspace along. */
@@ -22,6 +23,8 @@ export type NavigationOptions = {
   /** False opens the thread to be read: its agent stays asleep. */
   reopenRuntime?: boolean
   focusComposer?: boolean
+  /** Also when it has a window of its own, which is about to close. */
+  inThisWindow?: boolean
 }
 
 type Opening = NavigationOptions & { threadId: string; viewBefore: WorkspaceView; isLatest: () => boolean }
@@ -35,7 +38,7 @@ let leaveConversation: (() => void) | null = null
  * agent of a sleeping thread wakes once its history is there, so that the user doesn't write into an empty one.
  */
 export function navigateToThread(threadId: string, options: NavigationOptions = {}): void {
-  if (ports.routeWindowNavigation({ kind: 'thread', threadId })) return
+  if (!options.inThisWindow && routeWindowNavigation({ kind: 'thread' }, threadId)) return
   const isLatest = startNavigation()
   releaseAutoResumeHold(threadId)
   const { threads, setPendingActiveThread } = useAppStore.getState()

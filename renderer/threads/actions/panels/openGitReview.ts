@@ -1,9 +1,9 @@
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { ports } from '../../ports.ts'
 import { isSameFolder } from './closeFolderPanels.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
+import { routeWindowNavigation } from '../navigation/routeWindowNavigation.ts'
 
 /** Shows the changes in a folder. Asked for what the panel shows already, it closes the panel. */
 export function openGitReview(
@@ -12,7 +12,7 @@ export function openGitReview(
   originComposerId?: string | null,
 ): void {
   const folder = { projectId, ...(worktreePath && { worktreePath }) }
-  if (ports.routeWindowNavigation({ kind: 'review', ...folder })) return
+  if (routeWindowNavigation({ kind: 'review' })) return
   const panels = usePanelStore.getState()
   const isPanel = useSharedSettingsStore.getState().gitReviewMode === 'panel'
   const context = { ...folder, ...(originComposerId && { originComposerId }) }

@@ -9,6 +9,7 @@ import { type FilesRootContext, makeFilesRootContext } from '../../../state/file
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 import { activateFilesRoot } from './activateFilesRoot.ts'
 import { bufferAt } from '../../../state/files/editorSession.ts'
+import { routeWindowNavigation } from '../navigation/routeWindowNavigation.ts'
 
 export type OpenFileTarget = {
   lineNumber?: number
@@ -27,6 +28,7 @@ export async function openProjectFileInEditor(
 ): Promise<void> {
   const { gitDiff, ...options } =
     typeof lineOrTarget === 'number' ? { lineNumber: lineOrTarget, gitDiff: undefined } : lineOrTarget
+  if (routeWindowNavigation({ kind: 'file', path: filePath, lineNumber: options.lineNumber })) return
   const root = makeFilesRootContext(project, worktreePath, rootLabel)
   if (!activateFilesRoot(root)) return
   const placeholder = gitDiff && opensWithGitDiff(gitDiff.status) ? { diff: '' } : undefined

@@ -10,6 +10,7 @@ import {
 import { ports } from '../../ports.ts'
 import { withHostThreadCommand } from '../catalog/withHostThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /** Says itself when a host refuses. The row is for threads that have left the store already. */
 export function deleteThreadCommand(threadId: string, row?: Thread): void {
@@ -65,7 +66,7 @@ export function forgetRemovedThread(thread: Thread): void {
   clearPendingHostThreadCreation(thread.id)
   const closed = readBridge()?.closeSideChatPanel?.(thread.id)
   ignoreFailure(closed?.catch(reportCommandFailure))
-  ports.closeThreadWindow(thread.id)
+  closeThreadWindow(thread.id)
 }
 
 export function isProvisioning({ id }: Thread): boolean {

@@ -16,6 +16,7 @@ import {
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
 import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
+import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
@@ -97,7 +98,7 @@ async function removeThreadsOnHost(
         ...(removal === 'delete with worktrees' && { removeOwnedWorktrees: true }),
       }),
     )
-    if (!isDeletion) return ids.forEach((id) => ports.closeThreadWindow(id))
+    if (!isDeletion) return ids.forEach((id) => closeThreadWindow(id))
     const emptied =
       removal === 'delete with worktrees'
         ? worktreeGroupsCoveredBy(known, useAppStore.getState().threads)

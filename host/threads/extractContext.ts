@@ -1,0 +1,71 @@
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { ExtractedContext } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { startAgentSession } from '../agents/agentSession.ts'
+import { askOnce } from '../agents/askOnce.ts'
+import { HostError } from '../http/hostError.ts'
+import { requireThread } from './threadCommands.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+const LOAD_LIMIT_MS = 60_000
+const MAX_LENGTH = 200_000
+const TASK =
+  'Summarize the conversation below for another agent that takes it over: what the user wants, what was decided and done, and what is left. Answer with nothing else.'
+const SPEAKERS = { user_message_chunk: 'User', agent_message_chunk: 'Agent' }
+
+/** What only its agent remembers of a thread: that repeats the session, and then sums it up where it can. */
+export async function extractContext(
+  { host, agents, threads }: ThreadParts,
+  request: { threadId: string; selection: ThreadConfig },
+  signal: AbortSignal,
+): Promise<ExtractedContext> {
+  // Session and folder are the thread's own, whatever the caller names.
+  const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
+  if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
+  const definition = agents.require(agentKind)
+  const { appVersion } = host
+  let said = ''
+  let speaker: string | undefined
+  const nothing = () => undefined
+  const session = await startAgentSession({
+    definition,
+    cwd: locationHostPath(threads.locationOf(id)),
+    resume: sessionRef.providerSessionId,
+    mcpServers: [],
+    runsNoCommands: true,
+    appVersion,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(LOAD_LIMIT_MS)]),
+    listener: {
+      onReplay(update) {
+        if (update.sessionUpdate !== 'user_message_chunk' && update.sessionUpdate !== 'agent_message_chunk')
+          return
+        if (update.content.type !== 'text') return
+        const next = SPEAKERS[update.sessionUpdate]
+        said += (next === speaker ? '' : `\n\n${next}: `) + update.content.text
+        speaker = next
+      },
+      onUpdate: nothing,
+      onOptionsChanged: nothing,
+      onCommandOutput: nothing,
+      onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
+      onElicitation: () => Promise.resolve({ action: 'cancel' }),
+    },
+  })
+  await session.close()
+  const transcript = said.trim().slice(-MAX_LENGTH)
+  if (!transcript)
+    throw new HostError(422, 'no_context', `${definition.label} did not repeat this conversation.`)
+
+  const prompt = `${TASK}\n\n${transcript}`
+  const summary =
+    definition.withoutTools &&
+    (await askOnce({ definition, config: request.selection, prompt, appVersion, signal }))
+  return {
+    summary: summary || transcript,
+    contentKind: summary ? 'summary' : 'transcript',
+    sourceProvider: agentKind,
+    sourceSessionId: sessionRef.providerSessionId,
+    ...(worktreePath && { worktreePath }),
+    extractedAt: new Date().toISOString(),
+  }
+}

@@ -1,3 +1,0 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
-
-export const SideChatWindowRoot = notBuiltView('side chat windows')

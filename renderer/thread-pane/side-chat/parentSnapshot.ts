@@ -1,0 +1,108 @@
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import {
+  CONVERSATION_SNAPSHOT_MAX_CHARS,
+  type ClientContext,
+  QuestionAnswerRecordSchema,
+} from '../../contracts/records/threads/threadInput.ts'
+import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../drafts/store/transcripts.ts'
+import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { threadsById } from '../../state/selectors/records.ts'
+import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
+import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
+
+/* What a side chat's agent is told of the conversation beside it. Agents read it, so it is English in every language. */
+
+const PREAMBLE =
+  'Current snapshot of the parent conversation, oldest turn first. This replaces earlier parent snapshots and is background for the current side question. Bounded tool output is included; omissions are marked.\n\n'
+const OMITTED = '[earlier turns omitted]'
+const GAP = '\n\n'
+const ITEM_MAX_CHARS = 6000
+const FIELD_MAX_CHARS = 500
+
+/** Read anew for every message: the parent goes on meanwhile. */
+export async function captureParentConversationContext(source: Thread): Promise<ClientContext | undefined> {
+  const thread = threadsById(useAppStore.getState().threads).get(source.id) ?? source
+  const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)
+  try {
+    const text = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget)
+    return text ? { conversationSnapshot: { text } } : undefined
+  } catch (cause) {
+    throw new Error(t("The side chat isn't available. Check the connection to the host and try again."), {
+      cause,
+    })
+  }
+}
+
+/** The first request, and as many of the newest items as fit. */
+export async function buildParentConversationSnapshot(
+  newestFirst: AsyncIterable<HostRuntimeItem> | Iterable<HostRuntimeItem>,
+  budget: number,
+): Promise<string | undefined> {
+  let left = budget - PREAMBLE.length - ITEM_MAX_CHARS - OMITTED.length - GAP.length
+  const recent: { text: string }[] = []
+  let request: { text: string } | undefined
+  for await (const item of newestFirst) {
+    const isRequest = item.type === 'user_message'
+    const text = (left >= 0 || isRequest) && parentSnapshotItemText(item)
+    if (!text) continue
+    const entry = { text }
+    if (isRequest) request = entry
+    left -= text.length + GAP.length
+    if (left >= 0) recent.push(entry)
+  }
+  const others = recent.toReversed().filter((entry) => entry !== request)
+  if (!request && others.length === 0) return undefined
+  const parts = [request?.text, left < 0 && OMITTED, ...others.map(({ text }) => text)]
+  return PREAMBLE + parts.filter(Boolean).join(GAP)
+}
+
+export function parentSnapshotItemText(item: HostRuntimeItem): string | undefined {
+  const { type, payload, streams } = item
+  const field = (name: string) => (typeof payload[name] === 'string' ? payload[name] : '')
+  const status = `Status: ${field('status') || item.state}`
+  const result = () => toolResultText(payload.result) ?? readableValue(payload.result)
+  switch (type) {
+    case 'question_answer':
+      return answersText(payload)
+    case 'command_execution':
+      return [
+        `Command: ${field('command').slice(0, FIELD_MAX_CHARS)}`,
+        typeof payload.exitCode === 'number' ? `${status}, exit ${payload.exitCode}` : status,
+        boundToolOutput(`${field('errorMessage')}\n${streams.command_output || result()}`),
+      ].join('\n')
+    case 'tool_call':
+    case 'mcp_tool_call':
+    case 'dynamic_tool_call':
+      return [
+        `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,
+        status,
+        readableValue(payload.args).slice(0, FIELD_MAX_CHARS),
+        boundToolOutput(result()),
+      ].join('\n')
+    default:
+      return transcriptEntryForItem(item as RuntimeItem, ITEM_MAX_CHARS)?.text
+  }
+}
+
+function answersText(payload: unknown): string | undefined {
+  const answers = QuestionAnswerRecordSchema.safeParse(payload).data?.questions.map(
+    ({ question, selected, customAnswer }) => {
+      const chosen = selected.map(({ label, description }) =>
+        description ? `${label} (${description})` : label,
+      )
+      return [`Question: ${question}`, `User answer: ${chosen.join(', ')}`, customAnswer]
+        .filter(Boolean)
+        .join('\n')
+    },
+  )
+  return answers && boundToolOutput(answers.join(GAP))
+}
+
+function boundToolOutput(output: string): string {
+  const text = cleanTerminalText(output)
+  return text.length > ITEM_MAX_CHARS ? `[output truncated]\n${text.slice(-ITEM_MAX_CHARS)}` : text
+}

@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
+import { buildParentConversationSnapshot } from './parentSnapshot.ts'
+import { draftContentFromSideChatEntry, sideChatPromptFromDraft } from './sideChatDraft.ts'
+
+const text = (content: string): PromptSegment => ({ kind: 'text', content })
+const quote = (content: string): PromptSegment => ({ kind: 'text', content, selection: true })
+
+it.each<[string, PromptSegment[]]>([
+  ['nothing', []],
+  ['a question', [text('Why?')]],
+  ['quotes alone', [quote('A'), text('\n\n'), quote('B')]],
+  ['quotes above a question', [quote('A'), text('\n\n'), quote('B'), text('\n\nWhy?')]],
+  ['a quote below a question', [text('Why?\n\n'), quote('A')]],
+  ['a quote and a mention', [quote('A'), text('\n\nSee '), { kind: 'file', path: 'a.ts' }]],
+])('a draft of %s comes back from the shell as it was', (_name, segments) => {
+  const attachments = [
+    { id: 'side-att-0', path: '/a/b.png', name: 'b.png', isImage: true, mimeType: 'image/png' },
+  ]
+  const draft = { segments, attachments }
+  expect(draftContentFromSideChatEntry(sideChatPromptFromDraft(draft))).toEqual(draft)
+})
+
+const item = (type: string, payload: HostRuntimeItem['payload'], streams = {}): HostRuntimeItem => ({
+  id: type,
+  type,
+  state: 'completed',
+  payload,
+  streams,
+})
+const asked = (said: string) => item('user_message', { content: [{ kind: 'text', text: said }] })
+const history = [
+  asked(''),
+  asked('First'),
+  asked('Small'),
+  item(
+    'command_execution',
+    { command: 'make', exitCode: 2 },
+    { command_output: `${'a'.repeat(7000)}\x1b[31m!` },
+  ),
+  asked('Last'),
+]
+const command = `Command: make\nStatus: completed, exit 2\n[output truncated]\n${'a'.repeat(5999)}!`
+
+it.each([
+  ['all that fits', 20_000, ['User:\nFirst', 'User:\nSmall', command, 'User:\nLast']],
+  ['nothing older than what does not fit', 7000, ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast']],
+  ['the first request in any case', 100, ['User:\nFirst', '[earlier turns omitted]']],
+])('a snapshot holds %s', async (_name, budget, parts) => {
+  const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget)
+  expect(snapshot?.split('\n\n').slice(1)).toEqual(parts)
+})
+
+it('makes no snapshot of a conversation without text', async () => {
+  expect(await buildParentConversationSnapshot([asked('')], 100)).toBeUndefined()
+})

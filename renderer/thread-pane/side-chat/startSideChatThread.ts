@@ -1,0 +1,106 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { SideChatEntry, SideChatSelection } from '../../contracts/shell/sideChat.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
+import { settleClientSubmission } from '../../drafts/store/send.ts'
+import { stageSubmissionAttachments } from '../../drafts/store/staging.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { retainSideChatThread } from '../../state/app/sideChats.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
+import { insertLaunchUserMessage } from '../../threads/actions/launch/insertLaunchUserMessage.ts'
+import { launchThread } from '../../threads/actions/launch/launchThread.ts'
+import { reportThreadLaunchError } from '../../threads/actions/launch/reportThreadLaunchError.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
+import { captureParentConversationContext } from './parentSnapshot.ts'
+
+export type SideChatMessage = { prompt: string; segments: PromptSegment[]; selection: SideChatSelection }
+
+/**
+ * Makes a side chat's thread and sends its first message. `onCreated` is called before this returns its promise. A failure
+ * is told in the thread, and to the composer that waits for the submission.
+ */
+export async function startSideChatThread(
+  entry: SideChatEntry,
+  project: Project,
+  message: SideChatMessage,
+  onCreated: (threadId: string) => void,
+): Promise<void> {
+  const { prompt, segments } = message
+  const host = hostAdapterFor(entry.source)
+  const hostId = crypto.randomUUID()
+  const row = host?.projectThreadRow(hostId) ?? { threadId: hostId }
+  const { threadId } = row
+  // Before it exists, or it would show in the lists for a moment.
+  const release = retainSideChatThread(threadId)
+  const { id: parentThreadId, workspaceId, worktreePath, worktreeBranch } = entry.source
+  const { createThread, updateThreadRuntime, deleteThread } = useAppStore.getState()
+  const thread = createThread({
+    ...row,
+    ...message.selection,
+    projectId: project.id,
+    workspaceId,
+    worktreePath,
+    worktreeBranch,
+    parentThreadId,
+    prompt,
+    title: entry.title,
+    presentationMode: 'gui',
+    focus: false,
+  })
+  const userMessageItemId = insertLaunchUserMessage(thread, prompt, segments)
+  updateThreadRuntime(threadId, { status: 'working', attention: 'working', canResumeWithConfig: false })
+  onCreated(threadId)
+
+  const settle = (state: 'accepted' | 'uncertain' | 'failed') =>
+    ignoreFailure(settleClientSubmission(entry.id, state))
+  const abandon = () => {
+    deleteThread(threadId)
+    settle('failed')
+  }
+  try {
+    const [clientContext] = await Promise.all([
+      captureParentConversationContext(entry.source),
+      callHost('bindSideChatThread', { id: entry.id, threadId, thread, ...message }),
+    ])
+    if (await wasClosed(threadId)) return abandon()
+    await launchThread({
+      thread,
+      projectLocation: resolveWorktreeLocation(project.location, worktreePath),
+      prompt,
+      segments: await staged(thread, segments, hostId),
+      clientContext,
+      userMessageItemId,
+      initialSize: DEFAULT_TERMINAL_SIZE,
+    })
+    settle('accepted')
+    if (await wasClosed(threadId)) ignoreFailure(closeThreadSession(threadId))
+  } catch (error) {
+    if (await wasClosed(threadId)) return abandon()
+    if (isOutcomeUncertainError(error)) return settle('uncertain')
+    settle('failed')
+    reportThreadLaunchError(threadId, error)
+  } finally {
+    release()
+  }
+}
+
+/** A shell that doesn't answer is taken to keep it. */
+const wasClosed = (threadId: string) =>
+  callHost('getSideChatThreadIds').then(
+    (kept) => !kept.includes(threadId),
+    () => false,
+  )
+
+async function staged(thread: Thread, segments: PromptSegment[], hostId: string): Promise<PromptSegment[]> {
+  const isKeptHere = segments.some(
+    (segment) =>
+      segment.kind === 'thread' || (segment.kind === 'attachment' && isClientDraftAssetPath(segment.path)),
+  )
+  return isKeptHere ? stageSubmissionAttachments(thread, segments, hostId) : segments
+}

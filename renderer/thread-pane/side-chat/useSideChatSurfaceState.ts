@@ -1,0 +1,105 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import {
+  type SideChatEntry,
+  type SideChatSelection,
+  sideChatComposerId,
+} from '../../contracts/shell/sideChat.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasPromptContent } from '../../runtime/values/segments.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import {
+  draftContentFromSideChatEntry,
+  initialSideChatSelection,
+  sideChatPromptFromDraft,
+} from './sideChatDraft.ts'
+import { startSideChatThread } from './startSideChatThread.ts'
+import { updateSideChatPanelEntry } from './useSideChatPanelStore.ts'
+
+export type SideChatSurface = 'panel' | 'window'
+
+/** A side chat on screen: a draft until its first message, then a thread. Key its component by the entry's id. */
+export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatSurface) {
+  const { id } = entry
+  const composerId = sideChatComposerId(id ?? entry.source.id)
+  const project = useProject(entry.source.projectId)
+  const [draftContent, setDraftContent] = useState(() => draftContentFromSideChatEntry(entry))
+  const [selection, setSelection] = useState(() => initialSideChatSelection(entry))
+  const [createdId, setCreatedId] = useState<string>()
+  const [busy, setBusy] = useState(false)
+  const threadId = createdId ?? entry.existingThreadId
+  /** A second Enter, or an effect that runs twice, may come before the next render. */
+  const hasStarted = useRef(threadId !== undefined)
+  const readDraft = () => ({ ...sideChatPromptFromDraft(draftContent), selection })
+
+  /** Whoever adds a quote, or shows the side chat again, hands the shell what the panel's store holds. */
+  function mirror(content: DraftContent, chosen: SideChatSelection, boundId?: string) {
+    const { prompt, segments } = sideChatPromptFromDraft(content)
+    if (surface === 'panel') updateSideChatPanelEntry(id, prompt, chosen, segments, boundId)
+  }
+
+  async function start(prompt: string, given?: readonly PromptSegment[], chosen = selection): Promise<void> {
+    if (hasStarted.current || !project || !hasPromptContent(prompt, given)) return
+    hasStarted.current = true
+    setBusy(true)
+    const segments = [...(given ?? [{ kind: 'text', content: prompt } as const])]
+    await startSideChatThread(entry, project, { prompt, segments, selection: chosen }, (created) => {
+      setCreatedId(created)
+      mirror(draftContent, chosen, created)
+    })
+    setBusy(false)
+  }
+
+  const [{ autoStart }] = useState(entry)
+  const startByItself = useEffectEvent(() => void start(entry.prompt, entry.segments))
+  const hasProject = project !== undefined
+  useEffect(() => {
+    if (autoStart && hasProject) startByItself()
+  }, [autoStart, hasProject])
+
+  const handOverDraft = useEffectEvent(() => {
+    if (!hasStarted.current) ignoreFailure(callHost('bindSideChatThread', { id, ...readDraft() }))
+  })
+  useEffect(() => {
+    const handOver = () => handOverDraft()
+    window.addEventListener('pagehide', handOver)
+    return () => {
+      window.removeEventListener('pagehide', handOver)
+      handOver()
+    }
+  }, [])
+
+  // Quotes are addressed to the side chat, whose composer goes by the thread's id once there is one.
+  const hasMail = useComposerInputInboxStore(({ itemsByComposer }) => composerId in itemsByComposer)
+  useEffect(() => {
+    if (!hasMail || !threadId) return
+    const { drain, enqueue } = useComposerInputInboxStore.getState()
+    for (const batch of drain(composerId)) enqueue(threadId, batch)
+    useAppStore.getState().requestComposerFocus(threadId)
+  }, [hasMail, composerId, threadId])
+
+  return {
+    composerId,
+    project,
+    threadId,
+    busy,
+    start,
+    readDraft,
+    draftContent,
+    setDraftContent(content: DraftContent) {
+      setDraftContent(content)
+      mirror(content, selection)
+    },
+    selection,
+    setSelection(chosen: SideChatSelection) {
+      setSelection(chosen)
+      mirror(draftContent, chosen)
+    },
+  }
+}
+
+export type SideChatSurfaceState = ReturnType<typeof useSideChatSurfaceState>

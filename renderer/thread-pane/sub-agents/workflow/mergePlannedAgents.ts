@@ -1,0 +1,20 @@
+import type { WorkflowRun, WorkflowRunAgent } from '../../../contracts/records/threads/workflowRun.ts'
+import type { WorkflowView } from '../../../threads/projection/workflow/workflowRunView.ts'
+
+export type WorkflowAgents = Pick<WorkflowRun, 'phases' | 'unphasedAgents'>
+
+/** A manifest that knows no phases lists its agents in the order in which the script planned them. */
+export function mergePlannedAgents(run: WorkflowAgents | null, workflow: WorkflowView): WorkflowAgents {
+  const planned = workflow.plannedAgents.length > 0 ? workflow.plannedAgents : workflow.liveAgents
+  if (run && (run.phases.length > 0 || planned.length === 0)) return run
+  const phases = workflow.phases.map(({ title }) => ({ title, agents: [] as WorkflowRunAgent[] }))
+  const unphasedAgents: WorkflowRunAgent[] = []
+  run?.unphasedAgents.forEach((agent, index) => {
+    const plan = planned[index]
+    if (!plan) return void unphasedAgents.push(agent)
+    const { agentId, label, phaseTitle = plan.phaseTitle, model = plan.model } = agent
+    const list = phases.find(({ title }) => title === phaseTitle)?.agents ?? unphasedAgents
+    list.push({ ...agent, label: label === agentId ? plan.label : label, phaseTitle, model })
+  })
+  return { phases, unphasedAgents }
+}

@@ -1,0 +1,91 @@
+import { useEffect } from 'react'
+import { threadVoiceSession, useThreadVoiceStore } from '../../composer/voice/threadVoiceSession.ts'
+import type { ThreadWindowInfo } from '../../contracts/shell/windows.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
+import { useGitRefresh } from '../../git/refresh/useGitRefresh.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { PaneDndProvider } from '../../shell/drag/PaneDndProvider.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
+import { ThreadPaneContainer } from '../pane/ThreadPaneContainer.tsx'
+import { ConversationPending } from './ConversationPending.tsx'
+import { ConversationWindow } from './ConversationWindow.tsx'
+import { useThreadPresence } from './useThreadPresence.ts'
+
+/** The root of a window that shows one thread alone. */
+export function ThreadWindowApp() {
+  return (
+    <ConversationWindow
+      readInfo={readInfo}
+      featureArea="thread-window"
+      isRemote={({ remoteServerId }) => remoteServerId !== undefined}
+    >
+      {(info) => <ThreadWindowBody {...info} />}
+    </ConversationWindow>
+  )
+}
+
+async function readInfo(): Promise<ThreadWindowInfo | null> {
+  const info = await callHost('getThreadWindowInfo')
+  if (info) useThreadWindowsStore.getState().setOwnWindowThreadIds([info.threadId])
+  return info
+}
+
+function ThreadWindowBody({ threadId, remoteServerId, title }: ThreadWindowInfo) {
+  const presence = useThreadPresence(threadId, remoteServerId, t('This thread no longer exists.'), {
+    attachRemote: true,
+  })
+  const { present } = presence
+  const thread = useThread(threadId)
+  useGitRefresh(present, thread?.projectId)
+  useEffect(() => guardConversationByVoice(threadId), [threadId])
+
+  const shownTitle = thread?.title || title
+  useEffect(() => {
+    document.title = shownTitle
+  }, [shownTitle])
+
+  const wasPresent = useHasBeenTrue(present)
+  useEffect(() => {
+    if (wasPresent) showThread(threadId)
+  }, [wasPresent, threadId])
+
+  const isGone = wasPresent && !present && presence.error !== undefined
+  useEffect(() => {
+    if (isGone) closeWindow(threadId)
+  }, [isGone, threadId])
+
+  if (!present) return <ConversationPending {...presence} />
+  return (
+    <PaneDndProvider>
+      <ThreadPaneContainer threadId={threadId} paneCount={1} surface="window" />
+    </PaneDndProvider>
+  )
+}
+
+function showThread(threadId: string): void {
+  const { threads, openThreadStandalone, requestComposerFocus } = useAppStore.getState()
+  const thread = threads.find(({ id }) => id === threadId)
+  openThreadStandalone(threadId)
+  requestComposerFocus(threadId)
+  if (thread && !thread.archived && !thread.done) resumeThread(threadId)
+}
+
+function closeWindow(threadId: string): void {
+  callHost('closeThreadWindow', threadId).catch(showFailure)
+}
+
+/** The agent works on without this window, but a spoken conversation lives in it, and its host must hear of the end. */
+function guardConversationByVoice(threadId: string): () => void {
+  function hangUpFirst(event: BeforeUnloadEvent) {
+    if (useThreadVoiceStore.getState().threadId !== threadId) return
+    event.preventDefault()
+    threadVoiceSession.stop().then(() => closeWindow(threadId), showFailure)
+  }
+  window.addEventListener('beforeunload', hangUpFirst)
+  return () => window.removeEventListener('beforeunload', hangUpFirst)
+}
