@@ -147,6 +147,10 @@ journey(
     await page.keyboard.press('F12')
     await page.getByRole('tab', { name: 'oven.ts', selected: true }).waitFor()
     await editorText(app).getByText('230').waitFor()
+
+    // What was typed is unsaved, and a desktop window has to ask in its own words.
+    await page.close({ runBeforeUnload: true })
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
   },
 )
 

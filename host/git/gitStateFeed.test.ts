@@ -64,6 +64,10 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
 
   // A reload watches anew before the old page takes its own back.
   await call('gitWatchProject', { projectId, projectLocation })
+  // Or it is a second tab, which shows other worktrees than the first.
+  await call('gitWatchWorktrees', { projectId, worktreePaths: [] })
+  testFolder(path).write({ c: '1\n' })
+  await seen((state) => inWorktree(state)?.status?.unstaged.length === 2)
   await call('gitUnwatchProject', { projectId })
   folder.write({ a: '2\n' })
   await seen(({ targets }) => targets[projectId]?.status?.totalInsertions === 1)

@@ -1,3 +1,5 @@
+const MAX_KEPT_WORKTREES = 16
+
 /** What is watched for whom. Windows come and go in any order, so every request is counted for its session. */
 export class GitWatches {
   readonly #projects = new Map<string, { folder: string; sessions: Map<string, Interest> }>()
@@ -11,10 +13,12 @@ export class GitWatches {
     this.#projects.set(projectId, project)
   }
 
-  /** Replaces the session's earlier list. */
+  /** Replaces the session's earlier list, unless that may be another window's: tabs of a browser share a session. */
   watchWorktrees(sessionId: string, projectId: string, worktrees: readonly string[]): void {
     const interest = this.#projects.get(projectId)?.sessions.get(sessionId)
-    if (interest) interest.worktrees = worktrees
+    if (!interest) return
+    const others = interest.windows > 1 ? interest.worktrees.filter((path) => !worktrees.includes(path)) : []
+    interest.worktrees = [...worktrees, ...others.slice(0, MAX_KEPT_WORKTREES)]
   }
 
   unwatchProject(sessionId: string, projectId: string): void {

@@ -1,5 +1,6 @@
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -36,5 +37,22 @@ let isGuarding = false
 export function guardUnsavedChanges(): void {
   if (isGuarding) return
   isGuarding = true
-  window.addEventListener('beforeunload', (event) => hasUnsavedFileEditorChanges() && event.preventDefault())
+  window.addEventListener('beforeunload', (event) => {
+    if (!hasUnsavedFileEditorChanges()) return
+    event.preventDefault()
+    // The desktop shell shows no question of the browser's: its window would just not close.
+    if (hasClientCapability('nativeShell')) void offerToCloseWindow()
+  })
+}
+
+async function offerToCloseWindow(): Promise<void> {
+  const isConfirmed = await askToConfirm({
+    title: t('Close the window with unsaved changes?'),
+    body: t('The files in the editor stay as they were last saved.'),
+    confirmLabel: t('Discard and close'),
+  })
+  if (!isConfirmed) return
+  const { buffers, discardFileChanges } = useFileEditorStore.getState()
+  for (const path of Object.keys(buffers)) discardFileChanges(path)
+  window.close()
 }
