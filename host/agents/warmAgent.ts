@@ -12,6 +12,8 @@ export type WarmStart = Pick<SessionStart, 'definition' | 'cwd' | 'mcpServers' |
 export type WarmAgent = {
   /** Takes the place of the one before, unless that is the same. Its failure is told by the thread that tries next. */
   prepare(start: WarmStart): void
+  /** Whether `start` would answer the waiting agent. */
+  fits(start: SessionStart): boolean
   /** Like `startAgentSession`, and answers the waiting agent when that is just what would be started. */
   start(start: SessionStart): Promise<AgentSession>
   close(): Promise<void>
@@ -44,7 +46,10 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
     await (await released?.session.catch(() => undefined))?.close()
   }
 
+  const fits = (start: SessionStart) => start.resume === undefined && waiting?.key === keyOf(start)
+
   return {
+    fits,
     prepare(start) {
       const key = keyOf(start)
       if (waiting?.key === key) return void waiting.expiry.refresh()
@@ -58,7 +63,7 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
       session.then(({ exited }) => exited).then(forget, forget)
     },
     async start(start) {
-      const taken = start.resume === undefined && waiting?.key === keyOf(start) ? release() : undefined
+      const taken = fits(start) ? release() : undefined
       if (!taken) return startSession(start)
       start.signal?.addEventListener('abort', () => taken.ending.abort(), { once: true })
       taken.handOver(start.listener)

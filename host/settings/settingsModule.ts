@@ -1,7 +1,6 @@
 import {
   keepAgentSecrets,
   SECRET_AGENT_SETTING_KEYS,
-  withoutAgentSecrets,
 } from '../../renderer/contracts/settings/agentSecrets.ts'
 import {
   DesktopSettingsPatchSchema,
@@ -15,22 +14,16 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
+import { forWindows, saveSettings } from './saveSettings.ts'
 
-export function createSettingsModule({ settings, signals }: HostContext): HostModule {
-  /** The whole document, for this machine's own windows. Credentials stay here even so. */
-  const forWindows = () => {
-    const stored = settings.read()
-    return { ...stored, agentSettings: withoutAgentSecrets(stored.agentSettings) }
-  }
-  function save(next: SharedSettings): void {
-    settings.write(next)
-    signals.tellWindows({ name: 'onSharedSettingsChanged', value: forWindows() })
-  }
+export function createSettingsModule(host: HostContext): HostModule {
+  const { settings } = host
+  const save = (next: SharedSettings) => saveSettings(host, next)
   /** What clients may see: credentials of agents stay here. */
   const visible = () => ({ settings: DesktopSettingsSchema.parse(settings.read()) })
   return {
     procedures: [
-      procedure('getSharedSettings', forWindows),
+      procedure('getSharedSettings', () => forWindows(settings.read())),
       procedure('setSharedSettings', (document) => {
         const written = parseSharedSettings(document)
         save({

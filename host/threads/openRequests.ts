@@ -15,8 +15,12 @@ import { answeredItem, answerQuestions, isChoice, userQuestions } from './userQu
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
   /** The call's item has the command or the diff, which some agents leave out of their question. */
-  permission(request: RequestPermissionRequest, itemId?: string): Promise<RequestPermissionResponse>
-  elicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
+  permission(
+    request: RequestPermissionRequest,
+    itemId?: string,
+    asker?: Asker,
+  ): Promise<RequestPermissionResponse>
+  elicitation(request: CreateElicitationRequest, asker?: Asker): Promise<CreateElicitationResponse>
   /** False when nothing waits under that id. */
   answer(requestId: string, response: unknown): boolean
   /** Takes back every question: the turn ended. */
@@ -26,6 +30,9 @@ export type OpenRequests = {
   /** What the thread waits for, if anything. */
   readonly status: 'needs_approval' | 'needs_reply' | undefined
 }
+
+/** Another agent that works for the thread. Its questions bear its name and go when it does. */
+export type Asker = { name: string; signal: AbortSignal }
 
 type Waiting = {
   status: 'needs_approval' | 'needs_reply'
@@ -48,10 +55,15 @@ export function createOpenRequests(
 
   function open<T>(
     status: Waiting['status'],
-    payload: RequestPayload,
+    asked: RequestPayload,
     read: (response: unknown) => T,
     cancelled: T,
+    asker: Asker | undefined,
   ): Promise<T> {
+    if (asker?.signal.aborted) return Promise.resolve(cancelled)
+    const payload = asker
+      ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': ') }
+      : asked
     // Nobody can answer what cannot be shown.
     if (!fitsFrame(payload)) {
       report(leftOutNotice(threadId))
@@ -72,6 +84,7 @@ export function createOpenRequests(
         answer: (response) => close(read(response)),
         cancel: () => close(cancelled),
       })
+      asker?.signal.addEventListener('abort', () => waiting.get(requestId)?.cancel())
       report([{ type: 'request.opened', threadId, requestId, requestType, payload }])
     })
   }
@@ -80,7 +93,7 @@ export function createOpenRequests(
     get status() {
       return waiting.values().next().value?.status
     },
-    permission(request, itemId) {
+    permission(request, itemId, asker) {
       const { toolCall, options } = request
       const questions = userQuestions(request)
       if (questions) {
@@ -92,6 +105,7 @@ export function createOpenRequests(
             return answerQuestions(request, response)
           },
           { outcome: { outcome: 'cancelled' } },
+          asker,
         )
       }
       return open<RequestPermissionResponse>(
@@ -117,9 +131,10 @@ export function createOpenRequests(
           }
         },
         { outcome: { outcome: 'cancelled' } },
+        asker,
       )
     },
-    elicitation: (request) =>
+    elicitation: (request, asker) =>
       open<CreateElicitationResponse>(
         'needs_reply',
         { summary: request.message, details: request },
@@ -128,6 +143,7 @@ export function createOpenRequests(
           return typeof action === 'string' ? (response as CreateElicitationResponse) : { action: 'cancel' }
         },
         { action: 'cancel' },
+        asker,
       ),
     answer(requestId, response) {
       const request = waiting.get(requestId)
@@ -146,6 +162,15 @@ export function createOpenRequests(
         streams: {},
       })),
   }
+}
+
+export function isAllowed(
+  { options }: RequestPermissionRequest,
+  { outcome }: RequestPermissionResponse,
+): boolean {
+  if (outcome.outcome !== 'selected') return false
+  const chosen = options.find(({ optionId }) => optionId === outcome.optionId)
+  return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
 }
 
 /** Some agents name a change by nothing but the full path of its file. */

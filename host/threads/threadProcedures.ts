@@ -7,6 +7,7 @@ import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { extractContext } from './extractContext.ts'
 
 /** Messages that wait for the agent, and the catalogue's own ways to start one. */
 export function createThreadProcedures(parts: ThreadParts): Procedure[] {
@@ -17,10 +18,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     throw new HostError(409, 'not_a_chat', 'Queued follow-ups are only supported for chat threads.')
   }
   return [
-    procedure('prewarmAgent', ({ projectLocation, agentKind, ...servers }) => {
+    procedure('prewarmAgent', async ({ projectLocation, agentKind, ...servers }) => {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
-      if (project) threads.prewarm(project, agentKind, servers)
+      if (project) await threads.prewarm(project, agentKind, servers)
     }),
     procedure('stageThreadInput', ({ threadId, ...input }) => threads.stage(threadId, input)),
     procedure('queueThreadFollowUp', (input) => {
@@ -56,7 +57,14 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
         if (!thread) return []
         const { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt } = thread
         const state = { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt }
-        return { threadId, ...state, threadStatusSource: 'server' as const, ...threads.offers(threadId) }
+        const launchConfig = threads.launchConfigOf(threadId)
+        return {
+          threadId,
+          ...state,
+          launchConfig,
+          threadStatusSource: 'server' as const,
+          ...threads.offers(threadId),
+        }
       }),
     ),
     procedure('closeThreadConfirmed', async ({ threadId }) => {
@@ -76,6 +84,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       requireThread(host, threadId)
       return { history: [] }
     }),
+    procedure('cancelCrossagentRun', ({ threadId, runId }) => threads.cancelRun(threadId, runId)),
+    procedure('extractContext', (request, { signal }) => extractContext(parts, request, signal)),
     procedure('subagentUnsubscribe', () => undefined),
     procedure('startThread', (start) => {
       parts.feed.flush()

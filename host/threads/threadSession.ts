@@ -1,4 +1,5 @@
 import type {
+  ContentBlock,
   RequestPermissionRequest,
   RequestPermissionResponse,
   SessionUpdate,
@@ -11,6 +12,7 @@ import type {
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing, type AgentSession, type SessionStart } from '../agents/agentSession.ts'
@@ -21,7 +23,9 @@ import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
-import { createOpenRequests, type OpenRequests } from './openRequests.ts'
+import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import type { SettingsStore } from '../settings/settingsStore.ts'
+import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 
@@ -36,9 +40,10 @@ type Options = {
   feed: ThreadFeed
   agents: AgentRegistry
   usage: UsageLog
+  settings: SettingsStore
   /** What was said before, for an agent that does not remember it. */
   transcript: string
-  startAgent(start: SessionStart): Promise<AgentSession>
+  startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession>
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
   onTurnEnded(): void
@@ -62,6 +67,8 @@ export class ThreadSession {
   readonly #options: Options
   readonly #mapper
   readonly #requests: OpenRequests
+  /** Only for an agent that is started with the tools to hand work on. */
+  readonly #delegation: Delegation | undefined
   readonly #inputs: PromptInput[] = []
   /** An agent that hangs while it starts must end too. */
   readonly #closing = new AbortController()
@@ -84,6 +91,15 @@ export class ThreadSession {
       feed.record(threadId, events)
       this.#showWaiting()
     })
+    if (!getsCrossagents(options.config, options.settings.read())) return
+    this.#delegation = new Delegation({
+      ...options,
+      agentKind: options.definition.kind,
+      mcpServers: toAgentMcpServers(options.mcpServers),
+      requests: this.#requests,
+      config: () => this.#config,
+      report: (events) => this.#report(events),
+    })
   }
 
   /** Whether a turn runs or is about to. */
@@ -98,7 +114,7 @@ export class ThreadSession {
 
   /** Helpers and commands may go on after their turn. */
   get hasOpenCalls(): boolean {
-    return this.#mapper.hasOpenCalls
+    return this.#mapper.hasOpenCalls || this.#delegation?.isBusy === true
   }
 
   get isOpen(): boolean {
@@ -107,6 +123,11 @@ export class ThreadSession {
 
   get requestItems(): HostRuntimeItem[] {
     return this.#requests.items()
+  }
+
+  /** What the agent was started with. It gets tools only then, whatever is switched on since. */
+  get launchConfig(): ThreadConfig {
+    return { ...this.#options.config, crossagentMcp: this.#delegation !== undefined }
   }
 
   /** What the composer can offer while the agent runs. */
@@ -119,7 +140,7 @@ export class ThreadSession {
   async open(): Promise<void> {
     const { threadId, definition, cwd, resume, mcpServers, appVersion, feed, agents } = this.#options
     try {
-      this.#session = await this.#options.startAgent({
+      const start: SessionStart = {
         definition,
         cwd,
         resume,
@@ -135,13 +156,16 @@ export class ThreadSession {
           onElicitation: (request) => this.#requests.elicitation(request),
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
-      })
+      }
+      this.#session = await this.#options.startAgent(start, this.#delegation)
       if (this.#isClosed) return await this.#session.close()
+      this.#warnOfIdleCrew(this.#session)
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#session)
       await this.#session.configure(this.#config)
     } catch (error) {
       if (!this.#isClosed) this.#fail(error)
+      await this.#delegation?.close()
       await this.#session?.close()
       throw error
     }
@@ -151,6 +175,7 @@ export class ThreadSession {
     feed.record(threadId, [{ type: 'session.started', threadId }])
     feed.update(threadId, {
       sessionRef,
+      launchConfig: this.launchConfig,
       ...(this.#inputs.length === 0 && { status: 'idle', attention: 'none' }),
     })
     this.#tellOptions()
@@ -181,11 +206,15 @@ export class ThreadSession {
     return this.#session?.act(actionId, payload)
   }
 
+  async cancelRun(runId: string): Promise<void> {
+    await this.#delegation?.cancelById(runId)
+  }
+
   async interrupt(): Promise<void> {
     const session = this.#session
     if (!session || !(this.#isWorking || this.#ownWork)) return
     this.#isCancelled = true
-    await session.cancel()
+    await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')
     setTimeout(() => {
@@ -198,8 +227,8 @@ export class ThreadSession {
     this.#isCancelled = true
     this.#requests.cancelAll()
     this.#endOwnWork('cancelled')
-    if (this.#session) await this.#session.close()
-    else this.#closing.abort()
+    if (!this.#session) this.#closing.abort()
+    await Promise.all([this.#session?.close(), this.#delegation?.close()])
     // The turn still tells how it ended.
     await this.#work
   }
@@ -234,11 +263,15 @@ export class ThreadSession {
     let failure: unknown
     try {
       if (await session.configure(input.config)) this.#tellOptions()
-      reason = await session.prompt(toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()))
+      reason = await this.#converse(
+        session,
+        toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()),
+      )
       agents.noteSignIn(definition.kind, 'authenticated')
     } catch (error) {
       failure = await session.explain(error)
     }
+    await this.#delegation?.cancelAll()
     this.#requests.cancelAll()
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
     if (wasCancelled && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
@@ -259,6 +292,32 @@ export class ThreadSession {
     }
     this.#options.onTurnEnded()
     return !isFailed
+  }
+
+  /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */
+  async #converse(session: AgentSession, message: ContentBlock[]): Promise<StopReason> {
+    const delegation = this.#delegation
+    // Agents take a message for a command only when that comes first.
+    const isCommand = message[0]?.type === 'text' && message[0].text.startsWith('/')
+    const briefing = delegation?.takeBriefing() ?? []
+    let reason = await session.prompt(isCommand ? [...message, ...briefing] : [...briefing, ...message])
+    while (reason === 'end_turn') {
+      const results = (await delegation?.takeLateResults()) ?? []
+      if (results.length === 0 || this.#isCancelled) break
+      this.#recordSpent()
+      this.#report(this.#mapper.endTurn())
+      reason = await session.prompt(results)
+    }
+    return reason
+  }
+
+  #warnOfIdleCrew({ about }: AgentSession): void {
+    const { threadId, feed, definition } = this.#options
+    const canLead = this.#delegation && about.agentCapabilities?.mcpCapabilities?.http
+    if (canLead || !crewBindingFromConfig(this.#config)) return
+    const why = this.#delegation ? 'it cannot use MCP servers over HTTP' : 'crossagents are switched off'
+    const message = `${definition.label} works without its crew: ${why}.`
+    feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
   }
 
   async #askPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse> {
@@ -292,7 +351,7 @@ export class ThreadSession {
   }
 
   #checkOwnWork(): void {
-    const isBusy = this.#mapper.hasOpenCalls || this.#requests.status !== undefined
+    const isBusy = this.hasOpenCalls || this.#requests.status !== undefined
     if (isBusy) this.#ownWork?.refresh()
     else this.#endOwnWork('completed')
   }
@@ -364,6 +423,7 @@ export class ThreadSession {
     // A running turn tells its own end.
     if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })
     this.#isClosed = true
+    void this.#delegation?.close()
     onGone()
   }
 
@@ -381,10 +441,4 @@ const stopMessages = {
 /** A notice is none. */
 function isWork(event: RuntimeEvent): boolean {
   return event.type === 'item.started' && event.itemType !== 'error'
-}
-
-function isAllowed({ options }: RequestPermissionRequest, { outcome }: RequestPermissionResponse): boolean {
-  if (outcome.outcome !== 'selected') return false
-  const chosen = options.find(({ optionId }) => optionId === outcome.optionId)
-  return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
 }

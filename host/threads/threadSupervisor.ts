@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import {
   locationAtPath,
@@ -20,6 +21,9 @@ import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
+import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
+import { createToolServer } from '../crossagents/toolServer.ts'
 import { HostError } from '../http/hostError.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
@@ -42,7 +46,7 @@ export type ThreadSupervisor = {
   /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
   launch(thread: Thread, input: LaunchInput): void
   /** Starts the agent that the next new thread of a project is likely to want. */
-  prewarm(project: Project, agentKind: string, servers: ServerChoice): void
+  prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
   send(input: ThreadInput): void
   steer(input: SteerInput): Promise<void>
   /** Sends a queued message as soon as possible. */
@@ -53,6 +57,8 @@ export type ThreadSupervisor = {
   /** Lets the queue go on when the agent is free. */
   wake(threadId: string): void
   interrupt(threadId: string): Promise<void>
+  /** Stops one of the agents that the thread's agent gave work to. Nothing happens to one that has ended. */
+  cancelRun(threadId: string, runId: string): Promise<void>
   close(threadId: string): Promise<void>
   answer(threadId: string, requestId: string, response: unknown): void
   /** Does what a background task offers. */
@@ -64,6 +70,7 @@ export type ThreadSupervisor = {
   requestItems(threadId: string): HostRuntimeItem[]
   /** What a thread's row leaves out because only its running agent can tell. */
   offers(threadId: string): Partial<Thread>
+  launchConfigOf(threadId: string): Thread['config'] | undefined
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation
   /** Ends the agents that have had nothing to do since then. The next message takes their sessions up again. */
@@ -78,6 +85,7 @@ export function createThreadSupervisor(
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
   const warmAgent = createWarmAgent()
+  const toolServer = createToolServer(host)
 
   /** The message is in the history before anyone hears that it was taken. */
   function recordMessage(
@@ -142,8 +150,9 @@ export function createThreadSupervisor(
       feed,
       agents,
       usage: parts.usage,
+      settings,
       transcript,
-      startAgent: (start) => warmAgent.start(start),
+      startAgent,
       nextInput: () =>
         inOneWrite(() => {
           const next = followUps.next(thread.id)
@@ -162,6 +171,13 @@ export function createThreadSupervisor(
     })
     sessions.set(thread.id, session)
     return session
+  }
+
+  async function startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession> {
+    if (!delegation) return warmAgent.start(start)
+    const withServer = (entry: McpServer) => ({ ...start, mcpServers: [...start.mcpServers, entry] })
+    const isWaiting = warmAgent.fits(withServer(await toolServer.entryAhead()))
+    return warmAgent.start(withServer(await toolServer.admit(delegation, isWaiting)))
   }
 
   function mcpServersOf(projectId: string, config: ServerChoice): McpServerConfig[] {
@@ -275,6 +291,7 @@ export function createThreadSupervisor(
       const session = sessions.get(threadId)
       await (session?.isOpen ? session.interrupt() : close(threadId))
     },
+    cancelRun: async (threadId, runId) => sessions.get(threadId)?.cancelRun(runId),
     close,
     answer(threadId, requestId, response) {
       if (sessions.get(threadId)?.answer(requestId, response)) return
@@ -286,6 +303,7 @@ export function createThreadSupervisor(
       throw new HostError(409, NO_LIVE_SESSION_CODE, 'The agent is still starting.')
     },
     offers: (threadId) => sessions.get(threadId)?.offers ?? {},
+    launchConfigOf: (threadId) => sessions.get(threadId)?.launchConfig,
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     locationOf: (threadId) => locationOf(requireThread(host, threadId)),
     closeIdle(since) {
@@ -298,10 +316,12 @@ export function createThreadSupervisor(
         ignoreFailure(session.close())
       }
     },
-    prewarm({ id, location }, agentKind, servers) {
+    async prewarm({ id, location, lastDraftConfig }, agentKind, servers) {
       const definition = agents.find(agentKind)
       if (!definition) return
       const mcpServers = toAgentMcpServers(mcpServersOf(id, servers))
+      if (getsCrossagents(lastDraftConfig ?? {}, settings.read()))
+        mcpServers.push(await toolServer.entryAhead())
       warmAgent.prepare({ definition, cwd: locationHostPath(location), mcpServers, appVersion })
     },
     async closeAll() {
@@ -312,7 +332,7 @@ export function createThreadSupervisor(
         if (!wasWorking) return
         feed.update(threadId, { interruptedTurn: { startedAt, reason: 'host_stopped' } })
       })
-      await Promise.all([...stopped, warmAgent.close()])
+      await Promise.all([...stopped, warmAgent.close(), toolServer.close()])
       feed.flush()
     },
   }

@@ -6,6 +6,7 @@ import { createInstallProcedures } from '../agents/install/installProcedures.ts'
 import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
 import { createWritingProcedures } from '../agents/writingProcedures.ts'
+import { createRoutingProcedures } from '../crossagents/routingProcedures.ts'
 import { createHistories } from '../history/histories.ts'
 import { createHistoryRoutes } from '../history/historyRoutes.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -54,6 +55,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createAgentProcedures(host, agents),
       ...createInstallProcedures(host, agents, installer),
       ...createUsageProcedures(usage),
+      ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),
     ],

@@ -1,4 +1,5 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk/unstable'
+import { leadCrew } from './leadCrew.ts'
 import { editFile, giveTour, listFiles, readAloud, runCommand, runInBackground } from './projectWork.ts'
 import {
   askByForm,
@@ -85,6 +86,12 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       description: 'Send sub-agents through the project',
       hint: 'how many',
       answer: delegate,
+    },
+    {
+      name: 'delegate',
+      description: 'Hand a task to a member of my crew',
+      hint: '@role task',
+      answer: leadCrew,
     },
   ],
   'See what answers can hold': [

@@ -4,6 +4,7 @@ import {
   type StopReason,
   type Usage,
 } from '@agentclientprotocol/sdk/unstable'
+import { callCrossagents } from './leadCrew.ts'
 import type { Turn } from './turn.ts'
 
 /**
@@ -26,6 +27,8 @@ export type ScriptStep =
   | { afterwards: string }
   /** A sub-agent takes these steps. */
   | { delegate: string; steps: ScriptStep[] }
+  /** Calls a tool of the crossagents server and says what came of it. */
+  | { crossagents: string; input?: Record<string, unknown> }
   /** What the session has cost so far, in dollars. */
   | { cost: number }
   | { stop: StopReason; usage?: Usage }
@@ -68,6 +71,10 @@ async function playStep(
   if ('wait' in step) return turn.pause(step.wait)
   if ('delegate' in step)
     return turn.delegate(step.delegate, step.delegate, (helper) => play(helper, step.steps, ''))
+  if ('crossagents' in step) {
+    const answer = callCrossagents(turn, step.crossagents, step.input ?? {})
+    return turn.say(await answer.then((result) => JSON.stringify(result), String))
+  }
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {

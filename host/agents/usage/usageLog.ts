@@ -2,10 +2,18 @@ import type { UsageEvent } from '../../../renderer/contracts/records/usage/profi
 import type { Store } from '../../store/openStore.ts'
 import type { Spent, Tokens } from './turnMeter.ts'
 
-export type TurnUsage = { provider: string; model: string | undefined; tokens?: Tokens; costUsd?: number }
+export type TurnUsage = {
+  member?: string
+  provider: string
+  model: string | undefined
+  tokens?: Tokens
+  costUsd?: number
+}
 
 export type SpentInTurn = Spent & {
   threadId: string
+  /** `helper`, or `role:` and the id of a crew's role. None: the thread's own agent. */
+  member?: string
   provider: string
   model: string | undefined
   /** Agents tell the cost of the whole session, also of one that they took up again. */

@@ -16,14 +16,14 @@ export function sumByModel(turns: readonly TurnUsage[]) {
   const groups = new Map<string, TurnUsage[]>()
   for (const turn of turns) {
     if (!turn.tokens && !turn.costUsd) continue
-    const key = JSON.stringify([turn.provider, turn.model])
+    const key = JSON.stringify([turn.member, turn.provider, turn.model])
     groups.set(key, [...(groups.get(key) ?? []), turn])
   }
   return [...groups.values()].map((group) => {
-    const { provider, model } = group[0]!
+    const { member = 'lead', provider, model } = group[0]!
     const tokens = sumTokens(group)
     return {
-      member: 'lead',
+      member,
       provider,
       ...(model && { model }),
       tokens,

@@ -1,0 +1,43 @@
+import type { Turn } from './turn.ts'
+
+type Run = { run_id: string; role?: string; status: string; result?: string }
+
+/** Hands a task to the role that it begins with, else to the first role, else to whoever the host picks. */
+export async function leadCrew(turn: Turn, rest: string): Promise<void> {
+  if (!turn.session.crossagents)
+    return turn.say('I have nobody to hand work to. Pick a crew in the model menu of a new thread.')
+  const { roles } = await callCrossagents<{ roles: { role: string }[] }>(turn, 'list_agents', {})
+  const named = roles.find(({ role }) => rest.toLowerCase().startsWith(`@${role.toLowerCase()}`))
+  const prompt = rest.slice(named ? named.role.length + 1 : 0).trim() || 'tour'
+  let run = await callCrossagents<Run>(turn, 'spawn_agent', { role: (named ?? roles[0])?.role, prompt })
+  while (run.status === 'running') run = await callCrossagents(turn, 'wait_for_agent', { run_id: run.run_id })
+  const who = run.role ?? 'My helper'
+  await turn.say(
+    run.status === 'completed' ? `${who} reports:\n\n${run.result}` : `${who} did not finish. ${run.result}`,
+  )
+}
+
+/** Calls a tool of the host's crossagents server, as any agent would. */
+export function callCrossagents<Result>(
+  turn: Turn,
+  name: string,
+  input: Record<string, unknown>,
+): Promise<Result> {
+  const call = { title: name, name: `mcp__crossagents__${name}`, kind: 'other' as const, input }
+  return turn.call(call, async () => {
+    const server = turn.session.crossagents
+    if (!server) throw new Error('I was given no crossagents.')
+    const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
+    const client = new Client({ name: 'practice', version: '1.0.0' })
+    const headers = Object.fromEntries(server.headers.map((header) => [header.name, header.value]))
+    await client.connect(new StreamableHTTPClientTransport(new URL(server.url), { requestInit: { headers } }))
+    try {
+      const { content, isError } = await client.callTool({ name, arguments: input }, { signal: turn.signal })
+      const output = content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+      if (isError) throw new Error(output)
+      return { result: JSON.parse(output) as Result, output }
+    } finally {
+      await client.close()
+    }
+  })
+}

@@ -1,0 +1,102 @@
+import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
+import * as z from 'zod'
+import { RoutingOverrideSchema, TaskTagSchema } from '../../renderer/contracts/records/agents/modelPicks.ts'
+import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Delegation } from './delegation.ts'
+import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
+
+/** Agents give up on a tool after a minute. */
+const MAX_WAIT_SECONDS = 50
+
+/** One request of an agent to the crossagents server. Loaded on first use: the protocol's library is large. */
+export function answerToolRequest(
+  request: Request,
+  host: HostContext,
+  delegation: Delegation | undefined,
+): Promise<Response> {
+  return createMcpHandler(() => describeTools(host, delegation, request.signal)).fetch(request)
+}
+
+function describeTools(host: HostContext, delegation: Delegation | undefined, gone: AbortSignal): McpServer {
+  const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES.crossagents, version: host.appVersion })
+  function tool<Shape extends z.ZodRawShape>(
+    name: string,
+    description: string,
+    shape: Shape,
+    call: (lead: Delegation, input: z.infer<z.ZodObject<Shape>>) => unknown,
+  ): void {
+    const inputSchema: z.ZodObject = z.object(shape)
+    const annotations = { readOnlyHint: /^(list|get|wait)_/.test(name) }
+    // What a tool throws reaches the agent as that call's failure.
+    server.registerTool(name, { description, inputSchema, annotations }, async (input) => {
+      if (!delegation) throw new Error('This conversation has not begun yet.')
+      const result = await call(delegation, input as z.infer<z.ZodObject<Shape>>)
+      return { content: [{ type: 'text' as const, text: JSON.stringify(result) }] }
+    })
+  }
+  const run_id = z.string().describe('As spawn_agent answered it.')
+  const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')
+  const word = z.string().min(1).max(256)
+
+  tool('list_agents', 'Lists the roles of your crew and the agents that can take a task.', {}, (lead) =>
+    lead.offers(),
+  )
+  tool('get_agent', 'Tells the models and efforts of one agent.', { agent: word }, (lead, { agent }) =>
+    lead.describeAgent(agent),
+  )
+  tool(
+    'spawn_agent',
+    'Hands a task to another agent, which works in the same folder. Answers a run_id at once; get the result with wait_for_agent.',
+    {
+      prompt: z.string().min(1).describe('The whole task. The agent knows nothing of this conversation.'),
+      description: z.string().optional().describe('The task in a few words, for the user.'),
+      role: word.optional().describe('A role of your crew. It decides agent, model and effort.'),
+      agent: word.optional().describe('Without a role: an agent of list_agents.'),
+      model: word.optional(),
+      effort: word.optional(),
+      tags: tags.optional(),
+    },
+    (lead, task) => lead.spawn(task),
+  )
+  tool(
+    'wait_for_agent',
+    `Waits until a run has ended and answers its result. After ${MAX_WAIT_SECONDS} seconds it answers "running": call it again.`,
+    { run_id },
+    (lead, input) =>
+      lead.wait(input.run_id, AbortSignal.any([gone, AbortSignal.timeout(MAX_WAIT_SECONDS * 1000)])),
+  )
+  tool('get_status', 'Tells how a run stands, without waiting.', { run_id }, (lead, input) =>
+    lead.status(input.run_id),
+  )
+  tool('list_runs', 'Lists your runs.', {}, (lead) => lead.list())
+  tool(
+    'steer_agent',
+    'Sends a further message to a run that is still working.',
+    { run_id, message: z.string().min(1) },
+    (lead, input) => lead.steer(input.run_id, input.message),
+  )
+  tool('cancel', 'Stops a run.', { run_id }, (lead, input) => lead.cancel(input.run_id))
+  tool(
+    'list_routing_preferences',
+    'Lists which agent the user wants for which kind of work.',
+    {},
+    () => host.settings.read().crossagentRoutingOverrides,
+  )
+  tool(
+    'set_routing_preference',
+    'Sends future tasks with these tags to one agent. Only when the user asks for that.',
+    RoutingOverrideSchema.omit({ updatedAt: true }).shape,
+    (lead, override) => {
+      lead.describeAgent(override.agentKind)
+      return setRoutingOverride(host, { ...override, updatedAt: Date.now() })
+    },
+  )
+  tool(
+    'remove_routing_preference',
+    'Removes the preference with exactly these tags.',
+    { tags },
+    (_lead, input) => removeRoutingOverride(host, input.tags),
+  )
+  return server
+}

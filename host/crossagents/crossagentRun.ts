@@ -1,0 +1,244 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  ContentBlock,
+  McpServer,
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+  StopReason,
+} from '@agentclientprotocol/sdk/unstable'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { AgentSelection, CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
+import { createUpdateMapper } from '../agents/updateMapper.ts'
+import type { UsageLog } from '../agents/usage/usageLog.ts'
+import { isAllowed, type OpenRequests } from '../threads/openRequests.ts'
+import { memberBriefing } from './briefings.ts'
+import type { Route } from './routing.ts'
+import { decideByRights, type RunRights } from './runRights.ts'
+
+/** What a run shares with the thread that it works for. */
+export type RunPlace = {
+  threadId: string
+  cwd: string
+  /** The user's. A run cannot hand work on. */
+  mcpServers: McpServer[]
+  appVersion: string
+  agents: AgentRegistry
+  usage: UsageLog
+  requests: OpenRequests
+  report(events: RuntimeEvent[]): void
+}
+
+export type RunTask = Route & {
+  /** Short, for the lead to repeat. */
+  name: string
+  prompt: string
+  description: string
+  rightsOf(agentKind: string): RunRights
+}
+
+type RunStatus = 'running' | 'completed' | 'failed' | 'cancelled'
+export type RunReport = {
+  run_id: string
+  role?: string
+  description: string
+  status: RunStatus
+  result?: string
+}
+
+/** The end of a longer answer: the lead's context is what a crew is meant to spare. */
+const MAX_RESULT_LENGTH = 30_000
+
+/** One task in the hands of another agent. Its steps are items of the thread, under a row of its own. */
+export class CrossagentRun {
+  readonly id = randomUUID()
+  /** Never rejects. */
+  readonly ended: Promise<void>
+  readonly #place: RunPlace
+  readonly #task: RunTask
+  readonly #itemId = `sub:${this.id}`
+  readonly #mapper
+  readonly #stopping = new AbortController()
+  readonly #messages: string[] = []
+  readonly #callKinds = new Map<string, string>()
+  #session: AgentSession | undefined
+  #status: RunStatus = 'running'
+  #answer = { itemId: '', text: '' }
+  #hasBegun = false
+
+  constructor(place: RunPlace, task: RunTask) {
+    this.#place = place
+    this.#task = task
+    this.#mapper = createUpdateMapper(place.threadId)
+    const { role, description, prompt } = task
+    const payload = {
+      name: role?.label ?? 'Agent',
+      title: description,
+      args: { description, prompt },
+      isCrossagent: true,
+      ...(role && { isCrew: true, subAgentType: role.label }),
+      status: 'running',
+      crossagentStatus: 'running',
+    }
+    place.report([{ type: 'item.started', ...this.#row, itemType: 'tool_call', payload }])
+    this.ended = this.#work().then(
+      () => this.#finish('completed', this.#answer.text),
+      (error: unknown) =>
+        this.#finish('failed', agentErrorMessage(error) ?? 'The agent failed without saying why.'),
+    )
+  }
+
+  get role(): CrewRole | undefined {
+    return this.#task.role
+  }
+
+  get isRunning(): boolean {
+    return this.#status === 'running'
+  }
+
+  get report(): RunReport {
+    const { name, role, description } = this.#task
+    const result = this.isRunning ? undefined : this.#answer.text
+    return { run_id: name, role: role?.label, description, status: this.#status, result }
+  }
+
+  /** An agent that cannot be steered gets the message after its turn. */
+  async steer(message: string): Promise<void> {
+    const isTaken = await this.#session?.steer([text(message)]).catch(() => false)
+    if (!this.isRunning) throw new Error('This run has ended. Start another with spawn_agent.')
+    if (!isTaken) this.#messages.push(message)
+  }
+
+  /** Ends the agent's process, and with it whatever that runs. */
+  cancel(): Promise<void> {
+    this.#stopping.abort()
+    return this.ended
+  }
+
+  get #row() {
+    return { threadId: this.#place.threadId, itemId: this.#itemId }
+  }
+
+  async #work(): Promise<void> {
+    const { selections, retriesAnyFailure } = this.#task
+    for (const selection of selections) {
+      try {
+        return await this.#attempt(selection)
+      } catch (error) {
+        this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? 'cancelled' : 'failed'))
+        // Work that is half done is not begun again unasked.
+        const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || !this.#hasBegun)
+        if (!mayRetry || selection === selections.at(-1)) throw error
+      }
+    }
+  }
+
+  async #attempt({ agentKind, ...choice }: AgentSelection): Promise<void> {
+    const { threadId, cwd, mcpServers, appVersion, agents, usage, requests } = this.#place
+    const { role, prompt } = this.#task
+    const definition = agents.require(agentKind)
+    const rights = this.#task.rightsOf(agentKind)
+    const over = new AbortController()
+    const signal = AbortSignal.any([this.#stopping.signal, over.signal])
+    const asker = { name: role?.label ?? definition.label, signal }
+    const payload = { subAgentType: asker.name, progress: { model: choice.model, effort: choice.effort } }
+    this.#place.report([{ type: 'item.updated', ...this.#row, payload }])
+    const session = await startAgentSession({
+      definition,
+      cwd,
+      mcpServers,
+      appVersion,
+      signal,
+      listener: {
+        onUpdate: (update, subSessionId) => {
+          if ('toolCallId' in update && 'kind' in update && update.kind)
+            this.#callKinds.set(update.toolCallId, update.kind)
+          this.#show(this.#mapper.map(update, subSessionId))
+        },
+        onOptionsChanged: () => undefined,
+        onPermission: (request) => this.#permit(request, rights, asker),
+        onElicitation: (request) => requests.elicitation(request, asker),
+        onCommandOutput: (id, output) => this.#show(this.#mapper.terminalOutput(id, output)),
+      },
+    })
+    this.#session = session
+    try {
+      await session.configure({ ...choice, approvalPolicy: rights.approvalPolicy })
+      const briefing = { ...text(memberBriefing(role, rights.mayEdit)), _meta: { background: true } }
+      let blocks = [briefing, text(prompt)]
+      while (blocks.length > 0) {
+        let reason: StopReason
+        try {
+          reason = await session.prompt(blocks)
+        } finally {
+          const spender = {
+            member: role ? `role:${role.id}` : 'helper',
+            provider: agentKind,
+            model: choice.model,
+          }
+          usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
+        }
+        if (reason !== 'end_turn')
+          throw new Error(`${definition.label} stopped before it was done (${reason}).`)
+        this.#show(this.#mapper.endTurn())
+        blocks = this.#messages.splice(0).map(text)
+      }
+      // Sub-agents that it left at work end with it.
+      this.#show(this.#mapper.endTurn('cancelled'))
+    } catch (error) {
+      if (!isSignInMissing(error)) throw await session.explain(error)
+      agents.noteSignIn(agentKind, 'missing')
+      throw new Error(`${definition.label} needs the user to sign in.`, { cause: error })
+    } finally {
+      this.#session = undefined
+      await session.close()
+      over.abort()
+    }
+  }
+
+  async #permit(
+    request: RequestPermissionRequest,
+    rights: RunRights,
+    asker: { name: string; signal: AbortSignal },
+  ): Promise<RequestPermissionResponse> {
+    const { toolCallId } = request.toolCall
+    this.#show(this.#mapper.mapQuestion(request.toolCall, request.sessionId))
+    const answer =
+      decideByRights(rights, request, this.#callKinds.get(toolCallId)) ??
+      (await this.#place.requests.permission(request, this.#mapper.itemOf(toolCallId), asker))
+    if (!isAllowed(request, answer)) this.#mapper.refuse(toolCallId)
+    return answer
+  }
+
+  #show(events: RuntimeEvent[]): void {
+    if (!this.isRunning) return
+    const shown = events.flatMap((event): RuntimeEvent | [] => {
+      // The thread's context is the lead's.
+      if (event.type === 'context.updated' || event.type === 'usage.spent') return []
+      if (event.type === 'content.delta' && event.itemId === this.#answer.itemId)
+        this.#answer.text += event.delta
+      if (event.type !== 'item.started' || event.parentItemId) return event
+      if (event.itemType !== 'error') this.#hasBegun = true
+      if (event.itemType === 'assistant_message') this.#answer = { itemId: event.itemId, text: '' }
+      return { ...event, parentItemId: this.#itemId }
+    })
+    this.#place.report(shown)
+  }
+
+  #finish(outcome: 'completed' | 'failed', said: string): void {
+    const isCancelled = outcome === 'failed' && this.#stopping.signal.aborted
+    this.#status = isCancelled ? 'cancelled' : outcome
+    const result = isCancelled ? 'The run was cancelled.' : said.slice(-MAX_RESULT_LENGTH)
+    this.#answer.text = result
+    const payload = {
+      status: outcome === 'completed' ? 'success' : 'error',
+      crossagentStatus: this.#status,
+      result,
+    }
+    this.#place.report([{ type: 'item.completed', ...this.#row, payload }])
+  }
+}
+
+const text = (value: string): ContentBlock => ({ type: 'text', text: value })

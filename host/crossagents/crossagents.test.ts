@@ -1,0 +1,153 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { ScriptStep } from '../agents/practice/script.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import type { HostContext } from '../hostContext.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import type { Delegation } from './delegation.ts'
+import { createToolServer } from './toolServer.ts'
+
+let host: TestHost
+let folder: string
+let projectId: string
+beforeAll(async () => {
+  host = await startTestHost()
+  folder = await mkdtemp(join(tmpdir(), 'quorvane-crew-'))
+  const command = { kind: 'add-existing', path: folder }
+  projectId = (await host.client.post<{ project: Project }>('/api/projects/command', command)).project.id
+})
+afterAll(async () => {
+  expect(host.log).toEqual([])
+  await host.stop()
+  await rm(folder, { recursive: true })
+})
+
+const selection = { agentKind: PRACTICE_AGENT_KIND, model: 'quick', effort: 'low' }
+const spawn = (...steps: ScriptStep[]): ScriptStep => ({
+  crossagents: 'spawn_agent',
+  input: { role: 'builder', prompt: script(...steps) },
+})
+const wait: ScriptStep = { crossagents: 'wait_for_agent', input: { run_id: 'run-1' } }
+
+async function lead(prompt: string, role: Partial<CrewRole> = {}, approvalPolicy = 'ask') {
+  const roles = [{ id: 'builder', label: 'Builder', brief: 'Writes the code.', selection, ...role }]
+  const config = { model: 'quick', approvalPolicy, crew: { version: 1, policy: 'crew-only', roles } }
+  const thread = await driveThread(host.client, prompt, { projectId, config })
+  const items = async () => (await thread.history()).runtimeItems
+  return {
+    ...thread,
+    items,
+    run: async () => (await items()).find(({ payload }) => payload.isCrossagent),
+    /** What the lead itself said. */
+    said: async () =>
+      (await items())
+        .filter(({ type, parentItemId }) => type === 'assistant_message' && !parentItemId)
+        .map(({ streams }) => streams.assistant_text)
+        .join('\n'),
+  }
+}
+
+describe("a crew's lead", () => {
+  it('learns its roles, and hears what a member found, who was set up for its role and cannot hand work on', async () => {
+    const thread = await lead(script({ echo: true }, spawn({ crossagents: 'list_runs' }), wait))
+    await thread.until('finished')
+    expect(await thread.said()).toContain('- Builder: Writes the code.')
+    expect(await thread.said()).toMatch(/"status":"completed","result":"[^"]*given no crossagents/)
+    const run = await thread.run()
+    expect(run).toMatchObject({
+      state: 'completed',
+      payload: { subAgentType: 'Builder', crossagentStatus: 'completed', progress: { effort: 'low' } },
+    })
+    expect((await thread.items()).filter(({ parentItemId }) => parentItemId === run!.id)).toHaveLength(2)
+  })
+
+  it('is given the result that it did not wait for, within its turn', async () => {
+    const thread = await lead(script(spawn({ wait: 200 }, { say: 'All built.' })))
+    await thread.until('finished')
+    expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
+  })
+
+  it('is held to the roles of its crew and to their limits', async () => {
+    const stranger = { crossagents: 'spawn_agent', input: { agent: PRACTICE_AGENT_KIND, prompt: 'files' } }
+    const cancel = { crossagents: 'cancel', input: { run_id: 'run-1' } }
+    const thread = await lead(script(stranger, spawn({ wait: 60_000 }), spawn(), cancel))
+    await thread.until('finished')
+    expect(await thread.said()).toMatch(
+      /Name a role of your crew: Builder.*can work on 1 at once.*"cancelled"/s,
+    )
+  })
+
+  it('gets a fallback when the first choice cannot start, and steers it', async () => {
+    const steer = {
+      crossagents: 'steer_agent',
+      input: { run_id: 'run-1', message: script({ say: 'Turned.' }) },
+    }
+    const role = { selection: { agentKind: 'gone', model: 'x' }, fallbacks: [selection] }
+    const thread = await lead(script(spawn({ wait: 2000 }), steer, wait), role)
+    await thread.until('finished')
+    expect((await thread.run())?.payload).toMatchObject({ crossagentStatus: 'completed', result: 'Turned.' })
+  })
+
+  it('hears of a member that died', async () => {
+    const thread = await lead(script(spawn({ say: 'Starting.' }, { crash: 3 }), wait))
+    await thread.until('finished')
+    expect(await thread.said()).toContain('"status":"failed"')
+  })
+})
+
+describe('a member', () => {
+  it('asks the user under its name, and its question goes when the thread is stopped', async () => {
+    const thread = await lead('delegate edit asked.md')
+    await thread.until('needs_approval')
+    const request = (await thread.items()).find(({ type }) => type === 'pending_request')
+    expect(request?.payload.payload).toMatchObject({ summary: expect.stringMatching(/^Builder: /) })
+    await thread.post('interrupt')
+    await thread.until('finished')
+    expect((await thread.run())?.payload.crossagentStatus).toBe('cancelled')
+    expect((await thread.items()).filter(({ state }) => state !== 'completed')).toEqual([])
+    expect(existsSync(join(folder, 'asked.md'))).toBe(false)
+  })
+
+  it.each([
+    ['edits unasked for a thread that may', undefined, true],
+    ['edits nothing in a role that may not, whatever the thread may', true as const, false],
+  ])('%s', async (_name, noEdits, isWritten) => {
+    const thread = await lead(`delegate edit ${isWritten}.md`, { noEdits }, 'bypass')
+    await thread.until('finished')
+    expect(existsSync(join(folder, `${isWritten}.md`))).toBe(isWritten)
+  })
+
+  it('ends with its thread', async () => {
+    const thread = await lead(script(spawn({ say: 'Starting.' }, { silence: true })))
+    await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
+    await thread.post('close')
+    expect((await thread.run())?.payload.crossagentStatus).toBe('cancelled')
+  })
+})
+
+it('answers only those who hold the token of a conversation that still runs', async () => {
+  const server = createToolServer({ appVersion: '1' } as HostContext)
+  const closing = new AbortController()
+  const entry = await server.admit({ closed: closing.signal } as Delegation)
+  if (!('url' in entry)) throw new Error('Not reached over HTTP.')
+  const statusFor = async (authorization: string) => {
+    const headers = {
+      authorization,
+      'content-type': 'application/json',
+      accept: 'application/json, text/event-stream',
+    }
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' })
+    return (await fetch(entry.url, { method: 'POST', headers, body })).status
+  }
+  const token = entry.headers[0]!.value
+  expect([await statusFor(token), await statusFor(''), await statusFor(`${token}x`)]).toEqual([200, 401, 401])
+  closing.abort()
+  expect(await statusFor(token)).toBe(401)
+  await server.close()
+})

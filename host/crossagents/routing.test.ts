@@ -1,0 +1,56 @@
+import { expect, it } from 'vitest'
+import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import { helperAgents, routeTask, type RoutingSettings, type Wish } from './routing.ts'
+import { runRights } from './runRights.ts'
+
+const agent = (kind: string, models: string[], policies: string[] = []) =>
+  ({
+    kind,
+    label: kind,
+    installed: true,
+    capabilities: {
+      models: models.map((id) => ({ id, label: id })),
+      approvalPolicies: policies.map((id) => ({ id, label: id })),
+      bypassPermissions: { approvalPolicy: policies[0] },
+    },
+  }) as AgentStatus
+
+const settings: RoutingSettings = {
+  disabledAgents: [],
+  hiddenModels: {},
+  crossagentPausedProviders: ['paused'],
+  crossagentHiddenModels: { a: ['hidden'] },
+  crossagentRoutingOverrides: [
+    { tags: ['review'], agentKind: 'b', updatedAt: 1 },
+    { tags: ['review', 'ui'], agentKind: 'b', modelId: 'b2', updatedAt: 1 },
+    { tags: ['tests'], agentKind: 'paused', updatedAt: 1 },
+  ],
+}
+const helpers = helperAgents(
+  [agent('paused', ['p']), agent('a', ['hidden', 'a1']), agent('b', ['b1', 'b2'])],
+  settings,
+)
+
+it.each<[string, Wish, string]>([
+  ['the override with the most of its tags', { tags: ['UI', 'review'] }, 'b2'],
+  ['an agent that it names, whatever its tags', { tags: ['review'], agent: 'a' }, 'a1'],
+  ['the best ranked when the override names a paused agent', { tags: ['tests'] }, 'b1'],
+])('gives a task to %s', (_name, wish, model) => {
+  expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
+})
+
+it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])('refuses %j', (wish) => {
+  expect(() => routeTask(wish, undefined, helpers, settings)).toThrow(/list_agents|no crew/)
+})
+
+const lead = agent('a', [], ['bypass', 'acceptEdits', 'default'])
+const other = agent('b', [], ['yolo', 'acceptEdits', 'ask'])
+it.each([
+  ['the same agent keeps the mode', { approvalPolicy: 'acceptEdits' }, lead, false, 'acceptEdits'],
+  ['another agent asks, whatever it calls the same', { approvalPolicy: 'acceptEdits' }, other, false, 'ask'],
+  ['everything stays everything', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
+  ['a role without edits asks', { approvalPolicy: 'bypass' }, lead, true, 'default'],
+  ['all ask while the lead plans', { approvalPolicy: 'bypass', mode: 'plan' as const }, other, false, 'ask'],
+])('rights: %s', (_name, thread, member, noEdits, policy) => {
+  expect(runRights(thread, lead, member, noEdits).approvalPolicy).toBe(policy)
+})

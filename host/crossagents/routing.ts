@@ -1,0 +1,110 @@
+import type { CrossagentRouting } from '../../renderer/contracts/procedures/groups/agents.ts'
+import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import type { RoutingTarget } from '../../renderer/contracts/records/agents/modelPicks.ts'
+import type {
+  AgentSelection,
+  CrewBinding,
+  CrewRole,
+} from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+
+/* Who gets a task. The messages of refusals are read by the agent that asked. */
+
+export type RoutingSettings = Pick<
+  SharedSettings,
+  | 'disabledAgents'
+  | 'hiddenModels'
+  | 'crossagentPausedProviders'
+  | 'crossagentHiddenModels'
+  | 'crossagentRoutingOverrides'
+>
+
+export type Wish = { role?: string; agent?: string; model?: string; effort?: string; tags?: string[] }
+
+/** The first selection, and those to try when it cannot be started. */
+export type Route = { role?: CrewRole; selections: AgentSelection[]; retriesAnyFailure?: boolean }
+
+/** The agents that may be given work, each with the models that the user left to it. */
+export function helperAgents(statuses: readonly AgentStatus[], settings: RoutingSettings): AgentStatus[] {
+  const off = [...settings.disabledAgents, ...settings.crossagentPausedProviders]
+  return statuses.flatMap((status) => {
+    const { kind, capabilities } = status
+    if (!status.installed || status.requiredRegistryAgentId || status.authState === 'missing') return []
+    const hidden = [...(settings.hiddenModels[kind] ?? []), ...(settings.crossagentHiddenModels[kind] ?? [])]
+    const models = capabilities.models.filter(({ id }) => !hidden.includes(id))
+    return off.includes(kind) || models.length === 0
+      ? []
+      : { ...status, capabilities: { ...capabilities, models } }
+  })
+}
+
+/** What the user's overrides name, then the order of the model lists. Nothing is learned. */
+export function rankHelpers(helpers: readonly AgentStatus[], settings: RoutingSettings): CrossagentRouting {
+  const chosen = settings.crossagentRoutingOverrides.flatMap((override) => select(helpers, override) ?? [])
+  const ranked = helpers
+    .flatMap(({ kind, label, capabilities }) =>
+      capabilities.models.map((model) => ({
+        provider: kind,
+        label,
+        model: { id: model.id, label: model.label },
+        source: chosen.some((one) => one.agentKind === kind && one.model === model.id)
+          ? ('manual-override' as const)
+          : ('built-in' as const),
+      })),
+    )
+    .toSorted((a, b) => Number(a.source === 'built-in') - Number(b.source === 'built-in'))
+  return {
+    providers: helpers.map(({ kind, label }) => ({ kind, label, execution: 'structured' })),
+    ranked: ranked.map((entry, index) => ({ ...entry, rank: index + 1, learnedTags: [], usageCount: 0 })),
+  }
+}
+
+export function routeTask(
+  wish: Wish,
+  crew: CrewBinding | undefined,
+  helpers: readonly AgentStatus[],
+  settings: RoutingSettings,
+): Route {
+  if (wish.role !== undefined || crew?.policy === 'crew-only') return routeToRole(wish.role, crew, settings)
+  const tags = (wish.tags ?? []).map(normalizeTag)
+  const override = settings.crossagentRoutingOverrides
+    .filter((one) => one.tags.every((tag) => tags.includes(normalizeTag(tag))) && select(helpers, one))
+    .toSorted((a, b) => b.tags.length - a.tags.length)[0]
+  if (override && !wish.agent && !wish.model) {
+    const selections = [override, ...(override.fallbacks ?? [])].flatMap((one) => select(helpers, one) ?? [])
+    return { selections, retriesAnyFailure: override.retryMode === 'any-failure' }
+  }
+  const best = rankHelpers(helpers, settings).ranked.find(
+    ({ provider, model }) => (wish.agent ?? provider) === provider && (wish.model ?? model.id) === model.id,
+  )
+  if (!best) throw new Error('No such agent or model can take work. See list_agents.')
+  return { selections: [{ agentKind: best.provider, model: best.model.id, effort: wish.effort }] }
+}
+
+export const normalizeTag = (tag: string) => tag.trim().toLowerCase()
+
+function routeToRole(
+  name: string | undefined,
+  crew: CrewBinding | undefined,
+  settings: RoutingSettings,
+): Route {
+  if (!crew) throw new Error('This conversation has no crew. Leave out "role".')
+  const wanted = name?.replace(/^@/, '').trim().toLowerCase()
+  const role =
+    crew.roles.find(({ label }) => label.toLowerCase() === wanted) ??
+    crew.roles.find(({ id }) => id === wanted)
+  if (!role) throw new Error(`Name a role of your crew: ${crew.roles.map(({ label }) => label).join(', ')}.`)
+  const off = [...settings.disabledAgents, ...settings.crossagentPausedProviders]
+  const selections = [role.selection, ...(role.fallbacks ?? [])].filter(
+    ({ agentKind }) => !off.includes(agentKind),
+  )
+  if (selections.length === 0) throw new Error(`The user has switched off the agent of ${role.label}.`)
+  return { role, selections }
+}
+
+function select(helpers: readonly AgentStatus[], target: RoutingTarget): AgentSelection | undefined {
+  const { agentKind, modelId, effort, fast } = target
+  const models = helpers.find(({ kind }) => kind === agentKind)?.capabilities.models
+  const model = models?.find(({ id }) => id === (modelId ?? id))
+  return model && { agentKind, model: model.id, effort, fast }
+}
