@@ -7,11 +7,11 @@ import type {
   AgentSelection,
   Crew,
   CrewBinding,
-  CrewRole,
   PresentationMode,
   ThreadConfig,
 } from '../contracts/records/threads/threadConfig.ts'
 import type { Message } from '../frame/text/t.ts'
+import type { CrewRoleTemplate } from './controls/crew/crewTemplates.ts'
 
 /* What a composer's host and the composer tell each other. */
 
@@ -146,17 +146,22 @@ export type FamilySelection = {
   effortScope: 'primary' | 'shared'
 }
 
+/** Who can be given a crew's roles. */
+export type CrewHelperOptions = {
+  providers: readonly ModelPickerProvider[]
+  modelLabelOf: (selection: AgentSelection) => string
+  selectionFor: (agentKind: string, model: string, intent?: 'family' | 'exact') => AgentSelection | undefined
+  /** A good helper for that lead. */
+  defaultSelectionFor: (lead: AgentSelection) => AgentSelection | undefined
+}
+
 /** A crew as the roster shows and edits it. */
 export type CrewRosterModel = {
   binding: CrewBinding
   lead: AgentSelection
   savedCrew?: Crew
-  helperOptions: {
-    providers: readonly ModelPickerProvider[]
-    modelLabelOf: (selection: AgentSelection) => string
-    selectionFor: (agentKind: string, model: string, intent?: 'family') => AgentSelection | undefined
-  }
-  roleTemplates: readonly Omit<CrewRole, 'selection'>[]
+  helperOptions: CrewHelperOptions
+  roleTemplates: readonly CrewRoleTemplate[]
   leadProviders: readonly ModelPickerProvider[]
   defaultHelper?: AgentSelection
   summary: string
@@ -165,7 +170,8 @@ export type CrewRosterModel = {
   showFallbacks: boolean
   helperNote?: string
   leadFastControl?: ToggleControl
-  onBindingChange: (binding: CrewBinding) => void
+  /** With a lead, when that changes in the same step. */
+  onBindingChange: (binding: CrewBinding, lead?: AgentSelection) => void
   onLeadChange: (selection: AgentSelection) => void
   onSaveToCrew: (crew: Crew, binding: CrewBinding) => void
   onSaveAsNewCrew: (crew: Crew, binding: CrewBinding) => void

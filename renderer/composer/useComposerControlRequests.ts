@@ -17,3 +17,6 @@ export function requestComposerControl(composerKey: string, target: ComposerCont
 export function useComposerControlRequests(composerKey: string): OpenSignals {
   return useRequests((requests) => requests[composerKey] ?? NONE)
 }
+
+/** With a crew the effort is its lead's, and is found in the roster. */
+export const crewSignal = ({ crew = 0, effort = 0 }: OpenSignals): number => crew + effort

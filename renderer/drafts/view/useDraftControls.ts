@@ -14,12 +14,15 @@ import { hasSelectableModel, providerEntryForMode } from '../../composer/control
 import { buildComposerSlashCommands } from '../../composer/input/slash/buildComposerSlashCommands.ts'
 import { useEnsureRemoteAgentSlashCommands } from '../../composer/input/slash/useEnsureRemoteAgentSlashCommands.ts'
 import type { ComposerControl } from '../../composer/types.ts'
-import { useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
+import { crewSignal, useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
 import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
+import { useCrewControls } from '../../thread-pane/crews/useCrewControls.ts'
+import { crewScopeFor } from '../../thread-pane/crews/useCrewsForScope.ts'
+import { draftCrewOwner } from './draftCrew.ts'
 import type { AgentChoiceProps } from './types.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
@@ -27,8 +30,13 @@ import type { DraftSelectionState } from './useDraftSelection.ts'
 export function useDraftControls(
   { project, chatOnly }: AgentChoiceProps,
   composerKey: string,
-  { agents, agent, selection, tools, patch, pickModel }: DraftSelectionState,
+  choice: DraftSelectionState,
 ): ComposerControl[] {
+  const { agents, agent, selection, tools, patch, pickModel } = choice
+  const withCrew = useCrewControls(
+    crewScopeFor(project.location, project.remoteServerId),
+    Boolean(selection?.crew),
+  )
   const hiddenModels = useSharedSettingsStore((settings) => settings.hiddenModels)
   const signals = useComposerControlRequests(composerKey)
   const { agentKind, presentationMode, config } = selection ?? {}
@@ -64,7 +72,7 @@ export function useDraftControls(
     onProviderModelChange: pickModel,
     onConfigPatch: patch,
   })
-  return mergeProviderComposerControls(controls, {
+  const all = mergeProviderComposerControls(controls, {
     agentKind: agent.kind,
     capabilities,
     config,
@@ -74,6 +82,8 @@ export function useDraftControls(
     if (control.kind === 'provider-model') return { ...control, openSignal: signals.model }
     return control.kind === 'effort-context' ? { ...control, openSignal: signals.effort } : control
   })
+  const crewOwner = draftCrewOwner(choice, composerKey, crewSignal(signals))
+  return crewOwner ? withCrew(all, crewOwner) : all
 }
 
 export function useDraftSlashCommands(

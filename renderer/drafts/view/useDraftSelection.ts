@@ -15,6 +15,8 @@ import { toast } from '../../frame/toast/toast.ts'
 import { setProjectDraftConfigOnHost } from '../../remote/catalog/intents.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { crewScopeFor, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
+import { followSavedCrew } from './draftCrew.ts'
 import {
   agentInMode,
   applyDraftConfigPatch,
@@ -63,6 +65,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
   const [tools, setTools] = useState<ToolFlags>({})
   const [worktreeMode, setWorktreeMode] = useState<WorktreeMode>(last?.worktreeMode ? 'new' : 'none')
 
+  const { crews } = useCrewsForScope(crewScopeFor(project.location, project.remoteServerId))
+
   const context = { agents, defaults, chatOnly }
   const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
   const selection =
@@ -70,7 +74,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       ? hasOwnSize
         ? picked
         : followDefaultContextSize(picked, context)
-      : startSelection(context, last, Boolean(own))
+      : followSavedCrew(startSelection(context, last, Boolean(own)), context, own ? [] : crews)
   const agent = selection && agentInMode(agents, selection)
 
   function persist(next: Selection, mode = worktreeMode): void {

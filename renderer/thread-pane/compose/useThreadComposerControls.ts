@@ -4,19 +4,24 @@ import { getModelControlOptions, hasEffortChoice } from '../../agents/modelOptio
 import {
   buildThreadModelControls,
   type ModelPreference,
+  type ThreadCrewHandlers,
 } from '../../composer/controls/model/buildThreadModelControls.ts'
 import { buildComposerSlashCommands } from '../../composer/input/slash/buildComposerSlashCommands.ts'
 import { useEnsureRemoteAgentSlashCommands } from '../../composer/input/slash/useEnsureRemoteAgentSlashCommands.ts'
 import type { ComposerControl } from '../../composer/types.ts'
-import { useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
+import { crewSignal, useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
 import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { threadCrewOwner } from '../crews/threadCrewOwner.ts'
+import { useCrewControls } from '../crews/useCrewControls.ts'
+import { crewScopeFor } from '../crews/useCrewsForScope.ts'
 import { canOpenSideChat } from '../side-chat/openSideChat.ts'
 
 /** Model, effort, mode and the agent's own controls, each with the signal that opens it. */
@@ -30,7 +35,10 @@ export function useThreadComposerControls(
   const hiddenModelIds = useSharedSettingsStore((settings) => settings.hiddenModels[hiddenKey])
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
+  const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])
+  const withCrew = useCrewControls(crewScopeFor(location, thread.remoteServerId), hasCrew)
   return useMemo(() => {
+    let crewHandlers: ThreadCrewHandlers | undefined
     const controls = buildThreadModelControls({
       thread,
       agentStatus,
@@ -40,12 +48,14 @@ export function useThreadComposerControls(
       onConfigChange: (config) => applyThreadConfigChange(thread.id, config),
       onRecordModelPreference: (model, preference) =>
         recordModelPreference(thread.agentKind, model, preference),
-    })
-    return controls.map((control) => {
+      receiveCrewHandlers: (handlers) => (crewHandlers = handlers),
+    }).map((control) => {
       if (control.kind === 'provider-model') return { ...control, openSignal: signals.model }
       return control.kind === 'effort-context' ? { ...control, openSignal: signals.effort } : control
     })
-  }, [thread, agentStatus, hiddenModelIds, modelPreferences, location, signals])
+    if (!hasCrew || !agentStatus || !crewHandlers) return controls
+    return withCrew(controls, threadCrewOwner(thread, agentStatus, crewHandlers, crewSignal(signals)))
+  }, [hasCrew, withCrew, thread, agentStatus, hiddenModelIds, modelPreferences, location, signals])
 }
 
 function recordModelPreference(agentKind: string, model: string, preference: ModelPreference): void {

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
-import { parseMachineKey } from '../../contracts/helpers/machineKey.ts'
+import { machineKeyOf, parseMachineKey } from '../../contracts/helpers/machineKey.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Crew } from '../../contracts/records/threads/threadConfig.ts'
 import { withCrew, withCrewLastUsedAt } from '../../contracts/settings/crewList.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -66,6 +67,11 @@ export function getCrewLibrary(scope: string): CrewLibrary {
       ),
     setCrewLastUsedAt: (id, time) => void changeCrews(scope, (crews) => withCrewLastUsedAt(crews, id, time)),
   }
+}
+
+/** The machine on which a thread or a project works. */
+export function crewScopeFor(location: ProjectLocation | undefined, hostId: string | undefined): string {
+  return location ? machineKeyOf({ ...location, remoteServerId: hostId ?? location.remoteServerId }) : 'local'
 }
 
 export function crewScopeOf(scope: string): { valid: boolean; host?: string; distro?: string } {

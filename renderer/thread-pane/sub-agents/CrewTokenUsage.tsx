@@ -1,8 +1,98 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { useEffect, useState } from 'react'
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
+import { composerModelLabel } from '../../composer/controls/crew/crewTexts.ts'
 import type { CrewBinding } from '../../contracts/records/threads/threadConfig.ts'
+import { i18n } from '../../frame/text/i18n.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { tokenLabel } from '../docks/context/contextUsageSummary.ts'
 
-export const CrewTokenUsage = notBuiltView<{
-  threadId: string
-  crewBinding?: CrewBinding | undefined
-  refreshKey: number
-}>('token usage of a crew')
+type Props = { threadId: string; crewBinding?: CrewBinding | undefined; refreshKey: number }
+
+const readUsage = (threadId: string) => callHost('dbGetThreadTokenUsage', threadId)
+type Usage = Awaited<ReturnType<typeof readUsage>>
+
+/** The host counts a turn a moment after it has told of its context. */
+const SETTLE_MS = 300
+const POLL_MS = 15_000
+
+/** What each agent of a thread has used up. Only the window's own host tells. */
+export function CrewTokenUsage(props: Props) {
+  const thread = useThread(props.threadId)
+  return thread && !thread.remoteServerId && <MemberUsage key={thread.id} {...props} />
+}
+
+function MemberUsage({ threadId, crewBinding, refreshKey }: Props) {
+  const members = useThreadTokenUsage(threadId, refreshKey)?.members ?? []
+  const statuses = useHostAgentStatusLists(undefined).windows
+  if (members.length === 0) return null
+
+  function nameOf(member: string): string {
+    if (member === 'lead') return t('Lead')
+    if (member === 'helper') return t('Helpers')
+    const roleId = member.slice('role:'.length)
+    return crewBinding?.roles.find(({ id }) => id === roleId)?.label ?? roleId
+  }
+  const hasPrice = ({ costUsd, pricedTotal }: (typeof members)[number]) => costUsd > 0 || pricedTotal > 0
+  return (
+    <section
+      aria-label={t('Token usage')}
+      className="flex flex-col gap-1.5 border-t border-border px-3 py-2 tabular-nums"
+    >
+      <p className="flex justify-between font-medium">
+        {t('Token usage')}
+        {members.some(hasPrice) && (
+          <span>{formatCost(members.reduce((sum, { costUsd }) => sum + costUsd, 0))}</span>
+        )}
+      </p>
+      {members.map((entry) => {
+        const { member, provider, model, total, tokens } = entry
+        const modelLabel = model ? composerModelLabel(statuses, { agentKind: provider, model }) : provider
+        return (
+          <div key={`${member}:${provider}:${model}`}>
+            <p className="flex justify-between gap-2">
+              <span className="truncate">{`${nameOf(member)} · ${modelLabel}`}</span>
+              {hasPrice(entry) && formatCost(entry.costUsd)}
+            </p>
+            <p className="text-xs text-muted">
+              {t(
+                '{total} tokens · {cacheRead} read from cache · {cacheWrite} written to it · {output} output',
+                {
+                  total: tokenLabel(total),
+                  cacheRead: tokenLabel(tokens.cacheRead),
+                  cacheWrite: tokenLabel(tokens.cacheWrite),
+                  output: tokenLabel(tokens.output),
+                },
+              )}
+            </p>
+          </div>
+        )
+      })}
+      <p className="text-xs text-muted">
+        {members.some(({ total, pricedTotal }) => pricedTotal < total)
+          ? t('Some tokens have no known price and count for nothing in the cost.')
+          : t('Costs are estimates. Your plan may bill differently.')}
+      </p>
+    </section>
+  )
+}
+
+function useThreadTokenUsage(threadId: string, refreshKey: number): Usage {
+  const [usage, setUsage] = useState<Usage>(null)
+  useEffect(() => {
+    let isCurrent = true
+    const show = (read: Usage) => isCurrent && setUsage(read)
+    const load = () => void readUsage(threadId).then(show, () => show(null))
+    const first = setTimeout(load, refreshKey > 0 ? SETTLE_MS : 0)
+    const poll = setInterval(load, POLL_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(first)
+      clearInterval(poll)
+    }
+  }, [threadId, refreshKey])
+  return usage
+}
+
+const formatCost = (usd: number) => usd.toLocaleString(i18n.locale, { style: 'currency', currency: 'USD' })

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react'
 import { msg, t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useSubAgentDockDismissStore } from '../../state/docks/dismissedDocks.ts'
+import { useThread } from '../../state/selectors/records.ts'
 import { selectSubAgentItemIds } from '../../state/selectors/subAgents.ts'
 import {
   isCrossagentToolCall,
@@ -17,9 +18,11 @@ import { ThreadDockCountBadge, ThreadDockHeader } from '../docks/kit/ThreadDockH
 import { ThreadDockCollapseButton, ThreadDockIconButton } from '../docks/kit/ThreadDockIconButton.tsx'
 import { ThreadDockList } from '../docks/kit/ThreadDockList.tsx'
 import { SubAgentDockPlacementToggle } from '../docks/SubAgentDockPlacementToggle.tsx'
+import { CrewRunsPanel } from './CrewRunsPanel.tsx'
 import { type SubAgentRunProps, SubAgentRunRow } from './SubAgentRunRow.tsx'
 
 const KINDS = ['subagent', 'crossagent', 'workflow'] as const
+const KINDS_WITH_CREW = ['crossagent', 'subagent', 'workflow'] as const
 export type SubAgentDockKind = (typeof KINDS)[number]
 
 const TEXTS = {
@@ -33,24 +36,36 @@ type Props = SubAgentRunProps & { kinds?: readonly SubAgentDockKind[]; showPlace
 /** The agents that work for a thread right now, in a section for each kind. */
 export function SubAgentDock({ kinds = KINDS, showPlacementToggle, ...run }: Props) {
   const items = useSubAgentDockEntries(run.threadId)
+  const thread = useThread(run.placement === 'right' && run.crewBinding ? run.threadId : undefined)
   if (run.registrationOnly) return items.map((item) => <SubAgentRunRow key={item.id} {...run} item={item} />)
-  return KINDS.filter((kind) => kinds.includes(kind))
+  const crew = thread && run.crewBinding && { thread, binding: run.crewBinding }
+  return (crew ? KINDS_WITH_CREW : KINDS)
+    .filter((kind) => kinds.includes(kind))
     .map((kind) => ({ kind, items: items.filter((item) => kindOf(item) === kind) }))
-    .filter((section) => section.items.length > 0)
-    .map((section, index) =>
-      index === 0 ? (
-        <SubAgentRunSection
-          key={section.kind}
-          {...run}
-          {...section}
-          showPlacementToggle={showPlacementToggle}
-        />
-      ) : (
+    .filter((section) => section.items.length > 0 || (crew && section.kind === 'crossagent'))
+    .map((section, index) => {
+      const hasToggle = showPlacementToggle && index === 0
+      const shown =
+        crew && section.kind === 'crossagent' ? (
+          <CrewRunsPanel
+            key={section.kind}
+            {...crew}
+            runs={section.items}
+            showPlacementToggle={hasToggle}
+            renderRun={(item, taskOnly) => (
+              <SubAgentRunRow key={item.id} {...run} item={item} taskOnly={taskOnly} />
+            )}
+          />
+        ) : (
+          <SubAgentRunSection key={section.kind} {...run} {...section} showPlacementToggle={hasToggle} />
+        )
+      if (index === 0) return shown
+      return (
         <ThreadDockSortableProvider key={section.kind} sortable={false}>
-          <SubAgentRunSection {...run} {...section} />
+          {shown}
         </ThreadDockSortableProvider>
-      ),
-    )
+      )
+    })
 }
 
 function useSubAgentDockEntries(threadId: string): RuntimeItem[] {

@@ -1,5 +1,6 @@
 import { Check, RotateCw, X } from 'lucide-react'
 import { useEffect } from 'react'
+import { findRoleByLabel } from '../../composer/controls/crew/crewEdits.ts'
 import { isWorkflowRunActive } from '../../contracts/helpers/workflowActivity.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { CrewBinding } from '../../contracts/records/threads/threadConfig.ts'
@@ -41,8 +42,8 @@ export type SubAgentRunProps = {
 
 const FINISHED_WORKFLOW_LINGER_MS = 1500
 
-export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem }) {
-  const { threadId, item, projectLocation } = props
+export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem; taskOnly?: boolean }) {
+  const { threadId, item, taskOnly, projectLocation } = props
   const { id, payload } = item
   const workflow = useTrackedWorkflow(threadId, item, projectLocation)
   const childCount = useAppStore((state) => selectChildItemIds(state, threadId, id).length)
@@ -63,7 +64,7 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem }) 
     stepCount: progress.stepCount ?? childCount,
   }
   const lines =
-    isRight && !workflow.hasManifest
+    isRight && !workflow.hasManifest && !taskOnly
       ? subAgentRowTitleMeta({
           ...facts,
           title: isCrossagent && ownTitle ? name : title,
@@ -75,15 +76,14 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem }) 
       : undefined
   const role =
     !isRight && isCrossagent && subAgentType !== title
-      ? props.crewBinding?.roles.find(
-          ({ label }) => label.trim().toLowerCase() === subAgentType?.toLowerCase(),
-        )
+      ? findRoleByLabel(props.crewBinding?.roles ?? [], subAgentType)
       : undefined
-  const shown = lines?.meta
-    ? (description ?? ownTitle ?? lines.title)
-    : role
-      ? `${role.label}: ${title}`
-      : title
+  const shown =
+    taskOnly || lines?.meta
+      ? (description ?? ownTitle ?? lines?.title ?? progress.description ?? title)
+      : role
+        ? `${role.label}: ${title}`
+        : title
   return (
     <ThreadDockRow
       title={shown}
@@ -116,6 +116,8 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem }) 
         !lines?.meta && (
           <SubAgentProgressLine
             {...(isRunning ? facts : { progress })}
+            // The role's own line above names its model.
+            {...(taskOnly && { progress: { tokens: progress.tokens } })}
             includeStepCount={isRunning}
             className="max-w-[45%] overflow-hidden text-2xs text-muted"
             liveClassName="max-w-[20ch]"

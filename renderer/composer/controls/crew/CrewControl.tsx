@@ -1,12 +1,55 @@
-import type { CollapsibleLabelProps } from '../../../agents/controls/PickerTrigger.tsx'
-import { notBuiltView } from '../../../contracts/notBuilt.ts'
+import { Users } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
+import { type CollapsibleLabelProps, PickerTrigger } from '../../../agents/controls/PickerTrigger.tsx'
+import { usePickerOpenState } from '../../../agents/controls/usePickerOpenState.ts'
+import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
+import { t } from '../../../frame/text/t.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { CrewRosterModel } from '../../types.ts'
+import { CrewRosterPanel } from './CrewRosterPanel.tsx'
 
-export type CrewControlProps = CollapsibleLabelProps & {
+type Props = CollapsibleLabelProps & {
   model: CrewRosterModel
   isDisabled?: boolean
   openSignal?: number
   onOpenChange?: (isOpen: boolean) => void
 }
 
-export const CrewControl = notBuiltView<CrewControlProps>('crew control')
+/** In the composer's bar: who works in the crew, and the way to its roster. */
+export function CrewControl({ model, isDisabled = model.isDisabled, ...props }: Props) {
+  const { mobile } = useResponsiveMenuMode()
+  const { isOpen, setOpen } = usePickerOpenState({ ...props, isDisabled })
+  const close = () => setOpen(false)
+  const closeForSettings = useEffectEvent(close)
+  const isInSettings = usePanelStore((panels) => panels.settingsOpen)
+  useEffect(() => {
+    if (isInSettings) closeForSettings()
+  }, [isInSettings])
+
+  const count = model.binding.roles.length
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      label={model.binding.name ?? t('Crew')}
+      hideSheetHeader
+      contentClassName="flex w-90 max-w-[calc(100vw-2rem)] flex-col"
+      dialogClassName="flex max-h-[min(42rem,85vh)] min-h-0 flex-col p-0"
+      sheetClassName="m-sheet--crew-roster"
+      trigger={
+        <PickerTrigger
+          appearance="composer"
+          label={t('Crew')}
+          text={mobile ? t('{count, plural, one {# role} other {# roles}}', { count }) : model.summary}
+          icon={<Users />}
+          collapse={props}
+          isDisabled={isDisabled}
+          onOpen={() => setOpen(true)}
+        />
+      }
+    >
+      <CrewRosterPanel model={model} onClose={close} />
+    </ResponsiveMenuSurface>
+  )
+}

@@ -1,0 +1,121 @@
+import { findModelFamily } from '../../../agents/modelFamilies.ts'
+import { getModelControlOptions, resolveEffort } from '../../../agents/modelOptions.ts'
+import {
+  applyModelPickerChange,
+  canToggleFast,
+  listAvailableEfforts,
+  type ModelConfig,
+  resolveFamilyBoundConfig,
+} from '../../../agents/modelPickerChange.ts'
+import { normalizeProviderModelConfig } from '../../../agents/providerManifest.ts'
+import type {
+  CapabilityOption,
+  ProviderCapabilities,
+} from '../../../contracts/records/agents/capabilities.ts'
+import type { AgentSelection } from '../../../contracts/records/threads/threadConfig.ts'
+import { compactAgentSelection } from './crewEdits.ts'
+
+/* What a pick makes of one member's model, effort, speed and context, and what its pickers offer. */
+
+export type SelectionIntent = 'family' | 'exact'
+export type CrewMemberPick =
+  | { kind: 'model'; model: string; selectionIntent?: SelectionIntent }
+  | { kind: 'effort'; value: string }
+  | { kind: 'fast'; value: boolean }
+
+/** A model that nobody had before, with its own default effort. None when it is not offered. */
+export function resolveComposerModelSelection(
+  capabilities: ProviderCapabilities,
+  agentKind: string,
+  model: string,
+  selectionIntent: SelectionIntent = 'exact',
+): AgentSelection | undefined {
+  return applyCrewMemberPick(
+    capabilities,
+    { agentKind, model: '' },
+    { kind: 'model', model, selectionIntent },
+  )
+}
+
+/** None when the pick is refused; the selection itself when it changes nothing. */
+export function applyCrewMemberPick(
+  capabilities: ProviderCapabilities,
+  selection: AgentSelection,
+  pick: CrewMemberPick,
+  agentKind = selection.agentKind,
+): AgentSelection | undefined {
+  const picked =
+    pick.kind === 'model'
+      ? normalizeProviderModelConfig<ModelConfig>(agentKind, { model: pick.model }, capabilities.models)
+      : {}
+  const change =
+    pick.kind === 'model'
+      ? {
+          kind: pick.selectionIntent === 'family' ? ('family' as const) : ('model' as const),
+          model: picked.model ?? pick.model,
+        }
+      : pick
+  const patch = applyModelPickerChange(capabilities, selection, change)
+  if (!patch) return undefined
+  if (Object.keys(patch).length === 0) return selection
+  return applyCrewMemberPatch(
+    capabilities,
+    { ...selection, agentKind },
+    { ...patch, fast: patch.fast ?? picked.fast },
+  )
+}
+
+/** Another model keeps of the old one's settings what it has too. */
+function applyCrewMemberPatch(
+  capabilities: ProviderCapabilities,
+  old: AgentSelection,
+  patch: ModelConfig,
+): AgentSelection {
+  const { model = old.model } = patch
+  const next = { ...old, model }
+  if (patch.model !== undefined) {
+    const bindings = findModelFamily(capabilities, model)?.bindings
+    if (bindings?.effort !== 'model') next.effort = resolveEffort(capabilities, model, old.effort)
+    if (bindings?.fast !== 'model') next.fast &&= getModelControlOptions(capabilities, model).fast.available
+    if (!contextIds(capabilities, model).includes(old.contextSize ?? '')) delete next.contextSize
+  }
+  return compactAgentSelection({
+    ...next,
+    effort: patch.effort ?? next.effort,
+    fast: patch.fast ?? next.fast,
+  })
+}
+
+export function crewMemberEffortState(capabilities: ProviderCapabilities, selection: AgentSelection) {
+  const bound = resolveFamilyBoundConfig(capabilities, selection)
+  const { reasoning, fast } = getModelControlOptions(capabilities, selection.model)
+  return {
+    efforts: listAvailableEfforts(capabilities, selection),
+    effortValue: bound?.effort || selection.effort || reasoning.default,
+    fastAvailable: canToggleFast(capabilities, selection),
+    fastSelected: bound?.fast ?? selection.fast === true,
+    fastDisabledReason: fast.disabledReason,
+  }
+}
+
+/** None where there is nothing to choose. */
+export function crewMemberContextSizes(
+  capabilities: ProviderCapabilities,
+  model: string,
+): CapabilityOption[] {
+  const ids = contextIds(capabilities, model)
+  const sizes = capabilities.contextSizes?.filter(({ id }) => ids.includes(id)) ?? []
+  return sizes.length > 1 ? sizes : []
+}
+
+export function crewMemberContextValue(
+  capabilities: ProviderCapabilities,
+  { model, contextSize }: AgentSelection,
+) {
+  const ids = contextIds(capabilities, model)
+  return [contextSize, capabilities.defaultContextSize].find((id) => id && ids.includes(id)) ?? ids[0]
+}
+
+function contextIds({ modelContextSizes = {} }: ProviderCapabilities, model: string): readonly string[] {
+  return Object.hasOwn(modelContextSizes, model) ? modelContextSizes[model]! : []
+}

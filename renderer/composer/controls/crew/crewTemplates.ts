@@ -1,0 +1,145 @@
+import type { CrewPolicy, CrewRole } from '../../../contracts/records/threads/threadConfig.ts'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+
+export type CrewTone = 'lead' | 'builder' | 'reviewer' | 'scout' | 'custom'
+
+/** With its texts in the user's language: a role keeps them as its own. */
+export type CrewRoleTemplate = Pick<CrewRole, 'id' | 'label' | 'brief' | 'noEdits'>
+
+type Template = { id: string; tone: CrewTone; label: Message; brief: Message; noEdits?: true }
+
+/** In the order in which roles are added. */
+const CREW_ROLE_TEMPLATES: readonly Template[] = [
+  {
+    id: 'builder',
+    tone: 'builder',
+    label: msg('Builder'),
+    brief: msg('Writes the code for a planned change.'),
+  },
+  {
+    id: 'designer',
+    tone: 'builder',
+    label: msg('Designer'),
+    brief: msg('Builds and polishes the user interface.'),
+  },
+  {
+    id: 'reviewer',
+    tone: 'reviewer',
+    label: msg('Reviewer'),
+    brief: msg('Checks changes for faults and says what to mend.'),
+    noEdits: true,
+  },
+  {
+    id: 'scout',
+    tone: 'scout',
+    label: msg('Scout'),
+    brief: msg('Finds the code that matters and sums it up.'),
+    noEdits: true,
+  },
+  {
+    id: 'tester',
+    tone: 'reviewer',
+    label: msg('Tester'),
+    brief: msg('Writes and runs tests, and reports what fails.'),
+  },
+  {
+    id: 'investigator',
+    tone: 'scout',
+    label: msg('Investigator'),
+    brief: msg('Traces a fault to its cause.'),
+    noEdits: true,
+  },
+  {
+    id: 'fixer',
+    tone: 'builder',
+    label: msg('Fixer'),
+    brief: msg('Mends a known fault with the smallest change.'),
+  },
+  {
+    id: 'sidekick',
+    tone: 'builder',
+    label: msg('Sidekick'),
+    brief: msg('Takes the routine work off the lead.'),
+  },
+  { id: 'helper', tone: 'custom', label: msg('Helper'), brief: msg('Does what the lead asks for.') },
+]
+
+export const DEFAULT_CREW_ROLE_ID = 'sidekick'
+
+export function crewRoleTemplates(): CrewRoleTemplate[] {
+  return CREW_ROLE_TEMPLATES.map(({ id, label, brief, noEdits }) => ({
+    id,
+    label: t(label),
+    brief: t(brief),
+    noEdits,
+  }))
+}
+
+/** No role: the lead. */
+export function crewRoleTone(role: Pick<CrewRole, 'id'> | undefined): CrewTone {
+  return role ? (CREW_ROLE_TEMPLATES.find(({ id }) => id === role.id)?.tone ?? 'custom') : 'lead'
+}
+
+export type CrewPreset = {
+  id: string
+  name: Message
+  description: Message
+  policy: CrewPolicy
+  /** By template, how many tasks it may work on at once. */
+  roles: Readonly<Record<string, number>>
+}
+
+const policy = 'crew-only'
+
+export const CREW_PRESETS: readonly CrewPreset[] = [
+  {
+    id: 'pair',
+    name: msg('Pair programming'),
+    description: msg('A sidekick'),
+    policy,
+    roles: { sidekick: 1 },
+  },
+  {
+    id: 'ship',
+    name: msg('Ship a feature'),
+    description: msg('Scout, builder, reviewer'),
+    policy,
+    roles: { scout: 1, builder: 1, reviewer: 1 },
+  },
+  {
+    id: 'test-fix',
+    name: msg('Test and fix'),
+    description: msg('Tester, builder'),
+    policy,
+    roles: { tester: 1, builder: 1 },
+  },
+  {
+    id: 'debug',
+    name: msg('Debug'),
+    description: msg('Investigator, fixer'),
+    policy,
+    roles: { investigator: 1, fixer: 1 },
+  },
+  {
+    id: 'parallel',
+    name: msg('Build in parallel'),
+    description: msg('Three builders'),
+    policy,
+    roles: { builder: 3 },
+  },
+  {
+    id: 'review',
+    name: msg('Review'),
+    description: msg('Two reviewers, a sidekick'),
+    policy,
+    roles: { reviewer: 2, sidekick: 1 },
+  },
+  { id: 'explore', name: msg('Explore'), description: msg('Two scouts'), policy, roles: { scout: 2 } },
+  {
+    id: 'blank',
+    name: msg('Blank'),
+    description: msg('One helper'),
+    policy: 'crew-first',
+    roles: { helper: 1 },
+  },
+]

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { ProviderCapabilitiesSchema } from '../../contracts/records/agents/capabilities.ts'
+import { rankCrewHelperProviders } from './rankCrewHelperProviders.ts'
+
+const agent = (kind: string, models: string[], authState = 'unknown') =>
+  ({
+    kind,
+    label: kind,
+    installed: true,
+    authState,
+    capabilities: ProviderCapabilitiesSchema.parse({
+      models: models.map((id) => ({ id, label: id })),
+      presentationMode: 'gui',
+    }),
+  }) as AgentStatus
+
+const statuses = [
+  agent('a', ['a-max', 'gemini', 'a-hidden']),
+  agent('b', ['b-pro', 'b-mini', 'b-lite']),
+  agent('signed-out', ['x'], 'missing'),
+  agent('paused', ['x']),
+  agent('emptied', ['x']),
+]
+const settings = {
+  disabledAgents: [],
+  hiddenModels: { a: ['a-hidden'] },
+  crossagentPausedProviders: ['paused'],
+  crossagentHiddenModels: { emptied: ['x'] },
+}
+const offered = (routing?: CrossagentRouting) =>
+  rankCrewHelperProviders(statuses, settings, routing).providers.flatMap(({ capabilities }) =>
+    capabilities.models.map(({ id }) => id),
+  )
+
+it('offers the models that are left of the agents that can work', () => {
+  expect(offered()).toEqual(['a-max', 'gemini', 'b-pro', 'b-mini', 'b-lite'])
+})
+
+it("follows the host's ranking where there is one", () => {
+  const ranked = [
+    ['b', 'b-lite'],
+    ['a', 'a-max'],
+  ].map(([provider, id]) => ({ provider, model: { id } }))
+  expect(offered({ providers: [{ kind: 'b' }, { kind: 'a' }], ranked } as CrossagentRouting)).toEqual([
+    'b-lite',
+    'a-max',
+  ])
+})
+
+it.each([
+  ['a', 'a-max', 'b-mini'],
+  ['b', 'b-mini', 'b-lite'],
+])('proposes a cheap other model to help %s %s', (agentKind, model, helper) => {
+  expect(rankCrewHelperProviders(statuses, settings).defaultSelectionFor({ agentKind, model })?.model).toBe(
+    helper,
+  )
+})

@@ -1,0 +1,38 @@
+import { toAgentSelection } from '../../composer/controls/crew/crewEdits.ts'
+import type { ThreadCrewHandlers } from '../../composer/controls/model/buildThreadModelControls.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import {
+  crewBindingFromConfig,
+  crewBindingFromSavedCrew,
+} from '../../contracts/records/agents/crewBinding.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
+import { type CrewOwner, leadPickOptions } from './useCrewControls.ts'
+
+/** A thread changes its crew with its configuration, for its next message. It cannot begin one: that is a draft's. */
+export function threadCrewOwner(
+  { id, agentKind, config, presentationMode }: Thread,
+  { capabilities }: AgentStatus,
+  { patch, changeLead }: ThreadCrewHandlers,
+  openSignal: number | undefined,
+): CrewOwner {
+  const onHandOff = () => useProviderSwitchRequestStore.getState().request(id)
+  const onChange: CrewOwner['onChange'] = (binding, lead) => {
+    if (!lead) return patch({}, binding)
+    if (lead.agentKind !== agentKind) return onHandOff()
+    const { crew, ...settings } = leadPickOptions(binding, lead)
+    if (lead.model === config.model) patch(settings, crew)
+    else changeLead({ agentKind, model: lead.model, selectionIntent: 'exact' }, { crew, ...settings })
+  }
+  return {
+    binding: crewBindingFromConfig(config),
+    lead: toAgentSelection(agentKind, config),
+    capabilities,
+    presentationMode,
+    isDraft: false,
+    openSignal,
+    onChange,
+    onHandOff,
+    onChooseCrew: (crew) => onChange(crewBindingFromSavedCrew(crew), crew.lead),
+  }
+}

@@ -1,0 +1,124 @@
+import { useCallback } from 'react'
+import { findCrewForBinding } from '../../composer/controls/crew/crewEdits.ts'
+import { crewRoleTemplates } from '../../composer/controls/crew/crewTemplates.ts'
+import { crewSummaryLabel, summarizeCrew } from '../../composer/controls/crew/crewTexts.ts'
+import { placeCrewControl } from '../../composer/controls/placeCrewControl.ts'
+import type { ComposerControl, CrewRosterModel, ModelPickOptions } from '../../composer/types.ts'
+import {
+  type ProviderCapabilities,
+  resolveMcpScopeForMode,
+} from '../../contracts/records/agents/capabilities.ts'
+import type {
+  AgentSelection,
+  Crew,
+  CrewBinding,
+  PresentationMode,
+} from '../../contracts/records/threads/threadConfig.ts'
+import { MAX_CREWS_PER_HOST } from '../../contracts/settings/crewList.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { useCrewHelperOptions } from './useCrewHelperOptions.ts'
+import { useCrewsForScope } from './useCrewsForScope.ts'
+
+/** What a draft or a thread tells of its crew, and how it takes changes. */
+export type CrewOwner = {
+  binding: CrewBinding | undefined
+  lead: AgentSelection
+  capabilities: ProviderCapabilities
+  presentationMode: PresentationMode
+  isDraft: boolean
+  openSignal: number | undefined
+  /** Both in one change: the second of two would start from what was there before the first. */
+  onChange: (binding: CrewBinding, lead?: AgentSelection) => void
+  onChooseCrew: (crew: Crew) => void
+  onNewCrew?: () => void
+  onHandOff?: () => void
+}
+
+/** Answers the function that adds a machine's crews to a composer's controls: in the model menu, and as a roster. */
+export function useCrewControls(machineKey: string, hasCrew: boolean) {
+  const library = useCrewsForScope(machineKey)
+  const helperOptions = useCrewHelperOptions(machineKey, hasCrew)
+  return useCallback(
+    (controls: ComposerControl[], owner: CrewOwner): ComposerControl[] => {
+      const { binding, lead, isDraft, onChange, onNewCrew } = owner
+      const picker = controls.find((control) => control.kind === 'provider-model')
+      if (!picker) return controls
+      const { modelLabelOf } = helperOptions
+      const savedCrew = findCrewForBinding(binding, library.crews)
+      // A running thread keeps its agent.
+      const crews = library.crews.filter((crew) => isDraft || crew.lead.agentKind === lead.agentKind)
+      const canLead =
+        owner.presentationMode === 'gui' &&
+        resolveMcpScopeForMode(owner.capabilities.mcpScope, 'gui') !== 'none'
+      const cannotLead = t(
+        "{model} can't lead a crew here. Crews work in a conversation, with an agent that takes tools.",
+        {
+          model: modelLabelOf(lead),
+        },
+      )
+
+      async function save(crew: Crew, saved: CrewBinding): Promise<void> {
+        const isNew = !library.crews.some(({ id }) => id === crew.id)
+        if (isNew && library.crews.length >= MAX_CREWS_PER_HOST) {
+          toast.danger(
+            t('A machine keeps at most {count} crews. Delete one first.', { count: MAX_CREWS_PER_HOST }),
+          )
+          return
+        }
+        // At once: another machine takes a moment, and the user may go on editing meanwhile.
+        onChange(saved)
+        await library.saveCrew(crew)
+      }
+
+      const roster: CrewRosterModel | undefined = binding && {
+        binding,
+        lead,
+        savedCrew,
+        helperOptions,
+        isDraft,
+        roleTemplates: crewRoleTemplates(),
+        leadProviders: picker.providers,
+        defaultHelper: helperOptions.defaultSelectionFor(lead),
+        summary: crewSummaryLabel(modelLabelOf(lead), binding.roles, modelLabelOf),
+        isDisabled: picker.isDisabled === true,
+        showFallbacks:
+          helperOptions.providers.length > 1 || binding.roles.some(({ fallbacks }) => fallbacks?.length),
+        helperNote: canLead ? undefined : cannotLead,
+        onBindingChange: onChange,
+        onLeadChange: (selection) => onChange(binding, selection),
+        onSaveToCrew: (crew, saved) => void save(crew, saved),
+        onSaveAsNewCrew: (crew, saved) => void save(crew, saved),
+        onHandOff: owner.onHandOff,
+      }
+      return placeCrewControl(
+        controls.map((control) => (control === picker ? { ...picker, machineKey } : control)),
+        {
+          roster,
+          openSignal: owner.openSignal,
+          crewSection: {
+            entries: crews.map((crew) => summarizeCrew(crew, modelLabelOf)),
+            current: binding && { name: binding.name ?? t('Unsaved crew') },
+            currentCrewId: savedCrew?.id,
+            canCreate: onNewCrew !== undefined,
+            onSelect(choice) {
+              const crew = 'crewId' in choice && crews.find(({ id }) => id === choice.crewId)
+              if (!canLead) toast.danger(cannotLead)
+              else if (crew) owner.onChooseCrew(crew)
+              else if ('newCrew' in choice) onNewCrew?.()
+            },
+          },
+        },
+      )
+    },
+    [machineKey, library, helperOptions],
+  )
+}
+
+/** What goes with the pick of a lead's model. What the lead leaves unset is taken away. */
+export function leadPickOptions(
+  crew: CrewBinding,
+  { effort = '', fast = false, contextSize }: AgentSelection,
+): ModelPickOptions {
+  return { crew, effort, fast, ...(contextSize && { contextSize }) }
+}

@@ -1,0 +1,55 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
+import type { CrewHelperOptions } from '../../composer/types.ts'
+import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { rankCrewHelperProviders } from './rankCrewHelperProviders.ts'
+import { crewScopeOf } from './useCrewsForScope.ts'
+
+/** Who can help on a machine. `isWanted`: a roster is in sight, so the host is asked for its ranking. */
+export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewHelperOptions {
+  const { host, distro } = crewScopeOf(machineKey)
+  const statuses = useMachineAgentStatuses(machineKey)
+  const disabledAgents = useHostSetting(host, 'disabledAgents')
+  const hiddenModels = useHostSetting(host, 'hiddenModels')
+  const crossagentPausedProviders = useHostSetting(host, 'crossagentPausedProviders')
+  const crossagentHiddenModels = useHostSetting(host, 'crossagentHiddenModels')
+  const settings = useMemo(
+    () => ({ disabledAgents, hiddenModels, crossagentPausedProviders, crossagentHiddenModels }),
+    [disabledAgents, hiddenModels, crossagentPausedProviders, crossagentHiddenModels],
+  )
+  const hasRouting = isWanted && !host && !distro && !isRemoteHttpWebsocketTransport()
+  const inputs = useMemo(
+    () => hasRouting && JSON.stringify([statuses, settings]),
+    [hasRouting, statuses, settings],
+  )
+  const routing = useRouting(inputs)
+  return useMemo(() => rankCrewHelperProviders(statuses, settings, routing), [statuses, settings, routing])
+}
+
+export function useMachineAgentStatuses(machineKey: string): readonly AgentStatus[] {
+  const { host, distro } = crewScopeOf(machineKey)
+  const { windows, wsl } = useHostAgentStatusLists(host)
+  return useMemo(
+    () => (distro ? wsl.filter(({ envDistro }) => envDistro === distro) : windows),
+    [windows, wsl, distro],
+  )
+}
+
+/** Read anew when `inputs` change. Until it is there, and when it can't be read, the agents' own order serves. */
+function useRouting(inputs: string | false): CrossagentRouting | undefined {
+  const [answer, setAnswer] = useState<{ inputs: string; routing: CrossagentRouting }>()
+  useEffect(() => {
+    if (!inputs) return undefined
+    let isCurrent = true
+    callHost('getCrossagentRouting').then(
+      (routing) => isCurrent && setAnswer({ inputs, routing }),
+      () => undefined,
+    )
+    return () => void (isCurrent = false)
+  }, [inputs])
+  return answer?.inputs === inputs ? answer.routing : undefined
+}
