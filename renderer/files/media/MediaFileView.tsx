@@ -72,7 +72,8 @@ type PlayerProps = {
 function NativeMediaView({ kind: Player, src, sizeBytes, fallback, playbackRef }: PlayerProps) {
   const [details, setDetails] = useState<MediaDetails | 'failed'>({})
   const attach = useCallback(
-    (player: HTMLMediaElement) => {
+    (player: HTMLMediaElement | null) => {
+      if (!player) return undefined
       player.setAttribute('src', src)
       return () => {
         if (player.readyState) playbackRef.current = { time: player.currentTime, paused: player.paused }
