@@ -24,6 +24,8 @@ import { attachElementSelectors, userMessageAttachments } from './userMessageAtt
 
 /** More than the lines that a closed message shows. */
 const BEGINNING_LENGTH = 3000
+/** In a narrow pane the text takes that room, and the actions lie over it while the pointer is there. */
+const ROOM_FOR_ACTIONS = 'pe-33 pointer-fine:pe-[clamp(0.75rem,100%-22rem,8.25rem)]'
 
 type Props = { threadId: string; item: RuntimeItem; checkpointRevert: CheckpointRevertTarget | null }
 
@@ -50,7 +52,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
   return (
     <div
       data-user-message="true"
-      className={`${USER_CARD} flex flex-col gap-2 ${isCompact ? 'select-none' : 'pe-33'}`}
+      className={`${USER_CARD} flex flex-col gap-2 ${isCompact ? 'select-none' : ROOM_FOR_ACTIONS}`}
       {...longPress}
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
@@ -71,7 +73,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
         </div>
       )}
       {!isCompact && (
-        <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center">
+        <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5">
           <SendTime threadId={threadId} itemId={item.id} />
           {checkpointRevert && <CheckpointRevertButton {...checkpointRevert} />}
           <CopyButton text={text} label={t('Copy message')} />
