@@ -81,7 +81,9 @@ journey(
     async function pointAt(text: RegExp) {
       await printed(text).waitFor()
       const { x, y, height } = (await printed(text).boundingBox())!
-      await page.mouse.move(x + 12, y + height / 2, { steps: 3 })
+      // The widget looks for links when the pointer enters a row.
+      await page.mouse.move(x + 12, y + height * 3)
+      await page.mouse.move(x + 12, y + height / 2)
       return [x + 12, y + height / 2] as const
     }
 

@@ -89,9 +89,11 @@ export class TerminalWatches {
     }
   }
 
-  /** There is new output; it goes out soon. */
+  /** There is new output. The first goes out at once, since it may be the echo of a key; what follows is gathered. */
   changed(id: string): void {
     if (!this.#watches.has(id) || this.#timers.has(id)) return
+    this.flush(id)
+    if (this.#timers.has(id)) return
     this.#timers.set(
       id,
       setTimeout(() => this.flush(id), GATHER_MS),

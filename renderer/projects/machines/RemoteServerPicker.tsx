@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp } from 'lucide-react'
-import { cloneElement, type ReactElement, useId } from 'react'
+import { cloneElement, type ReactElement } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteServerUnavailable } from '../../remote/servers/availability.ts'
@@ -28,7 +28,6 @@ const LOCAL = 'local'
 
 export function RemoteServerPicker(props: RemoteServerPickerProps) {
   const { value, includeLocal, onChange, trigger, detail, opensUpward, buttonClassName = '' } = props
-  const detailId = useId()
   const servers = remoteServers((state) => state.servers)
   const statuses = useRemoteServerStatuses()
   const chosenKey = value ?? (includeLocal ? LOCAL : servers[0] && remoteServerConnectionKey(servers[0]))
@@ -50,19 +49,14 @@ export function RemoteServerPicker(props: RemoteServerPickerProps) {
     <Button
       size="sm"
       variant="ghost"
-      aria-label={name}
-      aria-describedby={detail ? detailId : undefined}
+      aria-label={[label === name ? name : `${name}: ${label}`, detail].filter(Boolean).join(' · ')}
       className={`min-w-0 ${buttonClassName}`}
     >
       {chosen?.icon ?? <ComputerIcon />}
       <span title={label} className="truncate">
         {label}
       </span>
-      {detail && (
-        <span id={detailId} className="truncate text-muted">
-          · {detail}
-        </span>
-      )}
+      {detail && <span className="truncate text-muted">· {detail}</span>}
       <Chevron aria-hidden className="size-3.5 shrink-0 text-muted" />
     </Button>
   )
