@@ -61,13 +61,22 @@ export function setUpMonaco(): void {
     })
   }
   defineEditorTheme('quorvane-dark', 'vs-dark', '#ffffff')
-  defineEditorTheme('quorvane-light', 'vs', '#000000')
+  defineEditorTheme('quorvane-light', 'vs', '#000000', [
+    // The library's own are too faint on our surface and on the tint of a conflict.
+    { token: 'type', foreground: '006b6b' },
+    { token: 'number', foreground: '076b46' },
+  ])
   // Letters measured in the stand-in font would put the cursor beside its place.
   document.fonts.addEventListener('loadingdone', () => editor.remeasureFonts())
 }
 
 /** The pane's own background shows through. */
-function defineEditorTheme(name: string, base: editor.BuiltinTheme, ink: string): void {
+function defineEditorTheme(
+  name: string,
+  base: editor.BuiltinTheme,
+  ink: string,
+  rules: editor.ITokenThemeRule[] = [],
+): void {
   const none = '#00000000'
   const colors = {
     'editor.background': none,
@@ -86,5 +95,5 @@ function defineEditorTheme(name: string, base: editor.BuiltinTheme, ink: string)
     'editorOverviewRuler.border': none,
     focusBorder: none,
   }
-  editor.defineTheme(name, { base, inherit: true, rules: [], colors })
+  editor.defineTheme(name, { base, inherit: true, rules, colors })
 }

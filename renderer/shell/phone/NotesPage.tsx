@@ -61,11 +61,11 @@ function NotesProjectPicker({ projects, selected, onChange }: PickerProps) {
         <Button
           size="lg"
           variant="ghost"
-          aria-label={t('Project')}
           aria-expanded={isOpen}
           className="quorvane-floating-chrome max-w-full rounded-full"
           onPress={() => setIsOpen(true)}
         >
+          <span className="sr-only">{t('Project')}</span>
           <ProjectLabel project={selected} />
           <ChevronDown className="text-muted" />
         </Button>
