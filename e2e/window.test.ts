@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
+import { conversationShown, distanceFromEnd, rowAtRest, SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import { dropOn, paneOf, sidebarRow } from './steps/panes.ts'
 import { scripted } from './world/world.ts'
@@ -49,6 +50,39 @@ journey(
     await second.getByRole('button', { name: 'Close thread' }).click()
     await second.waitFor({ state: 'detached' })
     expect(await box(first)).toEqual(await box(page.getByRole('main')))
+  },
+)
+
+journey(
+  'a thread that is opened again stands where it was left',
+  { on: ['browser', 'desktop', 'phone'] },
+  async ({ page, world, setting, press, swipe, openThread }) => {
+    const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
+    async function leaveAndReturn() {
+      if (setting === 'phone') await page.goBack()
+      await openThread(world.threads.finished)
+      await page.getByText('That was the tour.').first().waitFor()
+      await world.prompt(thread, 'many 20')
+      if (setting === 'phone') await page.goBack()
+      await openThread(thread)
+      await page.locator(`[data-quorvane-find-scope][data-thread-id$="${thread.id}"]`).waitFor()
+      await conversationShown(page)
+    }
+    await openThread(thread)
+    await conversationShown(page)
+    if (setting === 'phone') await swipe(page.locator(SCROLLER), { y: 350 })
+    else await page.locator(SCROLLER).press('PageUp')
+    await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(250)
+    const row = page.locator(`[data-item-id="${await rowAtRest(page)}"]`)
+    const { y } = await box(row)
+
+    await leaveAndReturn()
+    expect(Math.abs((await box(row)).y - y)).toBeLessThanOrEqual(1)
+
+    await press(page.getByRole('button', { name: 'Scroll to latest' }))
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
+    await leaveAndReturn()
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
   },
 )
 

@@ -133,6 +133,13 @@ export class ChatScroll {
     return this.#isStuck && !this.#isAnchored && !this.#isPaused
   }
 
+  /** The user is reading further up. A prompt that is held at the top doesn't count. */
+  get isAwayFromEnd(): boolean {
+    const { scroller } = this.#around()
+    if (!scroller || this.#isStuck || (this.#isAnchored && !this.#isPaused)) return false
+    return !isAtBottom(scroller, this.#endSpace())
+  }
+
   /** Equal in two frames once nothing moves any more; none while there is nothing to see. */
   get layoutStamp(): string | undefined {
     const { scroller } = this.#around()

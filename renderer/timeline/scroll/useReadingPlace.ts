@@ -1,0 +1,106 @@
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { useSearchMatchTargetStore } from '../../shell/find/useSearchMatchTargetStore.ts'
+import { loadRuntimeItemThroughHistory } from '../../threads/history/reachItem.ts'
+import { entryItemIds, type TimelineEntry } from '../../threads/projection/timelineEntries.ts'
+import type { ScrollToIndex } from '../list/ConversationTimelineList.tsx'
+import { useStableCallback } from '../list/useStableCallback.ts'
+import type { ChatFollowController } from './chatFollowController.ts'
+import { nextFrame } from './FrameChain.ts'
+import type { ChatScrollLink } from './useChatScroll.ts'
+
+/** The first row in view, and how far below the view's edge it begins. Heights above it are only guessed. */
+type ReadingPlace = { itemId: string; top: number }
+
+/** Of the threads that the user left somewhere above their end. */
+const places = new Map<string, ReadingPlace>()
+
+const MOST_FRAMES = 30
+const FRAMES_AT_REST = 3
+
+type Inputs = {
+  threadId: string
+  entries: readonly TimelineEntry[]
+  link: ChatScrollLink
+  follow: ChatFollowController
+  scrollToIndex: ScrollToIndex
+}
+
+/** Opens a conversation where the user stopped reading it. True while it is on its way there, and must not be seen. */
+export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex }: Inputs): boolean {
+  const { scroll, scroller, isSettled } = link
+  // The hit of a search is where the user wants to go instead.
+  const [wanted, setWanted] = useState(() =>
+    useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : places.get(threadId),
+  )
+
+  const remember = useStableCallback((view: HTMLElement) => {
+    if (wanted || !isSettled || !view.clientHeight) return
+    const place = scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined
+    if (place) places.set(threadId, place)
+    else places.delete(threadId)
+  })
+  useLayoutEffect(() => (scroller ? () => remember(scroller) : undefined), [scroller, remember])
+
+  const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
+  /** True once the row stands where it stood. */
+  const approach = useStableCallback((view: HTMLElement, { itemId, top }: ReadingPlace) => {
+    const index = indexOf(entries, itemId)
+    if (index < 0) return false
+    scroll.leaveTheEnd()
+    follow.pause()
+    const row = drawnRows(view).find(({ id }) => id === entries[index]?.id)
+    if (!row) scrollToIndex(index, { align: 'start' })
+    else if (Math.abs(row.top - top) < 1) return true
+    else {
+      view.scrollTop += row.top - top
+      scroll.noteProgrammaticScroll(view.scrollTop)
+    }
+    return false
+  })
+
+  useEffect(() => {
+    if (!wanted || !scroller || !isSettled) return undefined
+    let isCurrent = true
+    async function goBack(view: HTMLElement, place: ReadingPlace) {
+      const isThere =
+        isLoaded(place) ||
+        (await loadRuntimeItemThroughHistory(threadId, place.itemId, () => isCurrent).catch(() => false))
+      // The rows around it are measured as they are drawn, and that moves it.
+      for (let frame = 0, atRest = 0; isThere && frame < MOST_FRAMES && atRest < FRAMES_AT_REST; frame++) {
+        await nextFrame()
+        if (!isCurrent) return
+        atRest = approach(view, place) ? atRest + 1 : 0
+      }
+      if (isCurrent) setWanted(undefined)
+    }
+    void goBack(scroller, wanted)
+    return () => void (isCurrent = false)
+  }, [wanted, scroller, isSettled, threadId, isLoaded, approach])
+
+  return wanted !== undefined
+}
+
+const indexOf = (entries: readonly TimelineEntry[], itemId: string) =>
+  entries.findIndex((entry) => entryItemIds(entry).includes(itemId))
+
+function firstRowIn(view: HTMLElement, entries: readonly TimelineEntry[]): ReadingPlace | undefined {
+  const row = drawnRows(view).find(({ bottom }) => bottom > 0)
+  const entry = entries.find(({ id }) => id === row?.id)
+  const itemId = entry && entryItemIds(entry)[0]
+  return row && itemId ? { itemId, top: row.top } : undefined
+}
+
+/** From top to bottom, which is not their order in the page. */
+function drawnRows(view: HTMLElement) {
+  const edge = view.getBoundingClientRect().top
+  return [...view.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
+    .map((row) => {
+      const { top, bottom } = row.getBoundingClientRect()
+      return { id: row.dataset.itemId, top: top - edge, bottom: bottom - edge }
+    })
+    .filter(({ top }) => top > PARKED_ABOVE_PX)
+    .sort((one, other) => one.top - other.top)
+}
+
+/** The list keeps rows that it hasn't placed yet far outside the view. */
+const PARKED_ABOVE_PX = -1_000_000
