@@ -22,6 +22,9 @@ import { startThread } from './startThread.ts'
 import { applyThreadCommand, createThread, requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
+/** Other windows have more to do about these than to read the list again. */
+const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
+
 const nothing = z.unknown()
 /** The thread's id stands in the path. */
 const InputSchema = ThreadInputSchema.omit({ threadId: true })
@@ -70,7 +73,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
           apart(commit)(() => applyThreadCommand(host, command))
       }
       if (isCatalogThreadCommand(command) || command.kind === 'start') {
-        events.publish({ type: 'remote-threads-changed' })
+        events.publish({
+          type: 'remote-threads-changed',
+          ...(TOLD_COMMANDS.has(command.kind) && { command }),
+        })
       }
       // Agents take a moment to leave, and nobody needs to see that.
       for (const threadId of threadsAtRest(command)) ignoreFailure(threads.close(threadId))

@@ -8,6 +8,7 @@ const pins = createHolders()
 
 /** Keeps a thread's row while a command about it runs, whatever the host's lists say. The answer releases it. */
 export const pinThread = pins.hold
+export const isThreadPinned = pins.has
 
 /** Threads that must not be dropped although no pane shows them. */
 export function threadHolds(): Set<string> {

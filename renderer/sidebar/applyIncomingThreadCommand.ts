@@ -1,0 +1,42 @@
+import type { Thread } from '../contracts/records/threads/thread.ts'
+import type { ThreadCommand } from '../contracts/records/threads/threadCommand.ts'
+import { useAppStore } from '../state/app/store.ts'
+import { isThreadPinned } from '../state/threads/holds.ts'
+import { catalogHostAdapter } from '../threads/actions/catalog/catalogHostAdapter.ts'
+import { putAwayDoneThread } from '../threads/actions/catalog/finishThreadDone.ts'
+import { forgetRemovedThread } from '../threads/actions/removal/deleteThreadCommand.ts'
+import { worktreeGroupsCoveredBy } from '../threads/actions/removal/worktreeGroups.ts'
+import { cleanupRemovedWorktreeGroups } from '../threads/actions/worktrees/deleteWorktreeGroup.ts'
+
+/**
+ * Does in this window what follows from another one's command. What it changed in a row comes with the host's list; but
+ * a list never takes away a thread that is shown, and knows nothing of windows and terminals.
+ */
+export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey: string | undefined): void {
+  const { threads } = useAppStore.getState()
+  const hostIds = new Set(
+    command.kind === 'remove-threads' || command.kind === 'delete-worktree-group'
+      ? command.threadIds
+      : [command.threadId],
+  )
+  // A pinned thread's command is this window's own, and its sender sees to the rest.
+  const named = threads.filter(
+    ({ id, remoteId = id, remoteServerId }) =>
+      remoteServerId === connectionKey && hostIds.has(remoteId) && !isThreadPinned(id),
+  )
+  const [thread] = named
+  if (!thread) return
+
+  if (command.kind === 'delete') forget(named, false)
+  else if (command.kind === 'delete-worktree-group') forget(named, true)
+  else if (command.kind === 'remove-threads' && command.action !== 'archive')
+    forget(named, command.removeOwnedWorktrees === true)
+  else if (command.kind === 'set-done' && command.done) putAwayDoneThread(thread)
+}
+
+function forget(deleted: readonly Thread[], withWorktrees: boolean): void {
+  const emptied = withWorktrees ? worktreeGroupsCoveredBy(deleted, useAppStore.getState().threads) : []
+  deleted.forEach(forgetRemovedThread)
+  catalogHostAdapter(deleted[0]!)?.removeConfirmedThreads(deleted.map(({ id }) => id))
+  cleanupRemovedWorktreeGroups(emptied)
+}
