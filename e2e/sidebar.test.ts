@@ -10,12 +10,16 @@ async function chooseInMenu(app: AppWindow, thread: { title: string }, name: str
 }
 
 journey(
-  'renames, stars and archives threads, and a second client follows',
+  'renames, stars, archives and deletes threads, and a second client follows',
   { on: ['desktop', 'phone'] },
   async (app) => {
     const { finished, starred, failed } = app.world.threads
     const other = await app.openAnother('browser')
-    await chooseInMenu(app, finished, 'Rename')
+    if (app.setting === 'phone') await chooseInMenu(app, finished, 'Rename')
+    else {
+      await threadRow(app, finished).dblclick()
+      await app.page.getByText('That was the tour.').first().waitFor()
+    }
     await app.page.getByRole('textbox', { name: 'Rename' }).fill('A tour')
     await app.page.keyboard.press('Enter')
     await chooseInMenu(app, starred, 'Unstar')
@@ -26,6 +30,17 @@ journey(
     await threadRow(other, failed).waitFor({ state: 'detached' })
     await app.reload()
     await expect.poll(async () => (await listedTitles(app))[0]).toBe('A tour')
+
+    // No list of the host takes away a thread that is open.
+    for (const window of [app, other]) {
+      await window.openThread(starred)
+      await window.page.getByText('has 17 lines').waitFor()
+    }
+    await Promise.all([app.settle(), other.settle()])
+    await app.world.command(starred, { kind: 'delete' })
+    for (const window of [app, other])
+      await window.page.getByText('has 17 lines').waitFor({ state: 'detached' })
+    await threadRow(other, starred).waitFor({ state: 'detached' })
   },
 )
 
@@ -39,6 +54,9 @@ journey(
       const titles = await listedTitles(app)
       return titles.includes(one.title) && titles.indexOf(one.title) < titles.indexOf(other.title)
     }
+    const sections = page.getByRole('navigation', { name: 'Threads' }).getByRole('group')
+    const projectNames = () => sections.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
+    const project = (name: string) => sections.getByText(name, { exact: true })
     await chooseListView(app, 'Grouped by project')
     await chooseListView(app, 'Manual order')
     const [upper, lower] = (await isAbove(finished, inWorktree))
@@ -54,10 +72,26 @@ journey(
     await expect.poll(() => isAbove(lower, upper)).toBe(true)
     await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: /^tides/, expanded: true }))
+    await dropOn(page, project('tides'), project('bakery'), { x: 0.5, y: 0.3 }, '[data-dnd-dragging]')
+    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', 'handbook'])
+    await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await app.settle()
     await app.reload()
     await expect.poll(() => isAbove(lower, upper)).toBe(true)
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
+    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', 'handbook'])
+
+    // By keys, beside panes that would take the row too.
+    await app.openThread(finished)
+    await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
+    await threadRow(app, upper).press('Space')
+    await page.locator('[data-dnd-dragging]').waitFor()
+    await page.keyboard.press('ArrowUp')
+    await expect.poll(() => isAbove(upper, lower)).toBe(true)
+    await page.keyboard.press('Space')
+    await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
+    await threadRow(app, upper).and(page.locator(':focus')).waitFor()
+    await expect.poll(() => isAbove(upper, lower)).toBe(true)
 
     await chooseListView(app, 'Last updated')
     await app.openThread(finished)

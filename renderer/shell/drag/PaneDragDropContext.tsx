@@ -5,6 +5,7 @@ import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
 import { DRAG_SENSORS } from './dragSensors.ts'
 import type { PaneLayout } from '../../state/view/paneLayout.ts'
 import {
@@ -67,32 +68,35 @@ export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneD
     writeDragState(indicatorsAt(point, dragged, target, paneLayout))
   }
 
-  async function handleEnd(operation: Operation, isCancelled: boolean) {
+  async function handleEnd(operation: Operation, isCancelled: boolean, manager: DragDropManager) {
     const state = readDragState()
     endDrag()
     if (isCancelled) return
     const { source } = operation
     const hasLeftItsPlace = isSortable(source) && source.index !== source.initialIndex
+    const isByKeys = operation.activatorEvent instanceof KeyboardEvent
     const isSorted = await drop(state, operation)
     if (hasLeftItsPlace && !isSorted) redrawSortableLists()
+    if (hasLeftItsPlace && isByKeys) focusAgain(manager, source.id)
   }
 
   /** Answers whether a list was sorted. */
-  function drop({ source: data, ...at }: DragState, { source, target }: Operation) {
+  function drop({ source: data, ...at }: DragState, { source, target, position }: Operation) {
     if (!data) return false
     if (data.type === 'panel-tab' && at.panelDockIndicator)
       handlers.onPanelDockDrop(data, at.panelDockIndicator)
     else if (isPaneSource(data) && at.paneIndicator) handlers.onPaneDrop(data, at.paneIndicator)
     else if (isMainPanelSource(data) && at.mainPanelDropActive) handlers.onMainPanelDrop(data)
-    else if (isSortable(source) && isSortable(target)) {
+    else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
-        // A row that came back to its place has passed others, and yet stays.
-        if (index === initialIndex && target.id === source.id) return false
+        // A row goes to the gap that its list shows, also when it is let go a little beyond the list.
+        if (index === initialIndex || isOverMainPanel(position.current)) return false
         return handlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }
-      if (data.type === 'editor-tab') useFileEditorStore.getState().reorderTabs(initialIndex, index)
-      return data.type === 'editor-tab'
+      if (data.type !== 'editor-tab' || !isSortable(target)) return false
+      useFileEditorStore.getState().reorderTabs(initialIndex, index)
+      return true
     }
     return false
   }
@@ -108,12 +112,21 @@ export function PaneDragDropContext({ paneLayout, children, ...handlers }: PaneD
         track(operation, to ?? { x: x + (by?.x ?? 0), y: y + (by?.y ?? 0) })
       }}
       onDragOver={({ operation }) => track(operation, operation.position.current)}
-      onDragEnd={({ operation, canceled }) => void handleEnd(operation, canceled)}
+      onDragEnd={({ operation, canceled }, manager) => void handleEnd(operation, canceled, manager)}
     >
       {children}
       <PanePreview />
     </DragDropProvider>
   )
+}
+
+/** A row that is moved in the page, or made anew, loses the focus. */
+function focusAgain(manager: DragDropManager, id: string | number): void {
+  onNextPaint(() => {
+    if (!manager.dragOperation.status.idle) return focusAgain(manager, id)
+    const handle = manager.registry.draggables.get(id)?.handle
+    if (document.activeElement === document.body && handle instanceof HTMLElement) handle.focus()
+  })
 }
 
 function endDrag(): void {

@@ -38,14 +38,6 @@ export const useMainPanelDropActive = () => useDragState(({ mainPanelDropActive 
 
 export const useIsPaneDragged = (paneId: string) =>
   useDragState(({ source }) => source?.type === 'pane' && source.paneId === paneId)
-export const useIsThreadDragged = (threadId: string) =>
-  useDragState(({ source }) => source?.type === 'thread' && source.threadId === threadId)
-export const useIsProjectDragged = (projectId: string) =>
-  useDragState(({ source }) => source?.type === 'project' && source.projectId === projectId)
-export const useIsWorktreeGroupDragged = (worktreePath: string) =>
-  useDragState(({ source }) => source?.type === 'worktree-group' && source.worktreePath === worktreePath)
-export const useIsEditorTabDragged = (path: string) =>
-  useDragState(({ source }) => source?.type === 'editor-tab' && source.path === path)
 
 export const usePanelDockPlacement = (zone: PanelDockZone): PaneEdge | null =>
   useDragState(({ panelDockIndicator: dock }) => (dock?.zone === zone ? dock.placement : null))

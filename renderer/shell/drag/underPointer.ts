@@ -11,5 +11,11 @@ export const underPointer: Detector = ({ dragOperation, droppable }) =>
     ? { id: droppable.id, value: 1, ...POINTER_HIT }
     : null
 
-/** For thin zones that lie on top of larger ones. */
-export const ABOVE_PANES = POINTER_HIT.priority + 1
+/**
+ * For thin zones that lie on top of larger ones. Not by the zone's `collisionPriority`: that holds for arrow keys too,
+ * and would take a row to the panes' edge when it was to go one place up.
+ */
+export const abovePanes: Detector = (input) => {
+  const hit = underPointer(input)
+  return hit && { ...hit, priority: POINTER_HIT.priority + 1 }
+}

@@ -7,7 +7,7 @@ import { arrowKeyStep, useResizeDrag } from '../chrome/useResizeDrag.ts'
 import { type DropTarget, PANE_SOURCE_TYPES } from '../drag/dragData.ts'
 import { useIsInsertZoneActive } from '../drag/dragState.ts'
 import { PaneDropIndicators } from '../drag/PaneDropIndicators.tsx'
-import { ABOVE_PANES, underPointer } from '../drag/underPointer.ts'
+import { abovePanes } from '../drag/underPointer.ts'
 import {
   layoutPaneRects,
   moveDivider,
@@ -148,8 +148,7 @@ function useInsertZone(id: string, zoneId: string, target: PaneLayoutTarget) {
     id,
     accept: PANE_SOURCE_TYPES,
     data: { type: 'pane-insert-zone', zoneId, ...target } satisfies DropTarget,
-    collisionDetector: underPointer,
-    collisionPriority: ABOVE_PANES,
+    collisionDetector: abovePanes,
   })
   return { ref, isActive: useIsInsertZoneActive(zoneId) }
 }
