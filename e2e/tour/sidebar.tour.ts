@@ -50,7 +50,7 @@ export const stops: Stops = {
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: 'More', exact: true }))
       await press(page.getByRole('button', { name: 'Projects', exact: true }))
-      await page.getByRole('button', { name: 'handbook', exact: true }).waitFor()
+      await page.getByRole('button', { name: /^handbook / }).waitFor()
     },
   },
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, type Ref, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
 import { handleActivationKey } from '../frame/controls/handleActivationKey.ts'
 
 export type SidebarButtonProps = {
@@ -37,6 +37,15 @@ export function SidebarButton({
 }: SidebarButtonProps) {
   const text = useRef<HTMLSpanElement>(null)
   const [isCutOff, setCutOff] = useState(false)
+  const isEditing = Boolean(editor)
+  useEffect(() => {
+    if (!isEditing) return undefined
+    const label = text
+    // The field takes the focus with it when it goes.
+    return () => {
+      if (document.activeElement === document.body) label.current?.parentElement?.focus()
+    }
+  }, [isEditing])
   /** Events of menus and dialogs bubble through React to here, from elsewhere in the page. */
   const onRow = (action?: () => void) => (event: MouseEvent) => {
     const target = event.target as Element

@@ -35,8 +35,8 @@ export function FeedbackAttachments({ files, isLocked, onAdd, onRemove }: Props)
         onAdd(event.dataTransfer.files)
       }}
     >
-      <p className="font-medium text-foreground">
-        {t('Files')} <span className="font-normal text-muted">{t('optional')}</span>
+      <p className="text-xs text-muted">
+        {t('Files')} ({t('optional')})
       </p>
       <p className="text-xs text-muted">{t('Add screenshots or recordings, or paste them here.')}</p>
       {files.map((file, index) => (

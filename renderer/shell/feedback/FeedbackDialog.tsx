@@ -132,12 +132,12 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
           value={title}
           onChange={(typed) => patch({ title: typed })}
         />
-        <label className="flex flex-col gap-1 font-medium text-foreground">
+        <label className="flex flex-col gap-1 text-xs text-muted">
           {t(kind === 'bug' ? 'What happened, and what did you expect?' : 'What would help you?')}
           <TextArea
             rows={4}
             maxLength={5000}
-            className="font-normal"
+            className="text-sm text-foreground"
             disabled={isLocked}
             value={details}
             onChange={({ target }) => patch({ details: target.value })}

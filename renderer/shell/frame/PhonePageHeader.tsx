@@ -19,7 +19,7 @@ export function PhonePageHeader({ onBack, backLabel, children, ...title }: Props
         size="lg"
         variant="ghost"
         isIconOnly={Boolean(middle)}
-        aria-label={backLabel ?? t('Back')}
+        aria-label={[backLabel ?? t('Back'), !middle && title.title].filter(Boolean).join(': ')}
         className={middle ? 'm-back shrink-0' : 'm-back m-back--with-title min-w-0 shrink pl-3'}
         onPress={onBack ?? expandSidebar}
       >

@@ -36,6 +36,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
     if (isOverlay && event.key === 'Escape' && !event.defaultPrevented) collapse()
   }
 
+  const isAway = isRail && collapsedWidth === 0
   return (
     <>
       {isOverlay && (
@@ -50,9 +51,9 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
       )}
       <aside
         ref={columnRef}
-        inert={isRail && collapsedWidth === 0}
+        inert={isAway}
         data-still={isStill || undefined}
-        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden inert:invisible ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
+        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}
       >

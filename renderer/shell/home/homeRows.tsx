@@ -5,6 +5,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
+import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
 import { t } from '../../frame/text/t.ts'
 import { preferredGroupMember, useProjectGroupStore } from '../../projects/groups/useProjectGroupStore.ts'
 import { ProjectIcon, RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
@@ -73,7 +74,9 @@ export const RecentThreadRow = memo(function RecentThreadRow(props: {
       onClick={() => navigateToThread(thread.id)}
     >
       <ThreadProviderIcon thread={thread} className="size-4 shrink-0" />
-      <span className="min-w-0 flex-1 truncate">{thread.title}</span>
+      <span className="min-w-0 flex-1 truncate">
+        <ThreadTitleText title={thread.title} />
+      </span>
       {showsProject && project && (
         <span className="flex max-w-2/5 min-w-0 items-center gap-1.5 text-xs text-muted">
           <span className="truncate">{nameOf(project)}</span>

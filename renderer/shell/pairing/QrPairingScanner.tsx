@@ -59,7 +59,7 @@ export function QrPairingScanner({ onResult, rejection, onCancel, onPickPhoto, o
           size="lg"
           label={t('Close scanner')}
           tooltip={false}
-          className="self-end"
+          className="self-end text-foreground"
           onPress={onCancel}
         >
           <X />

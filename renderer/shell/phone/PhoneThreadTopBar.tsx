@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
+import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
 import { RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
 import { findServer } from '../../projects/machines/machine.ts'
 import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
@@ -38,7 +39,9 @@ function TopBar({ thread, project }: { thread: Thread; project: Project }) {
           />
         ) : (
           <>
-            <h1 className="truncate text-base/tight font-semibold">{thread.title}</h1>
+            <h1 className="truncate text-base/tight font-semibold">
+              <ThreadTitleText title={thread.title} />
+            </h1>
             <div className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
               <span className="truncate">{project.name}</span>
               <RemoteServerChip info={remote} />

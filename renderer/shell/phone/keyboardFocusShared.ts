@@ -7,7 +7,6 @@ import { detectClientPlatform } from '../../runtime/values/platform.ts'
  */
 
 const PRIMER = 'data-composer-keyboard-primer'
-const SENTINEL = 'data-composer-focus-sentinel'
 const HIDDEN = 'position:fixed;top:0;left:0;width:1px;height:1px;opacity:0;pointer-events:none'
 
 let keyboardHeight: number | undefined
@@ -39,9 +38,6 @@ export function composerKeyboardOffset(keyboard: {
   if (keyboard.probing) return keyboard.coldProbeLift
   return keyboard.keyboardOffset > 0 ? keyboard.keyboardOffset : keyboard.recalledHeight
 }
-
-export const ensureComposerFocusSentinel = (root: Element): HTMLElement =>
-  ensureHidden(root, 'div', SENTINEL, '')
 
 /** iOS zooms in on an input whose text is smaller than 16 px. */
 export const ensureKeyboardPrimer = (root: Element): HTMLElement =>

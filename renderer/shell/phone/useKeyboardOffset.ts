@@ -37,7 +37,6 @@ export function useKeyboardOffset(): { liftOffset: number; visibilityOffset: num
   return offsets
 }
 
-export const useKeyboardLiftOffset = (): number => useKeyboardOffset().liftOffset
 export const useKeyboardVisibilityOffset = (): number => useKeyboardOffset().visibilityOffset
 
 const isTracing = readStoredText('quorvane-mobile-keyboard-debug') === '1'

@@ -7,7 +7,7 @@ import { makerServices } from '../../shell/makerServices.ts'
 import { useWhatsNewNotice, useWhatsNewStore } from '../../shell/news/useWhatsNewStore.ts'
 import { updateProgressView } from '../../shell/update/updateProgressView.ts'
 import { useAppUpdateProgressStore } from '../../shell/update/useAppUpdateProgressStore.ts'
-import { RowControl } from '../rows/rowControls.tsx'
+import { RowControl } from '../RowControl.tsx'
 import { FooterButton, type FooterForm } from './FooterButton.tsx'
 import { WithDot } from './footerItems.tsx'
 

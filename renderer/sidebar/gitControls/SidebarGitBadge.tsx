@@ -21,7 +21,7 @@ import { useDndEntityCleanup } from '../../shell/drag/useDndEntityCleanup.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { useShowWorktree } from '../gitStatus/visibleWorktrees.ts'
 import { PULL_REQUEST_BADGES, type PullRequestBadgeState } from '../pullRequests/badgeState.ts'
-import { RowControl } from './RowControl.tsx'
+import { RowControl } from '../RowControl.tsx'
 import { type GitBadgeFacts, selectGitBadge } from './selectGitBadge.ts'
 import { useMainBranchPullRequest } from './useMainBranchPullRequest.ts'
 
@@ -33,7 +33,6 @@ export type SidebarGitBadgeProps = {
   onPress: () => void
   /** Git review shows this checkout. */
   isActive?: boolean | undefined
-  compact?: boolean | undefined
   /** Marks the row as one of a worktree, where no pull request does. */
   fallbackToWorktreeIcon?: boolean | undefined
 }
@@ -46,7 +45,7 @@ const PR_ICONS: Partial<Record<PullRequestBadgeState, LucideIcon>> = {
 
 /** The changes and the pull request of a checkout. It opens git review, also by being dragged onto the main area. */
 export function SidebarGitBadge(props: SidebarGitBadgeProps) {
-  const { projectId, worktreePath, onPress, isActive, compact } = props
+  const { projectId, worktreePath, onPress, isActive } = props
   useShowWorktree(projectId, worktreePath)
   const facts = useGitStatusStore(useShallow((git) => selectGitBadge(git, projectId, worktreePath)))
   const isMainPrKnown = useMainBranchPullRequest(worktreePath ? undefined : projectId)
@@ -66,10 +65,11 @@ export function SidebarGitBadge(props: SidebarGitBadgeProps) {
   return (
     <RowControl
       ref={isPhone ? undefined : ref}
+      isAlwaysShown
       label={label}
-      tooltip={tooltip}
-      onPress={onPress}
-      className={`[&_svg]:size-3.5 ${isActive ? 'bg-row-active text-accent' : 'text-muted'} ${compact ? 'quorvane-compact-git-badge' : ''}`}
+      title={tooltip}
+      data-shown={isActive || undefined}
+      onClick={onPress}
     >
       {content}
     </RowControl>
@@ -93,16 +93,17 @@ function describe(
     }
   }
 
-  const label = t('Review changes of {projectName}', { projectName })
+  // Whoever steers by voice says what they see.
+  const counts = [insertions > 0 && `+${insertions}`, deletions > 0 && `-${deletions}`].filter(Boolean)
+  const withCounts = (text: string) => [text, ...counts].join(' ')
+  const label = withCounts(t('Review changes of {projectName}', { projectName }))
   const changes = insertions + deletions > 0 && (
-    <span aria-hidden className="contents">
-      <DiffStatChip
-        insertions={insertions}
-        deletions={deletions}
-        animated={isAnimated}
-        className="inline-flex items-center gap-1"
-      />
-    </span>
+    <DiffStatChip
+      insertions={insertions}
+      deletions={deletions}
+      animated={isAnimated}
+      className="inline-flex items-center gap-1"
+    />
   )
   const withIcon = (icon: ReactNode) => (
     <>
@@ -114,7 +115,7 @@ function describe(
     const prStatusLabel = t(PULL_REQUEST_BADGES[prState].label)
     const Icon = PR_ICONS[prState] ?? GitPullRequest
     return {
-      label: t('Pull request of {projectName}: {prStatusLabel}', { projectName, prStatusLabel }),
+      label: withCounts(t('Pull request of {projectName}: {prStatusLabel}', { projectName, prStatusLabel })),
       tooltip: prStatusLabel,
       content: withIcon(<Icon className={PULL_REQUEST_BADGES[prState].className} />),
     }

@@ -5,7 +5,7 @@ import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitRevi
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { syncProjectOrWorktree } from '../gitActions/syncProjectOrWorktree.ts'
-import { RowControl } from './RowControl.tsx'
+import { RowControl } from '../RowControl.tsx'
 
 type Props = { projectId: string; worktreePath?: string | undefined }
 
@@ -30,11 +30,12 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   }
   return (
     <RowControl
+      isAlwaysShown
       label={labels[command]}
       aria-busy={isBusy || undefined}
       aria-disabled={isBusy || undefined}
       className="text-accent"
-      onPress={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
+      onClick={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
     >
       {isBusy ? (
         <PixelLoader size="xxs" />

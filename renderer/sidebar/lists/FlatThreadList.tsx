@@ -26,7 +26,7 @@ export function FlatThreadList() {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <div className="flex items-center gap-1 px-2 pb-1">
-        <div className="min-w-28 flex-1">
+        <div className="min-w-32 flex-1">
           {draftProjectId && <NewThreadEntry projectId={draftProjectId} otherProjects={otherProjects} />}
         </div>
         {(visibleProjects.length > 1 || workspaceProjects.length > visibleProjects.length) && (

@@ -1,4 +1,4 @@
-import { Activity, Check, GitBranch, Star } from 'lucide-react'
+import { Activity, Check, CircleAlert, GitBranch, MessageCircleQuestion, Star } from 'lucide-react'
 import { memo } from 'react'
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
@@ -6,6 +6,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -22,6 +23,7 @@ import { navigateToThread } from '../../threads/actions/navigation/navigateToThr
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { requestThreadDeletion } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
 import type { ThreadEntry } from '../model/listEntries.ts'
+import { RowControl } from '../RowControl.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { ProjectTag } from './ProjectTag.tsx'
@@ -32,7 +34,6 @@ import {
   FilesButton,
   GitControls,
   RemoveButton,
-  RowControl,
   TerminalButton,
   TimeSlot,
   useRemovesByDeleting,
@@ -103,7 +104,11 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
         <SidebarButton
           handleRef={handleRef}
           icon={<ThreadProviderIcon thread={thread} tone={tone} className="size-4" />}
-          label={<span className={doneText(thread.done)}>{title}</span>}
+          label={
+            <span className={doneText(thread.done)}>
+              <ThreadTitleText title={title} />
+            </span>
+          }
           tooltip={isTagged ? `${title} — ${project.name}` : title}
           editor={
             isRenaming && (
@@ -121,7 +126,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
           onDoubleClick={() => setEditingThreadId(id)}
           suffix={
             <>
-              <ThreadMarks thread={thread} isWorking={tone === 'working'} />
+              <ThreadMarks thread={thread} tone={tone} />
               {hasCheckout && !isCompact && !isHomeProject(project) && <FilesButton {...checkout} />}
               {hasCheckout && !isCompact && <TerminalButton {...checkout} />}
               {!isTagged && git}
@@ -153,14 +158,24 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
   )
 })
 
-function ThreadMarks({ thread, isWorking }: { thread: Thread; isWorking: boolean }) {
+function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof useThreadTone> }) {
   const hasDraft = useHasThreadDraftContent(thread.id)
   const count = useAppStore((state) => state.runtimeBackgroundTasksByThread[thread.id]?.length ?? 0)
   const tasks = t('{count, plural, one {# background task} other {# background tasks}}', { count })
   return (
     <>
+      {/* The icon says these by its colour alone. */}
+      {tone === 'attention' && (
+        <MessageCircleQuestion role="img" aria-label={t('Waits for you')} className="size-3.5 text-warning" />
+      )}
+      {tone === 'error' && (
+        <CircleAlert role="img" aria-label={t('Has failed')} className="size-3.5 text-danger" />
+      )}
+      {tone === 'finished' && (
+        <Check role="img" aria-label={t('Has finished')} className="size-3.5 text-success" />
+      )}
       {hasDraft && <DraftDot />}
-      {count > 0 && !isWorking && (
+      {count > 0 && tone !== 'working' && (
         <span role="img" aria-label={tasks} title={tasks}>
           <Activity className="size-3.5" />
         </span>

@@ -13,19 +13,12 @@ import {
 import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
 import { lastUpdateOf, type SidebarThreadGroup, threadGroupKey } from '../model/listEntries.ts'
 import { dissolveThreadGroup, renameThreadGroup } from '../model/threadGroups.ts'
+import { RowControl } from '../RowControl.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { confirmDeletion } from './confirmDeletion.ts'
 import { ProjectTag } from './ProjectTag.tsx'
-import {
-  Chevron,
-  DoneMark,
-  doneText,
-  RemoveButton,
-  RowControl,
-  TimeSlot,
-  useRemovesByDeleting,
-} from './rowControls.tsx'
+import { Chevron, DoneMark, doneText, RemoveButton, TimeSlot, useRemovesByDeleting } from './rowControls.tsx'
 import { type Action, type MenuLine, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 import { markAllDoneAction } from './submenus.tsx'
 import { useExperimentOf } from './ThreadMenu.tsx'

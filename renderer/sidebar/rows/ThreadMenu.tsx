@@ -72,6 +72,11 @@ export function ThreadMenu(props: Props) {
   const isFree = !experiment
   const isShown = useIsThreadShown(id)
   const isBesideOthers = useThreadPaneCount() > 1 && isShown
+  const mixesProjects = useAppStore(({ threads, view }) =>
+    threads.some(
+      (one) => one.projectId !== projectId && view.kind === 'thread' && view.panes.includes(one.id),
+    ),
+  )
   const checkoutLines = useCheckoutLines(props, isFree)
   const moveLines = useMoveLines(props)
   const { openExperiment } = useAppStore.getState()
@@ -106,7 +111,7 @@ export function ThreadMenu(props: Props) {
     },
     isFree && {
       id: 'mark-done',
-      label: t(thread.done ? 'Mark not done' : 'Mark done'),
+      label: t(thread.done ? 'Mark as not done' : 'Mark as done'),
       icon: <CircleCheck />,
       run: () => toggleThreadDoneCommand(id),
     },
@@ -129,6 +134,8 @@ export function ThreadMenu(props: Props) {
         id: 'group-open-threads',
         label: t('Group open threads'),
         icon: <Group />,
+        isDisabled: mixesProjects,
+        disabledReason: t('They belong to different projects.'),
         run: () => groupOpenThreads(thread.title),
       },
     SEPARATOR,

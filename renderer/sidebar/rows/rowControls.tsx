@@ -22,31 +22,17 @@ import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { SidebarGitBadge } from '../gitControls/SidebarGitBadge.tsx'
 import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
+import { RowControl, type RowControlProps } from '../RowControl.tsx'
 
 /** A project's own folder, or one of its worktrees. `name` is what the user calls it. */
 export type Checkout = { projectId: string; worktreePath?: string | undefined; name: string }
-
-type ControlProps = ComponentProps<'button'> & { label: string; isAlwaysShown?: boolean }
-
-export function RowControl({ label, isAlwaysShown, className = '', ...props }: ControlProps) {
-  const reveal = isAlwaysShown ? '' : 'sidebar-row__on-hover'
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      title={label}
-      className={`sidebar-row__control ${reveal} ${className}`}
-      {...props}
-    />
-  )
-}
 
 /** Dropped on the main area, it opens its panel there. */
 function SidebarPanelButton({
   panel,
   checkout,
   ...props
-}: ControlProps & { panel: 'files' | 'terminal'; checkout: Checkout }) {
+}: RowControlProps & { panel: 'files' | 'terminal'; checkout: Checkout }) {
   const { projectId, worktreePath } = checkout
   const draggable = useDraggable({
     id: `sidebar-panel:${panel}:${useId()}`,
@@ -132,7 +118,6 @@ export function GitControls({ onReview, ...checkout }: Checkout & { onReview: ()
         {...scope}
         projectName={name}
         isActive={isActive}
-        compact={isCompact}
         fallbackToWorktreeIcon
         onPress={onReview}
       />

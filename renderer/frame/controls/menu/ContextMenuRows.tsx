@@ -74,7 +74,8 @@ function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & R
     <MenuItem
       id={item.id}
       textValue={item.label}
-      aria-label={item.label}
+      // A row that can't be chosen is read out with its reason.
+      aria-label={item.isDisabled && item.disabledReason ? undefined : item.label}
       variant={item.variant === 'danger' ? 'danger' : 'default'}
       data-variant={item.variant}
       data-draggable={item.dragSource ? '' : undefined}
