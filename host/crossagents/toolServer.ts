@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Delegation } from './delegation.ts'
@@ -18,6 +19,7 @@ export type ToolServer = {
   close(): Promise<void>
 }
 
+const loadTools = () => import('./answerToolRequest.ts')
 const newAuthorization = () => `Bearer ${randomBytes(32).toString('base64url')}`
 
 export function createToolServer(host: HostContext): ToolServer {
@@ -33,7 +35,7 @@ export function createToolServer(host: HostContext): ToolServer {
     if (request.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end()
     const gone = new AbortController()
     response.once('close', () => gone.abort())
-    const { answerToolRequest } = await import('./answerToolRequest.ts')
+    const { answerToolRequest } = await loadTools()
     const answered = await answerToolRequest(toWebRequest(request, gone.signal), host, delegation)
     response.writeHead(answered.status, Object.fromEntries(answered.headers))
     if (answered.body) await pipeline(answered.body, response)
@@ -45,6 +47,8 @@ export function createToolServer(host: HostContext): ToolServer {
       // The agent hung up, or hears of the failure as a broken connection.
       answer(request, response).catch(() => response.destroy())
     })
+    // While the agent starts: some begin their first turn without the servers that have not answered by then.
+    ignoreFailure(loadTools())
     await once(server.listen(0, '127.0.0.1'), 'listening')
     return server
   }

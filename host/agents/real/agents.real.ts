@@ -147,6 +147,30 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       expect(answer).toEqual({ title: 'Done with errand' })
     })
 
+    it.runIf(agent.spawn)(
+      'leads a crew of its own kind, and hears what its member did',
+      async ({ expect }) => {
+        const { model } = machine
+        const selection = {
+          agentKind: agent.kind,
+          model: (await machine.status()).capabilities.models[0]!.id,
+        }
+        // The stand-in follows the last cue it reads, so the member's reaches it by its role and not through the lead.
+        const brief = model.cue('member', agent.run('touch by-member'))
+        const input = { role: 'Builder', prompt: 'Do your job.' }
+        const crew = {
+          version: 1 as const,
+          policy: 'crew-only' as const,
+          roles: [{ id: 'builder', label: 'Builder', brief, selection }],
+        }
+        const thread = await start(model.cue('lead', agent.spawn!(input)), { crew })
+        await thread.finish()
+        expect(existsSync(inProject('by-member'))).toBe(true)
+        expect(model.requests('lead').at(-1)?.conversation).toMatch(/These runs have ended.*Done with member/)
+        await thread.post('close')
+      },
+    )
+
     // The last one: it ends the host.
     it('takes its session up again, and each turn is counted once', async ({ expect }) => {
       const thread = await start('Remember the walnut. cue-first')

@@ -12,6 +12,11 @@ export type RealAgent = {
   config: Partial<ThreadConfig>
   run(command: string): Move
   write(path: string, content: string): Move
+  /**
+   * Calls `spawn_agent` of the host's crossagents server. Gemini starts no MCP server in a folder that it doesn't trust,
+   * and Qwen's model must search for such a tool first: the stand-in can do neither.
+   */
+  spawn?(input: object): Move
   delegate?(prompt: string): Move
   /** Settings with which a user lets it run commands unasked. */
   trusting?: Record<string, string | object>
@@ -46,6 +51,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     // In its automatic mode it asks the model whether a call is safe.
     config: { approvalPolicy: 'default' },
+    spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
     run: (command) => ({ tool: 'Bash', input: { command, description } }),
     write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
     delegate: (prompt) => ({
@@ -71,6 +77,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       },
     }),
     config: { approvalPolicy: 'read-only' },
+    spawn: (input) => ({ tool: 'spawn_agent', namespace: 'mcp__crossagents', input }),
     run: (cmd) => ({
       tool: 'exec_command',
       input: {
@@ -96,6 +103,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       env: { COPILOT_PROVIDER_BASE_URL: `${address}/v1`, COPILOT_MODEL: 'stand-in', COPILOT_OFFLINE: 'true' },
     }),
     config: {},
+    spawn: (input) => ({ tool: 'crossagents-spawn_agent', input }),
     run: (command) => ({ tool: 'bash', input: { command, description } }),
     write: (path, file_text) => ({ tool: 'create', input: { path, file_text } }),
     delegate: (prompt) => ({
@@ -137,6 +145,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       },
     }),
     config: {},
+    spawn: (input) => ({ tool: 'crossagents_spawn_agent', input }),
     run: (command) => ({ tool: 'bash', input: { command, description } }),
     write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
     delegate: (prompt) => ({ tool: 'task', input: { prompt, description, subagent_type: 'general' } }),

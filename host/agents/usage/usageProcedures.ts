@@ -19,7 +19,11 @@ export function sumByModel(turns: readonly TurnUsage[]) {
     const key = JSON.stringify([turn.member, turn.provider, turn.model])
     groups.set(key, [...(groups.get(key) ?? []), turn])
   }
-  return [...groups.values()].map((group) => {
+  // Its helpers end their turns before it does.
+  const leadFirst = [...groups.values()].sort(
+    ([a], [b]) => Number(Boolean(a!.member)) - Number(Boolean(b!.member)),
+  )
+  return leadFirst.map((group) => {
     const { member = 'lead', provider, model } = group[0]!
     const tokens = sumTokens(group)
     return {
