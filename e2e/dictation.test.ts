@@ -1,0 +1,64 @@
+import { expect } from 'vitest'
+import { SLOWEST_START_MS } from './harness/appWindow.ts'
+import { journey } from './harness/journey.ts'
+import { toneModelFiles } from './world/toneModel.ts'
+
+/** Runs in the page: a microphone that hears a tone, then nothing. */
+function installMicrophone(frequency: number): void {
+  navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext()
+    const [tone, output] = [
+      new OscillatorNode(context, { frequency }),
+      context.createMediaStreamDestination(),
+    ]
+    tone.connect(output)
+    await context.resume()
+    tone.start()
+    tone.stop(context.currentTime + 2)
+    return output.stream
+  }
+}
+
+journey(
+  "says when the speech model can't be had, and writes down what it hears once it can",
+  { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
+  async ({ page, press, openDraft, enterComposer }) => {
+    const files = toneModelFiles()
+    let isOnline = false
+    const asked: string[] = []
+    page.context().on('request', (request) => asked.push(request.url()))
+    await page.context().route(/huggingface\.co/, (route) => {
+      if (!isOnline) return route.abort()
+      const path = /\/onnx-community\/whisper-tiny\.en\/resolve\/[^/]+\/(.+)/.exec(route.request().url())?.[1]
+      const body = files[path ?? '']
+      return route.fulfill({
+        status: body ? 200 : 404,
+        body,
+        headers: { 'access-control-allow-origin': '*' },
+      })
+    })
+    async function dictate(frequency: number) {
+      await page.evaluate(installMicrophone, frequency)
+      await press(page.getByRole('button', { name: 'Start dictation' }))
+    }
+
+    await openDraft('bakery')
+    const editor = await enterComposer()
+    await page.keyboard.type('I hear:')
+    expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
+    await dictate(440)
+    await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
+    await press(page.getByText('Dismiss', { exact: true }))
+
+    isOnline = true
+    await dictate(440)
+    // The runtime is 27 MB of code to compile.
+    await expect
+      .poll(() => editor.innerText(), { timeout: SLOWEST_START_MS })
+      .toMatch(/^I hear: A low tone\s*$/)
+    await dictate(3000)
+    await expect.poll(() => editor.innerText()).toMatch(/^I hear: A low tone A high tone\s*$/)
+    const elsewhere = asked.filter((url) => url.startsWith('https:')).map((url) => new URL(url).host)
+    expect(new Set(elsewhere)).toEqual(new Set(['huggingface.co']))
+  },
+)
