@@ -5,6 +5,7 @@ import { AgentSignInNotice } from '../../composer/notices/AgentSignInNotice.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
@@ -17,6 +18,7 @@ type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents:
 
 /** Above a draft's prompt: what stands in the way of a launch, and what could be newer. */
 export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
+  const isPhone = useCompactLayout()
   const requirement = agentRequirementOf(agent)
   return (
     <>
@@ -26,7 +28,7 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
         <AgentRequirementNotice requirement={requirement} agentStatus={agent} project={project} />
       )}
       {agent && !requirement && agentAuthMissing(agent) && (
-        <AgentSignInNotice agentStatus={agent} project={project} />
+        <AgentSignInNotice agentStatus={agent} project={project} multilineDescription={isPhone} />
       )}
       {agent && !requirement && <AgentUpdateNotice key={agent.kind} agentStatus={agent} project={project} />}
       {agent && selection?.presentationMode === 'terminal' && (

@@ -68,8 +68,7 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
         trigger={
           <Button
             variant="ghost"
-            aria-label={label}
-            aria-description={project?.name}
+            aria-label={`${label}: ${project?.name ?? t('No project')}`}
             isDisabled={!canSwitch}
             className={`min-w-0 shrink gap-1.5 px-2 font-normal opacity-100 ${isHero ? 'font-mono text-base text-muted hover:text-foreground' : ''}`}
             onPress={mobile ? () => setOpen(true) : undefined}

@@ -85,7 +85,7 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
     return (
       <Button
         variant="ghost"
-        aria-label={label}
+        aria-label={`${label}: ${current.label}`}
         aria-pressed={mode !== 'none'}
         className="quorvane-composer-menu gap-1.5 px-2 font-normal"
         onPress={() => onChange(mode === 'none' ? 'new' : 'none')}

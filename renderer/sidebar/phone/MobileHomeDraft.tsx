@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { t } from '../../frame/text/t.ts'
+import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -12,6 +13,9 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string })
   const [held, setHeld] = useState({ offeredId, shownId: offeredId })
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
+  const unsent = useAppStore((state) =>
+    isExpanded ? '' : segmentsToPromptText(state.draftContents[held.shownId]?.segments ?? []),
+  )
   if (!project) return null
   return (
     <MobileComposeDock
@@ -24,7 +28,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string })
       onExpandedChange={setExpanded}
     >
       <span aria-hidden className="m-draft-collapsed-placeholder">
-        {t('New thread')}
+        <span className="truncate">{unsent || t('New thread')}</span>
       </span>
       <div className="m-home-draft__view">
         <DraftViewHost
