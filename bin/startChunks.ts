@@ -5,6 +5,8 @@ import { normalizePath, type Rolldown } from 'vite'
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
+  // Must bring no store along: those read the runtime while they load, and this one installs a desktop's.
+  desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
   draft: 'shell/panes/DraftViewHost.tsx',
