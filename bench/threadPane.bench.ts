@@ -32,7 +32,11 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   // The quick model would be done before the typing is.
   const config = { ...(await world.readThread(LONG)).config, model: 'steady' }
   await world.client.post(`/api/threads/${LONG.id}/send`, { prompt: 'long 2000', config })
-  await page.getByText('Section 2').first().waitFor()
+  // Any section: on a busy machine the window is still taking in the items while the first ones pass.
+  await page
+    .getByText(/Section \d+/)
+    .first()
+    .waitFor({ timeout: 120_000 })
 
   const count = async (during: () => Promise<unknown>) => {
     await page.evaluate(() => void Object.assign(redraws, { commits: 0, pane: 0, editor: 0 }))

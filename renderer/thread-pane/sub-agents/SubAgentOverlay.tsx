@@ -189,7 +189,7 @@ function SubAgentTranscriptList({ thread, item, workflow, isHistoryReady }: List
             canRevertCheckpoints={false}
             measureInlineImageRows
             drawDistance={100}
-            header={header}
+            header={<div className="pt-3">{header}</div>}
             footer={footer}
           />
         </div>

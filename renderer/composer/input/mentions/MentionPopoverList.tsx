@@ -55,7 +55,7 @@ export function MentionPopoverList({
     <div
       // An open dialog makes everything outside it inert, except what carries this mark.
       data-react-aria-top-layer
-      className="quorvane-mention-popover fixed z-9999 w-120 max-w-[calc(100vw-16px)]"
+      className="quorvane-mention-popover fixed z-(--z-index-overlay) w-120 max-w-[calc(100vw-16px)]"
       style={{
         left: place.left,
         top: place.top,

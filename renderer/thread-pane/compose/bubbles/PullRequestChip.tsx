@@ -12,6 +12,11 @@ import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useProjectGitReviewShown, useWorktreeGitReviewShown } from '../../../state/selectors/panels.ts'
 import { openGitReview } from '../../../threads/actions/panels/openGitReview.ts'
+import {
+  PULL_REQUEST_BADGES,
+  pullRequestBadgeState,
+  pullRequestDisplayState,
+} from '../../../sidebar/pullRequests/badgeState.ts'
 
 type Props = {
   projectId: string
@@ -36,6 +41,11 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress) return null
 
+  const badge =
+    pullRequest &&
+    PULL_REQUEST_BADGES[
+      pullRequestBadgeState(pullRequestDisplayState(pullRequest), pullRequest.checksStatus, pullRequest)
+    ]
   const name = worktreeName ?? (worktreePath ? pathBasename(worktreePath) : status?.branch)
   const isActive = !compact && (worktreePath ? isWorktreeShown : isProjectShown)
   const label = isActive ? t('Hide changes') : t('Review changes')
@@ -55,7 +65,7 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
         {status?.mergeInProgress && !worktreePath && <GitMerge />}
         {pullRequest && (
           <span className="flex items-center gap-1 tabular-nums">
-            <GitPullRequest />
+            <GitPullRequest aria-label={badge ? t(badge.label) : undefined} className={badge?.className} />
             {`#${pullRequest.number}`}
           </span>
         )}

@@ -1,0 +1,93 @@
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { threadRow } from './steps/sidebar.ts'
+import { scripted, type World } from './world/world.ts'
+
+const RYE = { id: '00000000-0000-4000-8000-000000000098', title: 'Rye' }
+const seed = (world: World) =>
+  world.addThread({
+    threadId: RYE.id,
+    title: RYE.title,
+    prompt: scripted('Which flour?', { say: 'Dark rye, see `README.md`.' }),
+  })
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const editor = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true })
+const sideChat = (page: Page) => page.locator('[data-side-chat-surface]')
+const closing = (window: Page, name: string) =>
+  Promise.all([
+    window.waitForEvent('close'),
+    // The window may be gone before the press is confirmed.
+    button(window, name)
+      .click()
+      .catch(() => undefined),
+  ])
+
+journey('takes a thread to a window of its own and back', { on: ['desktop'], seed }, async (app) => {
+  const { page } = app
+  const popOut = async () => (await app.nextWindow(() => button(page, 'Open in its own window').click())).page
+  await app.openThread(RYE)
+  await editor(page).fill('run echo $((6 * 7)) loaves')
+  let window = await popOut()
+  await expect.poll(() => editor(window).innerText()).toBe('run echo $((6 * 7)) loaves')
+  await editor(window).press('Enter')
+  await button(window, 'Allow').waitFor()
+  await window.reload()
+  await button(window, 'Allow').click()
+  await button(window, 'Stop').waitFor({ state: 'detached' })
+  expect(await window.title()).toBe('Rye')
+
+  await editor(window).fill('Half a thought')
+  await closing(window, 'Return to the main window')
+  await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
+
+  window = await popOut()
+  await button(window, 'README.md').last().click()
+  await page
+    .locator('.cm-editor, .monaco-editor')
+    .or(page.getByRole('tab', { name: /README\.md/ }))
+    .first()
+    .waitFor()
+  await closing(window, 'Mark as done')
+  await expect
+    .poll(() => app.world.client.get(`/api/threads/${RYE.id}/history`))
+    .toMatchObject({ thread: { done: true, status: 'inactive' } })
+})
+
+journey('asks on the side, in the panel and in a window', { on: ['desktop'], seed }, async (app) => {
+  const { page } = app
+  const popOut = async () =>
+    (await app.nextWindow(() => button(page, 'Open the side chat in a window').click())).page
+  const sideEditor = (of: Page) => sideChat(of).getByRole('textbox')
+  await app.openThread(RYE)
+  await app.send('/btw ')
+  await sideEditor(page).fill('Why')
+  let window = await popOut()
+  await expect.poll(() => sideEditor(window).innerText()).toBe('Why')
+  await sideEditor(window).fill(scripted('Why rye?', { echo: true }))
+  await closing(window, 'Move the side chat to the panel')
+  await sideEditor(page).getByText('Why rye?').waitFor()
+  await sideEditor(page).press('Enter')
+  await sideChat(page)
+    .getByText(/Assistant:\s+Dark rye/)
+    .waitFor()
+  await button(page, 'Stop').waitFor({ state: 'detached' })
+  expect(await threadRow(app, { title: 'Side chat: Rye' }).count()).toBe(0)
+
+  await sideEditor(page).fill(scripted('And now?', { echo: true }))
+  window = await popOut()
+  await app.world.prompt(RYE, scripted('And salt?', { say: 'A pinch.' }))
+  await sideEditor(window).getByText('And now?').waitFor()
+  await sideEditor(window).press('Enter')
+  await window.getByText(/Assistant:\s+A pinch/).waitFor()
+
+  const threads = () => app.world.client.get('/api/snapshot').then(JSON.stringify)
+  expect(await threads()).toContain('Side chat: Rye')
+  await closing(window, 'End the side chat')
+  await expect.poll(threads).not.toContain('Side chat: Rye')
+
+  await app.send(`/btw ${scripted('Quickly', { say: 'At once.' })}`)
+  await sideChat(page).getByText('At once.', { exact: true }).waitFor()
+  await expect.poll(async () => (await editor(page).first().innerText()).trim()).toBe('')
+})
