@@ -74,13 +74,12 @@ export class CrossagentRun {
     this.#mapper = createUpdateMapper(place.threadId)
     const { role, description, prompt } = task
     const payload = {
-      name: role?.label ?? 'Agent',
+      name: 'Agent',
       title: description,
       args: { description, prompt },
       isCrossagent: true,
       ...(role && { isCrew: true, subAgentType: role.label }),
       status: 'running',
-      crossagentStatus: 'running',
     }
     place.report([{ type: 'item.started', ...this.#row, itemType: 'tool_call', payload }])
     this.ended = this.#work().then(
@@ -143,7 +142,7 @@ export class CrossagentRun {
     const over = new AbortController()
     const signal = AbortSignal.any([this.#stopping.signal, over.signal])
     const asker = { name: role?.label ?? definition.label, signal }
-    const payload = { subAgentType: asker.name, progress: { model: choice.model, effort: choice.effort } }
+    const payload = { name: definition.label, progress: { model: choice.model, effort: choice.effort } }
     this.#place.report([{ type: 'item.updated', ...this.#row, payload }])
     const session = await startAgentSession({
       definition,

@@ -14,7 +14,7 @@ export function MenuRowContent({ item, isFast }: { item: SelectableMenuItem; isF
   return (
     <>
       <Plus aria-hidden className="size-3.5 shrink-0 text-muted" />
-      <span className="shrink-0">{item.label}</span>
+      <span className="shrink-0">{item.label}</span>{' '}
       <span className="flex-1 truncate text-xs text-muted">{item.meta}</span>
     </>
   )
@@ -55,8 +55,8 @@ function ModelRowContent({ item, isFast }: { item: ModelItem; isFast: boolean })
 function CrewRowContent({ item }: { item: CrewItem }) {
   return (
     <>
-      <span className="flex-1 truncate">{item.name}</span>
-      <span className="flex max-w-[55%] items-center gap-1 text-xs text-muted">
+      <span className="flex-1 truncate">{item.name}</span>{' '}
+      <span title={item.details} className="flex max-w-[55%] items-center gap-1.5 text-xs text-muted">
         <AgentProviderIcon kind={item.leadKind} className="size-3.5" />
         <span className="me-1 truncate">{item.leadLabel}</span>
         {item.helperKinds.slice(0, MAX_HELPER_ICONS).map((kind) => (
@@ -157,8 +157,8 @@ function RowButton({ className, ...props }: ComponentProps<'button'>) {
 
 /** What a screen reader says of a row. Headers mean nothing to it, so each model names its agent. */
 export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string {
-  if (item.type === 'new-crew') return item.label
-  if (item.type === 'crew') return [item.name, ...item.details.split('\n')].join(', ')
+  if (item.type === 'new-crew') return `${item.label}, ${item.meta}`
+  if (item.type === 'crew') return [item.name, item.leadLabel, ...item.details.split('\n')].join(', ')
   if (item.hideFavoriteToggle) return [item.label, item.optionHint].filter(Boolean).join(', ')
   const { label, providerLabel, subProviderLabel, contextDescription, priceLine, supportsFast } = item
   const parts = [

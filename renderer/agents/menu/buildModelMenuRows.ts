@@ -37,6 +37,8 @@ export type ModelMenuRowsInput = {
   recentsLimit?: number
   hiddenModels?: Readonly<Record<string, readonly string[] | undefined>>
   providerOrder?: readonly string[]
+  /** Other sections stand above, so even a single agent needs its header. */
+  hasOtherSections?: boolean
 }
 
 export const RECENTS_LIMIT = 5
@@ -77,7 +79,7 @@ export function buildModelMenuRows(input: ModelMenuRowsInput): ModelMenuItem[] {
   }
 
   const [only] = sources
-  if (only && sources.length === 1) {
+  if (only && sources.length === 1 && !input.hasOtherSections) {
     const pinned = pickItems(menu, 'fav', favorites).map((item) => pinToProvider(item, only))
     const pinnedIds = new Set(pinned.map(({ id }) => id))
     return [...pinned, ...providerItems(menu, only, pinnedIds)]

@@ -54,6 +54,7 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
         recents: inMode(recents),
         hiddenModels,
         providerOrder,
+        hasOtherSections: crewSection !== undefined,
       })
       return crewSection
         ? mergeCrewMenuRows(models, buildCrewItems(crewSection, search, crews), localCrews ?? crews)

@@ -76,8 +76,8 @@ export function draftCrewOwner(
       const template = crewRoleTemplates().find(({ id }) => id === DEFAULT_CREW_ROLE_ID)
       if (!template || !current.model) return
       onChange(singleRoleCrewBinding(current, template))
-      // The control must be there before it can be asked to open, and the model menu gone with its focus.
-      setTimeout(() => requestComposerControl(composerKey, 'crew'))
+      // The control must be there before it can be asked to open, and the model menu must have given the focus back.
+      requestAnimationFrame(() => requestComposerControl(composerKey, 'crew'))
     },
   }
 }

@@ -15,6 +15,8 @@ export interface ResponsiveMenuSurfaceProps {
   dialogClassName?: string
   sheetClassName?: string
   hideSheetHeader?: boolean
+  /** Menus open from inside it. One whose field takes the focus at once would else count as somewhere outside. */
+  holdsMenus?: boolean
   children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
 }
 
@@ -33,6 +35,7 @@ function MenuPopover({
   placement = 'top start',
   contentClassName = '',
   dialogClassName,
+  holdsMenus,
   isNarrow,
   children,
 }: ResponsiveMenuSurfaceProps & { isNarrow: boolean }) {
@@ -54,6 +57,7 @@ function MenuPopover({
       <Popover.Content
         triggerRef={anchor}
         placement={placement}
+        shouldCloseOnInteractOutside={holdsMenus ? (target) => !target.closest('[role=dialog]') : undefined}
         className={`${contentClassName}${isNarrow ? ' max-w-[calc(100vw-2rem)]' : ''}`}
       >
         <Popover.Dialog aria-label={label} className={dialogClassName}>

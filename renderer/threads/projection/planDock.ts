@@ -85,7 +85,8 @@ function planItems(
   for (let index = seen.ids.length - 1; index >= start; index--) {
     const item = items[seen.ids[index]!]
     if (item?.type === 'provider_handoff') return found.reverse()
-    if (item?.type === 'plan') found.push(item)
+    // A sub-agent's plan is no plan of the thread.
+    if (item?.type === 'plan' && !item.parentItemId) found.push(item)
   }
   const known = start > 0 && cached ? cached.plans : []
   const earlier = known.flatMap(({ id }) => (found.some((item) => item.id === id) ? [] : (items[id] ?? [])))

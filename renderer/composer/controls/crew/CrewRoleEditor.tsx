@@ -78,7 +78,6 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
       />
       <div className="flex items-center gap-2 text-xs">
         <SwitchLabel
-          size="sm"
           isSelected={role.noEdits === true}
           isDisabled={isDisabled}
           onChange={(isOn) => onRoleChange({ noEdits: isOn || undefined })}

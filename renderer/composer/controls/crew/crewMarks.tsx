@@ -5,7 +5,7 @@ import { crewRoleTone, type CrewTone } from './crewTemplates.ts'
 import { crewRoleLabel } from './crewTexts.ts'
 
 const TONES: Record<CrewTone, string> = {
-  lead: 'bg-accent-soft text-accent-soft-foreground',
+  lead: 'bg-accent/13 text-[color-mix(in_oklab,var(--accent)_70%,var(--foreground))]',
   builder:
     'bg-(--project-icon-teal)/13 text-[color-mix(in_oklab,var(--project-icon-teal)_75%,var(--foreground))]',
   reviewer:

@@ -86,13 +86,7 @@ export function ThreadDockRow(props: ThreadDockRowProps) {
   return (
     <li className="group/row relative flex shrink-0">
       {onClick ? (
-        <button
-          type="button"
-          aria-label={title}
-          title={title}
-          className={`${main} ${PRESSABLE}`}
-          onClick={onClick}
-        >
+        <button type="button" title={title} className={`${main} ${PRESSABLE}`} onClick={onClick}>
           {children}
         </button>
       ) : (

@@ -1,0 +1,71 @@
+import { expect } from 'vitest'
+import type { Crew } from '../renderer/contracts/records/threads/threadConfig.ts'
+import { journey } from './harness/journey.ts'
+import { pick } from './steps/crews.ts'
+import { picker } from './steps/picker.ts'
+
+journey(
+  'makes a crew, has its lead hand work to a member, and stops that work',
+  { on: ['desktop', 'browser', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const timeline = () => page.locator('[data-quorvane-chat-scroller]').innerText()
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    const roster = page.getByRole('group', { name: 'Lead' })
+    async function closeRoster() {
+      await page.keyboard.press('Escape')
+      await roster.waitFor({ state: 'detached' })
+    }
+
+    await app.openDraft('bakery')
+    await app.enterComposer()
+    await pick(app, 'Model', /^New crew/)
+    await pick(app, 'Model of Lead', /^Quick/)
+    await pick(app, 'Effort of Sidekick', /High/)
+    await press(button('Edit Sidekick'))
+    const roleName = page.getByRole('textbox', { name: 'Role name' })
+    await roleName.fill('')
+    await roleName.pressSequentially('Night baker')
+    await press(button('Save as a crew'))
+    await page.keyboard.type('Bakers')
+    await page.keyboard.press('Enter')
+    await expect
+      .poll(
+        async () => (await world.client.get<{ settings: { crews: Crew[] } }>('/api/settings')).settings.crews,
+      )
+      .toMatchObject([{ name: 'Bakers', lead: { model: 'quick' }, roles: [{ label: 'Night baker' }] }])
+    await closeRoster()
+
+    // The member tells what it was set to, and the lead passes that on.
+    await app.send('delegate settings')
+    await expect.poll(timeline).toMatch(/Night baker reports[^]*steady[^]*high/i)
+
+    await app.enterComposer()
+    await press(picker(page, 'Crew'))
+    await pick(app, 'Effort of Night baker', /Low/)
+    await pick(app, 'Effort of Lead', /High/)
+    await expect
+      .poll(() =>
+        page
+          .getByRole('dialog')
+          .getByRole('img', { name: /^Differs/ })
+          .count(),
+      )
+      .toBe(2)
+    await press(button('Revert to Bakers'))
+    await expect.poll(() => page.getByRole('img', { name: /^Differs/ }).count()).toBe(0)
+    await pick(app, 'Model of Night baker', /^Quick/)
+    await closeRoster()
+    await app.send('delegate settings')
+    await expect.poll(timeline).toMatch(/steady[^]*Night baker reports[^]*quick/i)
+
+    await app.send('delegate slow 600')
+    await page.getByRole('button', { name: /^Open crew.*slow 600/s }).waitFor()
+    if (app.setting === 'desktop') {
+      await press(page.locator('[data-compose-dock]').getByRole('button', { name: /agents/i }))
+      await press(button('Stop Night baker'))
+      await expect.poll(timeline).toContain('Night baker did not finish.')
+    } else await press(button('Stop'))
+    await expect.poll(timeline).toMatch(/cancelled/i)
+  },
+)
