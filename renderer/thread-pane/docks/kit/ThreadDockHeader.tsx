@@ -56,9 +56,9 @@ export function ThreadDockHeader({
       {collapse ? (
         <button
           type="button"
-          aria-label={title}
+          // A card is named by all that it shows.
+          {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
-          aria-describedby={hasDetails ? detailsId : undefined}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}
           onClick={collapse.onToggle}
         >
