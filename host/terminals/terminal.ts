@@ -59,7 +59,11 @@ export class Terminal {
   resize(size: TerminalSize): void {
     if (this.#exited) return
     this.#size = possibleSize(size)
-    this.#pty.resize(this.#size.cols, this.#size.rows)
+    try {
+      this.#pty.resize(this.#size.cols, this.#size.rows)
+    } catch {
+      // The device closes a moment before the end of its program is told.
+    }
   }
 
   /** Ends the program as closing a terminal window does, and by force when it stays. */
