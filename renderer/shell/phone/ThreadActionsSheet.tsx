@@ -79,7 +79,7 @@ function threadActions({ thread, canContinue, onRename }: Props): Action[] {
     ...worktreeActions(thread),
     {
       id: 'done',
-      label: thread.done ? t('Mark not done') : t('Mark done'),
+      label: thread.done ? t('Mark as not done') : t('Mark as done'),
       icon: <CircleCheck />,
       run: () => toggleThreadDoneCommand(id),
     },

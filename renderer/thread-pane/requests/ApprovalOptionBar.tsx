@@ -84,7 +84,7 @@ function ApprovalOptionButton(
       >
         <span
           aria-hidden
-          className="grid size-4 shrink-0 place-items-center rounded-sm border border-current/30 text-2xs tabular-nums"
+          className="grid size-4 shrink-0 place-items-center rounded-sm border border-current/30 text-2xs tabular-nums pointer-coarse:hidden"
         >
           {index + 1}
         </span>
