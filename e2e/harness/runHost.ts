@@ -20,7 +20,7 @@ export type Host = {
   address: string
   /** A new one each time. */
   pairingLink(): string | Promise<string>
-  close(): Promise<void>
+  close(signal?: NodeJS.Signals): Promise<void>
 }
 
 /** The built host as a process of its own, on a free port unless one is named. */
@@ -51,8 +51,8 @@ export async function runHost({ hostDir, env, log, ...options }: HostSetup, port
       child.send('link')
       return nextAnswer()
     },
-    async close() {
-      child.kill()
+    async close(signal) {
+      child.kill(signal)
       const patience = setTimeout(() => child.kill('SIGKILL'), 15_000)
       await exited
       clearTimeout(patience)

@@ -44,7 +44,7 @@ export type App = AppWindow & {
   /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
   /** Ends the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
-  restartHost(meanwhile?: () => unknown): Promise<void>
+  restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals): Promise<void>
 }
 
 const SCREENS = {
@@ -177,9 +177,9 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     return further
   }
 
-  async function restartHost(meanwhile?: () => unknown) {
+  async function restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals) {
     if (desktop) throw new Error("The desktop's host never restarts alone.")
-    await host.close()
+    await host.close(signal)
     await meanwhile?.()
     host = await runHost(setup, Number(new URL(host.address).port))
   }

@@ -1,0 +1,130 @@
+import type { Page } from 'playwright-core'
+import { DEFAULT_KEYBINDINGS } from '../../renderer/contracts/settings/keybindings.ts'
+import type { AppWindow } from './appWindow.ts'
+
+const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
+  [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
+const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
+/** After these there is no window left to press, or no host in it. */
+const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
+const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
+const KEYS = ['Escape', 'Enter', 'Tab', 'ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'Backspace']
+const CHORDS = DEFAULT_KEYBINDINGS.keybindings.flatMap(({ key, linux = key }) =>
+  linux ? linux.replaceAll(/\b(Ctrl|Mod)\b/g, 'Control').replace(/\b(Up|Down|Left|Right)$/, 'Arrow$1') : [],
+)
+
+type Target = { name: string; x: number; y: number }
+
+/** A user without a plan. The same seed makes the same choices, as far as the window offers the same things. */
+export function pressAtRandom(window: AppWindow, seed: number) {
+  const { page, setting } = window
+  const random = randomNumbers(seed)
+  const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]
+  const timesPressed = new Map<string, number>()
+  const taken: string[] = []
+
+  const pressAt = ({ x, y }: Target) =>
+    setting === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
+
+  /** Of those that were pressed least, so that a long list of rows doesn't take all the steps. */
+  async function chooseTarget() {
+    const targets = (await targetsInReach(page, PRESSABLE)).filter(({ name }) => !ENDS_THE_WALK.test(name))
+    const times = ({ name }: Target) => timesPressed.get(name) ?? 0
+    const fewest = Math.min(...targets.map(times))
+    const target = anyOf(targets.filter((one) => times(one) === fewest))
+    if (target) timesPressed.set(target.name, fewest + 1)
+    return target
+  }
+
+  async function press() {
+    const target = await chooseTarget()
+    await (target ? pressAt(target) : page.waitForTimeout(200)) // Something is still moving into place.
+    return `press ${target?.name}`
+  }
+
+  async function openMenu() {
+    const target = anyOf(await targetsInReach(page, PRESSABLE))
+    if (target) await page.mouse.click(target.x, target.y, { button: 'right' })
+    return `menu of ${target?.name}`
+  }
+
+  async function runCommand() {
+    await page.keyboard.press('Control+K')
+    await nextFrames(page)
+    const keys = [
+      'Control+Tab',
+      'Control+Tab',
+      'Control+Tab',
+      ...Array<string>(Math.floor(random() * 30)).fill('ArrowDown'),
+    ]
+    for (const key of keys) await page.keyboard.press(key)
+    const [name] = await page.locator('[role=option][aria-selected=true]').allInnerTexts()
+    await page.keyboard.press(ENDS_THE_WALK.test(name ?? '') ? 'Escape' : 'Enter')
+    return `command ${name?.split('\n')[0]}`
+  }
+
+  const pressKeyOf = (keys: readonly string[]) => async () => {
+    const key = anyOf(keys)!
+    await page.keyboard.press(key)
+    return `key ${key}`
+  }
+
+  async function write() {
+    const word = anyOf(WORDS)!
+    await page.keyboard.insertText(word)
+    return `write ${word}`
+  }
+
+  const moves = [...Array<typeof press>(12).fill(press), write, pressKeyOf(KEYS), pressKeyOf(KEYS)]
+  if (setting !== 'phone') moves.push(openMenu, openMenu, runCommand, pressKeyOf(CHORDS), pressKeyOf(CHORDS))
+
+  /** By Escape, or by what a finger finds. */
+  async function leaveDialogs() {
+    const open = page.locator(FLOATING).filter({ visible: true })
+    for (let attempt = 0; (await open.count()) > 0; attempt += 1) {
+      if (attempt === 40) throw new Error(`There is no way out of: ${await open.last().innerText()}`)
+      const ways = await targetsInReach(page, 'button, [role=button]')
+      const way = ways.findLast(({ name }) => /^(Cancel|Close|Dismiss|Back|Done|Not now|Skip)\b/.test(name))
+      if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
+      else if (setting === 'phone') await page.touchscreen.tap(195, 4)
+      else await page.keyboard.press('Escape')
+      await page.waitForTimeout(25 * attempt)
+      await nextFrames(page)
+    }
+  }
+
+  return {
+    /** What it has done, for the report of a failure. */
+    taken,
+    async take(steps: number) {
+      for (let step = 1; step <= steps; step += 1) {
+        taken.push(await anyOf(moves)!())
+        await nextFrames(page)
+        if (await page.locator('[data-renderer-crash-screen]').count()) throw new Error('The window crashed.')
+        if (step % 20 === 0) await leaveDialogs()
+      }
+    },
+  }
+}
+
+/** Those whose middle nothing covers. */
+function targetsInReach(page: Page, selector: string): Promise<Target[]> {
+  return page.locator(selector).evaluateAll((elements) =>
+    elements.flatMap((element) => {
+      const { left, top, width, height } = element.getBoundingClientRect()
+      const [x, y] = [left + width / 2, top + height / 2]
+      if (width < 2 || element.matches(':disabled') || !element.contains(document.elementFromPoint(x, y)))
+        return []
+      return { x, y, name: (element.getAttribute('aria-label') ?? element.textContent).trim().slice(0, 50) }
+    }),
+  )
+}
+
+const nextFrames = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+
+/** From 0 up to 1, by Lehmer's generator. */
+function randomNumbers(seed: number): () => number {
+  let state = (seed * 7919 + 1) % 2147483647
+  return () => (state = (state * 48271) % 2147483647) / 2147483647
+}
