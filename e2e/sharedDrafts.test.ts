@@ -1,0 +1,123 @@
+import { expect } from 'vitest'
+import { appWindow, type AppWindow } from './harness/appWindow.ts'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+
+/* Two tabs on one draft, of which one is killed at each point of a send. Nothing is lost, sent twice or blocked. */
+
+const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
+const UPLOADS = /\/api\/files\/attachment/
+const KILLED = { expectedErrors: [/The browser lost the page/] }
+
+const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message' })
+const expectText = (window: AppWindow, text: string) =>
+  expect.poll(async () => (await editorOf(window).innerText()).trim()).toBe(text)
+const doubtOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "It isn't known" })
+
+async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) {
+  const context = app.page.context()
+  /** The prompts that the host has taken. */
+  const arrived: string[] = []
+  context.on('response', (response) => {
+    if (SENDS.test(response.url()) && response.ok()) arrived.push(response.request().postDataJSON().prompt)
+  })
+  await open(app)
+
+  async function writeInAnother(text: string) {
+    const other = appWindow(await context.newPage(), 'browser')
+    await other.page.goto(app.page.url())
+    await other.ready()
+    await open(other)
+    await editorOf(other).fill(text)
+    await expectText(app, text)
+    return other
+  }
+
+  /** Presses Enter, and kills the tab at its next such request: before the host has it, or before it has the answer. */
+  async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'unheard' | 'unanswered') {
+    const held = new Promise<void>((resolve) => {
+      void page.route(address, async (route) => {
+        if (moment === 'unanswered' && (await route.fetch()).ok())
+          arrived.push(route.request().postDataJSON().prompt)
+        resolve()
+      })
+    })
+    await page.getByRole('textbox', { name: 'Message' }).press('Enter')
+    await held
+    const session = await context.newCDPSession(page)
+    const crashed = page.waitForEvent('crash')
+    session.send('Page.crash').catch(() => undefined) // Nobody is left to answer.
+    await crashed
+    await page.close()
+    // The user comes back to the tab that is left.
+    await app.page.evaluate(() => dispatchEvent(new Event('focus')))
+  }
+  return { arrived, writeInAnother, sendAndKill }
+}
+
+async function pastePicture(window: AppWindow): Promise<void> {
+  await editorOf(window).evaluate(async (editor) => {
+    const canvas = new OffscreenCanvas(8, 8)
+    canvas.getContext('2d')
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+}
+
+journey('starts each thread once, wherever a second tab is killed', KILLED, async (app) => {
+  const { page } = app
+  const open = (window: AppWindow) => window.openDraft('bakery')
+  const { arrived, writeInAnother, sendAndKill } = await twoTabs(app, open)
+
+  await sendAndKill(await writeInAnother('Knead'), SENDS, 'unanswered')
+  await expectText(app, '')
+
+  const uploading = await writeInAnother('settings')
+  await pastePicture(uploading)
+  await page.locator('.quorvane-attachment-bar img').waitFor()
+  await sendAndKill(uploading, UPLOADS, 'unheard')
+  await editorOf(app).press('Enter')
+  await page.getByText(/Attachments: (?!none)/).waitFor()
+  await open(app)
+  await expectText(app, '')
+
+  await sendAndKill(await writeInAnother('Bake'), SENDS, 'unheard')
+  await doubtOf(app).waitFor()
+  await app.reload()
+  await open(app)
+  await expectText(app, 'Bake')
+  await app.press(doubtOf(app).getByRole('button', { name: 'Discard' }))
+  await doubtOf(app).waitFor({ state: 'detached' })
+  await editorOf(app).press('Enter')
+  await expect.poll(() => arrived).toEqual(['Knead', 'settings', 'Bake'])
+})
+
+journey(
+  "sends each of a thread's messages once, wherever a second tab is killed",
+  { ...KILLED, live: true },
+  async (app) => {
+    const open = (window: AppWindow) => window.openThread(app.world.threads.idle)
+    const { arrived, writeInAnother, sendAndKill } = await twoTabs(app, open)
+
+    const other = await writeInAnother('Sift')
+    await editorOf(app).press('Enter')
+    await expectText(other, '')
+    await expect.poll(() => arrived).toEqual(['Sift'])
+
+    await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+    await editorOf(other).fill('Rest')
+    await sendAndKill(other, SENDS, 'unheard')
+    await app.press(doubtOf(app).getByRole('button', { name: 'Restore a copy' }))
+    await expectText(app, 'Rest')
+    await app.press(doubtOf(app).getByRole('button', { name: 'Discard' }))
+    await editorOf(app).press('Enter')
+    await expect.poll(() => arrived).toEqual(['Sift', 'Rest'])
+
+    await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+    await sendAndKill(await writeInAnother('Fold'), SENDS, 'unanswered')
+    await app.reload()
+    await doubtOf(app).waitFor()
+    expect(arrived).toEqual(['Sift', 'Rest', 'Fold'])
+  },
+)
