@@ -72,7 +72,6 @@ it(
 
     await button('Mix: rye').click()
     await expect.element(page.getByText('Kneading')).toBeVisible()
-    await page.screenshot({ path: '/tmp/pane-wf.png' }) //LOOK
     current = { ...run, unphasedAgents: run.unphasedAgents.map((agent) => ({ ...agent, state: 'done' })) }
     await expect.element(page.getByText('Kneaded'), { timeout: 15_000 }).toBeVisible()
     expect(page.getByText('Kneading').query()).toBeNull()
