@@ -1,8 +1,8 @@
 import { Suspense } from 'react'
 import { DeferredInlineDiffView } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
-import { editDiffText } from '../../threads/projection/diffs/editDiffText.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
+import { proposedDiff } from './proposedDiff.ts'
 import {
   detailsText,
   isLongSummary,
@@ -27,7 +27,7 @@ export function ToolRequestDetails({
   const item = useRuntimeItem(threadId, itemId)
   const subject = toolSubject(input) ?? (item && toolSubject(item.payload))
   const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
-  const diff = item?.type === 'file_change' ? editDiffText(item.payload) : undefined
+  const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
   const isCommand = item?.type === 'command_execution' || 'command' in input
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
   const saysMore = !subject || Object.keys(input).length > 1

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { proposedDiff } from './proposedDiff.ts'
 import {
   buildElicitationAccept,
   initialElicitationValues,
@@ -20,6 +21,11 @@ const form = (schema: object, more = {}) => ({
 })
 
 describe('a request', () => {
+  it('shows a new file as added lines', () => {
+    const diff = proposedDiff({ changeKind: 'create', args: { path: 'rye.md', content: 'Dark\nSour\n' } })
+    expect(diff).toContain('\n+Dark\n+Sour')
+  })
+
   it.each([
     ['permission', 'permission', { toolName: 'Bash', input: { command: 'make' } }],
     ['permission', 'permission', form({ type: 'array' })],

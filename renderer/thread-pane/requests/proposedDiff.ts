@@ -1,0 +1,11 @@
+import { fileTextDiff } from '../../contracts/helpers/unifiedDiff.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
+import { editDiffText } from '../../threads/projection/diffs/editDiffText.ts'
+import { argumentsOf } from '../../threads/runtime/payload.ts'
+
+/** The change that a call asks to make. Of a new file, agents send only the text. */
+export function proposedDiff(payload: RuntimePayload): string | undefined {
+  const { path, content } = argumentsOf(payload)
+  const isNewFile = payload.changeKind === 'create' && typeof path === 'string' && typeof content === 'string'
+  return editDiffText(payload) ?? (isNewFile ? fileTextDiff(path, '', content) : undefined)
+}
