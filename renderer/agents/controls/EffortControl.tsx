@@ -1,4 +1,4 @@
-import { type ReactNode, startTransition, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import {
   ContextReloadConfirmPopover,
   shouldConfirmContextChange,
@@ -13,6 +13,7 @@ import {
   type PickerOption,
   SheetOptionSection,
 } from '../../frame/controls/optionLists.tsx'
+import { deliverPick } from './deliverPick.ts'
 import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 
@@ -56,7 +57,7 @@ export function EffortControl(props: EffortControlProps) {
 
   function handleEffort(id: string): void {
     if (!hasBothLists) setOpen(false)
-    startTransition(() => props.onEffortChange?.(id))
+    deliverPick(props.triggerAppearance, () => props.onEffortChange?.(id))
   }
 
   function handleContext(id: string): void {
@@ -85,13 +86,13 @@ export function EffortControl(props: EffortControlProps) {
           <OptionToggleRow
             label={t('Thinking')}
             value={props.thinkingValue ?? false}
-            onChange={(isOn) => startTransition(() => props.onThinkingChange?.(isOn))}
+            onChange={(isOn) => deliverPick(props.triggerAppearance, () => props.onThinkingChange?.(isOn))}
           />
         )}
         {workflows && (
           <OptionToggleRow
             {...workflows}
-            onChange={(isOn) => startTransition(() => workflows.onChange(isOn))}
+            onChange={(isOn) => deliverPick(props.triggerAppearance, () => workflows.onChange(isOn))}
           />
         )}
       </div>

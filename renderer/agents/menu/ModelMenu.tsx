@@ -1,7 +1,7 @@
-import { startTransition } from 'react'
 import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
+import { deliverPick } from '../controls/deliverPick.ts'
 import { PickerTrigger } from '../controls/PickerTrigger.tsx'
 import { usePickerOpenState } from '../controls/usePickerOpenState.ts'
 import { AgentProviderIcon } from '../icon/AgentProviderIcon.tsx'
@@ -30,7 +30,7 @@ export function ModelMenu(props: ModelMenuProps) {
     if (item.type !== 'model') return
     const { providerKind: agentKind, modelId: model, presentationMode } = item
     const selectionIntent = item.familyModelIds ? 'family' : 'exact'
-    startTransition(() =>
+    deliverPick(triggerAppearance, () =>
       props.onChange({ agentKind, model, ...(presentationMode && { presentationMode }), selectionIntent }),
     )
   }
