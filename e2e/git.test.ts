@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { Setting } from './harness/appWindow.ts'
@@ -130,7 +130,8 @@ journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] 
   const { bakery } = world.projects
   const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
   bakery.git('init', '--bare', remote)
-  rmSync(join(bakery.path, '.git'), { recursive: true })
+  // In one step: the window's first fetch may be writing there.
+  renameSync(join(bakery.path, '.git'), `${bakery.path}-history`)
   await openReview(app)
   await press(button(app, 'Create repository'))
   await messageField(app).fill('Begin again')
