@@ -9,7 +9,10 @@ import type { World } from '../e2e/world/world.ts'
 const FILES = 20_000
 const PROMPT_LENGTH = 20_000
 
-await withApp('browser', { seed: addManyFiles }, async ({ page, world, openThread }) => {
+// The first send finds the thread's agent gone, and starts it again.
+const options = { seed: addManyFiles, expectedErrors: [/409.*\/send/] }
+
+await withApp('browser', options, async ({ page, world, openThread }) => {
   await openThread(world.threads.finished)
   const editor = page.getByRole('textbox', { name: 'Message' })
   const repeat = async (times: number, measure: (run: number) => Promise<number>) => {
