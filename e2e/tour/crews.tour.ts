@@ -41,7 +41,7 @@ export const stops: Stops = {
       }),
     async reach({ page, press, openThread, setting }) {
       await openThread({ title: 'Rye' })
-      await page.getByRole('button', { name: /^Open crew.*slow 600.*step/s }).waitFor()
+      await page.getByRole('button', { name: /^Open crew.*slow 600/s }).waitFor()
       if (setting === 'phone') return
       await press(page.locator('[data-compose-dock]').getByRole('button', { name: /agents/i }))
       await page.locator('[data-crew-role-runs=builder]').waitFor()
