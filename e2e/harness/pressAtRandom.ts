@@ -14,6 +14,7 @@ const CHORDS = DEFAULT_KEYBINDINGS.keybindings.flatMap(({ key, linux = key }) =>
 )
 
 type Target = { name: string; x: number; y: number }
+const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2 }
 
 /** A user without a plan. The same seed makes the same choices, as far as the window offers the same things. */
 export function pressAtRandom(window: AppWindow, seed: number) {
@@ -78,7 +79,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const moves = [...Array<typeof press>(12).fill(press), write, pressKeyOf(KEYS), pressKeyOf(KEYS)]
   if (setting !== 'phone') moves.push(openMenu, openMenu, runCommand, pressKeyOf(CHORDS), pressKeyOf(CHORDS))
 
-  /** By Escape, or by what a finger finds. */
+  /** By Escape, by a button, or by a press beside them. */
   async function leaveDialogs() {
     const open = page.locator(FLOATING).filter({ visible: true })
     for (let attempt = 0; (await open.count()) > 0; attempt += 1) {
@@ -86,7 +87,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
       const ways = await targetsInReach(page, 'button, [role=button]')
       const way = ways.findLast(({ name }) => /^(Cancel|Close|Dismiss|Back|Done|Not now|Skip)\b/.test(name))
       if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
-      else if (setting === 'phone') await page.touchscreen.tap(195, 4)
+      else if (setting === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
       else await page.keyboard.press('Escape')
       await page.waitForTimeout(25 * attempt)
       await nextFrames(page)

@@ -1,3 +1,5 @@
+import { recoverFromStaleBuild } from './staleBuild.ts'
+
 const RESIZE_OBSERVER_NOISE = [
   'ResizeObserver loop completed with undelivered notifications.',
   'ResizeObserver loop limit exceeded',
@@ -54,7 +56,7 @@ export function watchWindowErrors(onFatal: (failure: FatalFailure) => void): voi
   }
   window.addEventListener('error', handleError, true)
   window.addEventListener('unhandledrejection', (event) => {
-    if (isAbortedViewTransition(event.reason)) event.preventDefault()
+    if (isAbortedViewTransition(event.reason) || recoverFromStaleBuild(event.reason)) event.preventDefault()
     else onFatal({ kind: 'unhandled-rejection', thrown: event.reason })
   })
 }
