@@ -1,7 +1,6 @@
-import { BuiltinToolChip } from '../../composer/attachments/BuiltinToolChip.tsx'
+import { ComputerUseChip, BuiltinToolChip } from '../../composer/attachments/BuiltinToolChip.tsx'
 import {
   BUILTIN_AGENT_TOOL_TOGGLES,
-  COMPUTER_USE_DESCRIPTOR,
   computerUseLaunchMode,
   usesAgentSettingsMcpConfig,
 } from '../../composer/builtinAgentTools.ts'
@@ -76,19 +75,16 @@ export function DraftAddMenu({ project, choice, controls, onPickFiles }: Props) 
   )
 }
 
-const TOOLS = [
-  ...BUILTIN_AGENT_TOOL_TOGGLES,
-  { ...COMPUTER_USE_DESCRIPTOR, configKey: 'computerUse' } as const,
-]
-
 /** For the attachment bar: the tools that were switched on for this draft. */
 export function draftToolChips({ tools, patch }: DraftSelectionState) {
-  const chips = TOOLS.filter(({ configKey }) => tools[configKey]).map((tool) => (
+  const chips = BUILTIN_AGENT_TOOL_TOGGLES.filter(({ configKey }) => tools[configKey]).map((tool) => (
     <BuiltinToolChip
       key={tool.configKey}
       descriptor={tool}
       onRemove={() => patch({ [tool.configKey]: false })}
     />
   ))
+  if (tools.computerUse)
+    chips.push(<ComputerUseChip key="computerUse" onRemove={() => patch({ computerUse: false })} />)
   return chips.length > 0 ? chips : undefined
 }

@@ -1,4 +1,6 @@
-import { ChevronRight } from 'lucide-react'
+import { t } from '../../frame/text/t.ts'
+import { hasGitPathMarker } from '../../contracts/helpers/gitPaths.ts'
+import { ChevronRight, Settings2 } from 'lucide-react'
 import { type DragEvent, memo, use, useState } from 'react'
 import { PathLabel } from '../../agents/labels/PathLabel.tsx'
 import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
@@ -68,6 +70,11 @@ export const ChangedFileRow = memo(function ChangedFileRow({
           basenameClassName={status === 'D' ? 'text-muted line-through' : 'text-foreground'}
           dirClassName="text-xs text-muted"
         />
+        {hasGitPathMarker(path) && (
+          <span title={t('This file changes how git behaves')} className="shrink-0 text-muted">
+            <Settings2 aria-hidden className="size-3" />
+          </span>
+        )}
       </button>
       <span className={`flex shrink-0 ${sheets ? '' : UNTIL_ACTIONS_SHOW}`}>
         <DiffStatChip insertions={insertions} deletions={deletions} />

@@ -1,3 +1,4 @@
+import { summaryHasUnknownChanges } from '../../state/git/summaryGitStatus.ts'
 import { forEachLimited } from '../../contracts/helpers/forEachLimited.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -51,11 +52,15 @@ async function readQuickSnapshot(read: GitRead) {
   return { status: undefined, branches, worktrees: listed?.worktrees, ghAvailable: undefined }
 }
 
+/** A summary counts no lines, so one that lists a file for the first time is followed by a full read. */
 export async function readMainStatus(read: GitRead): Promise<void> {
   const { id, location: projectLocation } = read.project
   const detail = detailOf(read)
   const status = await callHost('getGitStatus', { projectLocation, detail }).catch(nothing)
-  if (status && read.isCurrent() && isEnough(detail, read)) store().setStatus(id, status)
+  if (!status || !read.isCurrent() || !isEnough(detail, read)) return
+  const lacksCounts = detail === 'summary' && summaryHasUnknownChanges(store().statuses[id], status)
+  store().setStatus(id, status)
+  if (lacksCounts) await readMainStatus({ ...read, isQuick: false })
 }
 
 export async function readWorktreeStatuses(read: GitRead, paths: readonly string[]): Promise<void> {
@@ -66,7 +71,11 @@ export async function readWorktreeStatuses(read: GitRead, paths: readonly string
     const answer = await callHost('gitWorktreeStatusBatch', payload).catch(nothing)
     if (!answer || !read.isCurrent()) return
     const wanted = Object.entries(answer.statuses).filter(([path]) => isEnough(detail, read, path))
+    const lackingCounts = wanted.flatMap(([path, status]) =>
+      detail === 'summary' && summaryHasUnknownChanges(store().worktreeStatuses[path], status) ? path : [],
+    )
     store().setWorktreeStatuses(Object.fromEntries(wanted))
+    await readWorktreeStatuses({ ...read, isQuick: false }, lackingCounts)
   })
   await Promise.all(reads)
 }

@@ -6,7 +6,7 @@ import { placeCrewControl } from '../../composer/controls/placeCrewControl.ts'
 import type { ComposerControl, CrewRosterModel, ModelPickOptions } from '../../composer/types.ts'
 import {
   type ProviderCapabilities,
-  resolveMcpScopeForMode,
+  allowsCrossagentMcp,
 } from '../../contracts/records/agents/capabilities.ts'
 import type {
   AgentSelection,
@@ -48,9 +48,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
       const savedCrew = findCrewForBinding(binding, library.crews)
       // A running thread keeps its agent.
       const crews = library.crews.filter((crew) => isDraft || crew.lead.agentKind === lead.agentKind)
-      const canLead =
-        owner.presentationMode === 'gui' &&
-        resolveMcpScopeForMode(owner.capabilities.mcpScope, 'gui') !== 'none'
+      const canLead = owner.presentationMode === 'gui' && allowsCrossagentMcp(owner.capabilities, 'gui')
       const cannotLead = t(
         "{model} can't lead a crew here. Crews work in a conversation, with an agent that takes tools.",
         {

@@ -9,9 +9,21 @@ it.each([
     threadId: 'thread',
     prompt: 'Go on',
     segments: undefined,
-    extractedContext: { summary: '#'.repeat(length) },
+    extractedContext: { summary: '#'.repeat(length), sourceProvider: 'practice', contentKind: 'transcript' },
     saveContext: () => Promise.reject(new Error('disk full')),
   })
   expect(prompt.match(/#+/g)?.map((run) => run.length)).toEqual(kept)
   expect(prompt).toMatch(/\n\nGo on$/)
+})
+
+it('tells the next agent whose history the attached file holds', async () => {
+  const { prompt, segments } = await assembleTransferredContextPrompt({
+    threadId: 'thread',
+    prompt: 'Go on',
+    segments: undefined,
+    extractedContext: { summary: 'So far', sourceProvider: 'practice', contentKind: 'transcript' },
+    saveContext: async () => '/context.md',
+  })
+  expect(prompt).toMatch(/^This task was handed off from a practice session\..*chat history.*\n\nGo on$/)
+  expect(segments?.[1]).toMatchObject({ kind: 'attachment', path: '/context.md' })
 })

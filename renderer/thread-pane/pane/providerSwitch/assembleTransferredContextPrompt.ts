@@ -1,9 +1,8 @@
+import { handoffContextIntro } from '../../../composer/inbox/handoffContextIntro.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 
 // Agents read these, so they are English in every language.
-const FILE_HEADER =
-  'You continue the conversation of another agent. Read its history in the attached file first.'
 const INLINE_HEADER = 'You continue the conversation of another agent. This is its history.'
 const OMISSION = '\n\n[transferred context omitted]\n\n'
 const INLINE_MAX_CHARS = 50_000
@@ -11,7 +10,7 @@ const INLINE_MAX_CHARS = 50_000
 type Input = { prompt: string; segments: PromptSegment[] | undefined }
 type Options = Input & {
   threadId: string
-  extractedContext: Pick<ExtractedContext, 'summary'> | null
+  extractedContext: Pick<ExtractedContext, 'summary' | 'sourceProvider' | 'contentKind'> | null
   saveContext: (file: { threadId: string; content: string }) => Promise<string>
 }
 
@@ -23,7 +22,7 @@ export async function assembleTransferredContextPrompt(options: Options): Promis
   const own = segments ?? [text(prompt)]
   try {
     const path = await saveContext({ threadId, content: summary })
-    const header = `${FILE_HEADER}\n\n`
+    const header = `${handoffContextIntro(extractedContext)}\n\n`
     const file = { kind: 'attachment', path, mimeType: 'text/markdown' } as const
     return { prompt: header + prompt, segments: [text(header), file, text('\n\n'), ...own] }
   } catch {
