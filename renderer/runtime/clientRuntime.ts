@@ -39,7 +39,6 @@ export interface ClientRuntime {
 type HostTraits = Pick<ClientCapabilities, 'nativeShell' | 'localBackend' | 'nativeAppUpdates'>
 
 let installed: ClientRuntime | undefined
-const installListeners = new Set<(runtime: ClientRuntime) => void>()
 
 export function getClientRuntime(): ClientRuntime {
   if (installed) return installed
@@ -112,7 +111,6 @@ export function createClientRuntime(parts: {
 export function installClientRuntime(runtime: ClientRuntime): void {
   checkClientRuntimeVersion(runtime.version)
   installed = runtime
-  for (const listener of installListeners) listener(runtime)
 }
 
 /** The desktop shell says which version it was built for. */
@@ -120,12 +118,6 @@ export function checkClientRuntimeVersion(version: unknown): void {
   if (version !== CLIENT_RUNTIME_VERSION) {
     throw new Error(`Unsupported client runtime version: ${String(version)}`)
   }
-}
-
-/** Called after an installation, not after a mere change of the host's capabilities. */
-export function onRuntimeInstalled(listener: (runtime: ClientRuntime) => void): () => void {
-  installListeners.add(listener)
-  return () => installListeners.delete(listener)
 }
 
 /** The window is now served by another host, or that host declared something else. */

@@ -1,3 +1,4 @@
+import { isSameList } from '../contracts/helpers/isSameList.ts'
 import { markRuntimeHistoryCoverageLost } from './history/historyScans.ts'
 import { ports } from './ports.ts'
 import { isRemoteEntityId } from './values/remoteIds.ts'
@@ -182,10 +183,6 @@ function isSameSnapshot(a: RendererEventInterestSnapshot, b: RendererEventIntere
   return (
     isSameList(a.terminalThreadIds, b.terminalThreadIds) && isSameList(a.runtimeThreadIds, b.runtimeThreadIds)
   )
-}
-
-function isSameList(a: readonly string[], b: readonly string[]): boolean {
-  return a.length === b.length && a.every((value, index) => value === b[index])
 }
 
 function lastKey(map: ReadonlyMap<string, unknown>): string | undefined {

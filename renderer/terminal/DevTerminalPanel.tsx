@@ -5,7 +5,7 @@ import { t } from '../frame/text/t.ts'
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { useAppStore } from '../state/app/store.ts'
-import { projectsById } from '../state/selectors/records.ts'
+import { getProject, projectsById } from '../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../threads/actions/input/locateThread.ts'
 import { closeProjectTerminalTab } from '../threads/actions/terminals/projectTerminal.ts'
 import {
@@ -86,7 +86,7 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   const tab = useShellTabStore
     .getState()
     .tabs.find(({ id, splitId }) => id === shellId || splitId === shellId)
-  const project = tab && projectsById(useAppStore.getState().projects).get(tab.projectId)
+  const project = tab && getProject(tab.projectId)
   if (!project || isShellStarted(shellId) || (tab.id === shellId && (tab.runActionId || tab.mainExited)))
     return
   const { worktreePath } = tab

@@ -1,6 +1,6 @@
+import { isSameList } from '../contracts/helpers/isSameList.ts'
 import { useCallback, useRef, useSyncExternalStore } from 'react'
 import { useAppStore } from '../state/app/store.ts'
-import { isSameList } from '../threads/projection/childItems.ts'
 import { changedThreadsSince } from '../threads/runtime/lineage.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../threads/runtime/types.ts'
 

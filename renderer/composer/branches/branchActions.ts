@@ -4,9 +4,8 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { projectsById } from '../../state/selectors/records.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
@@ -15,11 +14,9 @@ import type { PickerBranch } from './listPickerBranches.ts'
 
 /* The chores of the branch picker. Each says itself what failed. */
 
-const findProject = (projectId: string) => projectsById(useAppStore.getState().projects).get(projectId)
-
 /** With the worktrees and the status, which say where the branches are checked out. */
 export async function refreshProjectBranches(projectId: string): Promise<void> {
-  const projectLocation = findProject(projectId)?.location
+  const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
   const snapshot = await callHost('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
   const { status, branches, worktrees } = snapshot
@@ -31,14 +28,14 @@ export async function switchProjectBranch(
   branch: string,
   createNew: boolean,
 ): Promise<void> {
-  const projectLocation = findProject(projectId)?.location
+  const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
   await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).catch(showFailure)
   ignoreFailure(refreshProjectBranches(projectId))
 }
 
 export async function moveBranchToWorktree(projectId: string, currentBranch: string): Promise<void> {
-  const project = findProject(projectId)
+  const project = getProject(projectId)
   if (!project) return
   const branch = generateWorktreeBranchName()
   try {
@@ -68,7 +65,7 @@ export async function deleteBranchOrWorktree(
   onStart: () => void,
 ): Promise<void> {
   const { branch, worktreePath, threadIds } = deletion
-  const projectLocation = findProject(projectId)?.location
+  const projectLocation = getProject(projectId)?.location
   const isConfirmed = await askToConfirm({
     title: t(worktreePath ? 'Delete worktree?' : 'Delete branch?'),
     body: describeDeletion(deletion),

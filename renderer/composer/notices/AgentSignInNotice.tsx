@@ -9,9 +9,8 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../../thread-pane/docks/kit/ThreadDockIconButton.tsx'
@@ -109,7 +108,7 @@ function describeWay(way: SignInWay, status: AgentStatus): string {
 async function checkAgain({ agentStatus, project, threadId, onAuthenticated }: Props): Promise<void> {
   const status = await refreshAgentStatusOn(agentStatus, project?.remoteServerId)
   if (!status) return
-  const thread = threadsById(useAppStore.getState().threads).get(threadId ?? '')
+  const thread = getThread(threadId ?? '')
   const mode = thread?.presentationMode ?? status.capabilities.presentationMode
   if (resolveAgentStatusForPresentation(status, mode, thread?.sessionRef).authState === 'authenticated')
     onAuthenticated?.()

@@ -5,8 +5,7 @@ import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { projectsById } from '../../state/selectors/records.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
 
@@ -14,7 +13,7 @@ import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
   // Written by our own other window; the host checks what reaches it.
   const request = input as DraftLaunchRequest
-  const project = projectsById(useAppStore.getState().projects).get(projectId)
+  const project = getProject(projectId)
   if (!project) {
     toast.danger(t('The project is no longer there.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))

@@ -98,13 +98,3 @@ function retryWrite(key: string, text: string): void {
 function webStorage(): Storage | undefined {
   return globalThis.localStorage
 }
-
-// The same values under the names that callers with a view of "local preferences" use.
-export {
-  readStoredFlag as readLocalBoolean,
-  readStoredNumber as readLocalNumber,
-  readStoredText as readStoredString,
-  writeStoredFlag as writeLocalBoolean,
-  writeStoredNumber as writeLocalNumber,
-  writeStoredText as writeStoredString,
-}

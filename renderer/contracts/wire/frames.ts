@@ -1,3 +1,4 @@
+import { parseJson } from '../helpers/parseJson.ts'
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 import { AgentVisionSnapshotSchema } from '../records/threads/agentVision.ts'
@@ -194,13 +195,4 @@ export function parseHostSocketFrame(message: string): HostSocketFrame | undefin
 
 export function parseHostSocketClientMessage(message: string): HostSocketClientMessage | undefined {
   return HostSocketClientMessageSchema.safeParse(parseJson(message)).data
-}
-
-function parseJson(message: string): unknown {
-  try {
-    return JSON.parse(message) as unknown
-  } catch {
-    // No JSON is no frame, which callers handle like any other broken message.
-    return undefined
-  }
 }

@@ -1,7 +1,5 @@
 import { SESSION_EXPIRED_REASON } from './names.ts'
 
-export { SESSION_EXPIRED_REASON as REMOTE_SESSION_EXPIRED_REASON } from './names.ts'
-
 /** Every connection of a client backs off and gives up on this schedule. All times are milliseconds. */
 export const REMOTE_CONNECTION_TIMINGS = {
   reconnectBaseMs: 1000,

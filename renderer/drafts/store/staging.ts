@@ -14,7 +14,6 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
 import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
 import {
@@ -22,7 +21,7 @@ import {
   type DraftContent,
   listDraftAssetPaths,
 } from '../../state/drafts/draftContent.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { failToPersist, targetChangedError } from './errors.ts'
 
@@ -148,7 +147,7 @@ export async function addReferencedThreadFiles(
   const files = new Map<string, PromptSegment>()
   for (const mention of segments) {
     if (mention.kind !== 'thread' || files.has(mention.threadId)) continue
-    const thread = threadsById(useAppStore.getState().threads).get(mention.threadId)
+    const thread = getThread(mention.threadId)
     const owner = remoteOwnerOf(thread) ?? parseRemoteEntityId(mention.threadId, 'thread')
     if (owner?.desktopId === machine) continue
     const { buildReferencedThreadFile } = await import('./buildReferencedThreadFile.ts')

@@ -1,7 +1,7 @@
 import { type McpServerConfig, McpServerConfigSchema } from '../../contracts/records/extensions/mcpServer.ts'
 import { hostAdapterForProjectId } from '../../remote/adapters/hostAdapterFor.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { projectsById } from '../../state/selectors/records.ts'
+import { getProject } from '../../state/selectors/records.ts'
 
 /* A project's servers may hold secrets, so hosts leave them out of their lists and tell them only when asked. */
 
@@ -9,7 +9,7 @@ export async function loadProjectMcpServers(projectId: string): Promise<McpServe
   const host = hostAdapterForProjectId(projectId)
   const project = host
     ? await host.withClient((client) => client.projectSettings(host.hostId))
-    : projectsById(useAppStore.getState().projects).get(projectId)
+    : getProject(projectId)
   // One that can't be read fails the whole: written back without it, it would be lost.
   return McpServerConfigSchema.array().parse(project?.mcpServers ?? [])
 }

@@ -1,3 +1,5 @@
+import { whenIdle } from '../util/whenIdle.ts'
+
 type PreloadStep = () => Promise<unknown>
 
 const LONGEST_WAIT_MS = 250
@@ -28,7 +30,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
     function schedule() {
       if (currentRun !== run) return
       if (next >= steps.length && !isStepInFlight) end()
-      else if (mayLoad() && !isStepInFlight && !cancelIdle) cancelIdle = whenIdle(takeStep)
+      else if (mayLoad() && !isStepInFlight && !cancelIdle) cancelIdle = whenIdle(takeStep, LONGEST_WAIT_MS)
     }
 
     async function takeStep() {
@@ -51,13 +53,4 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
     schedule()
     return end
   }
-}
-
-function whenIdle(callback: () => unknown): () => void {
-  if (typeof requestIdleCallback === 'function') {
-    const handle = requestIdleCallback(callback, { timeout: LONGEST_WAIT_MS })
-    return () => cancelIdleCallback(handle)
-  }
-  const timer = setTimeout(callback, LONGEST_WAIT_MS)
-  return () => clearTimeout(timer)
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { Breadcrumb, ErrorEvent, Exception, StackFrame } from '@sentry/browser'
 import { CAUSE_TAG_NAMES, isCauseTag } from './causeTags.ts'
 import { redactDiagnosticText } from './redactDiagnosticText.ts'
@@ -20,9 +21,6 @@ export function filterCrashEvent(event: ErrorEvent): ErrorEvent | null {
 /** A short lower-case word or group of words, which says nothing about a person or a project. */
 const isToken = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= 64 && /^[a-z][a-z0-9]*(?:[._-][a-z0-9]+)*$/.test(value)
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function sanitiseEvent(event: ErrorEvent): ErrorEvent {
   const sanitised: ErrorEvent = {

@@ -1,7 +1,6 @@
 import { readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { canOpenSideChat } from '../../thread-pane/side-chat/openSideChat.ts'
 
 /** What was under the pointer when the menu opened. The menu takes the focus, and with it the selection. */
@@ -106,7 +105,7 @@ function readThreadQuote(target: HTMLElement, selection: Selection): TextMenuTar
   if (!threadId || !text || !scope.contains(selection.anchorNode) || !scope.contains(selection.focusNode)) {
     return undefined
   }
-  const mode = threadsById(useAppStore.getState().threads).get(threadId)?.presentationMode
+  const mode = getThread(threadId)?.presentationMode
   const hasSideChat = mode === 'gui' && hasClientCapability('nativeShell') && canOpenSideChat(threadId, mode)
   return { threadId, text, hasSideChat }
 }

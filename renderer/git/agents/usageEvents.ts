@@ -1,3 +1,4 @@
+import { whenIdle } from '../../frame/util/whenIdle.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { UsageEvent } from '../../contracts/records/usage/profile.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -19,7 +20,7 @@ export function recordAiUsageEvent(
 
 function queueUsageEvent(event: UsageEvent): void {
   if (queue.push(event) >= MAX_BATCH) flushUsageEvents()
-  else cancelFlush ??= whenIdle(flushUsageEvents)
+  else cancelFlush ??= whenIdle(flushUsageEvents, FLUSH_WITHIN_MS)
 }
 
 function flushUsageEvents(): void {
@@ -30,15 +31,6 @@ function flushUsageEvents(): void {
   queue = []
   // Figures for the user's own interest are not worth a message or a second try.
   ignoreFailure(callHost('appendUsageEvents', { events }))
-}
-
-function whenIdle(work: () => void): () => void {
-  if (typeof requestIdleCallback === 'function') {
-    const handle = requestIdleCallback(work, { timeout: FLUSH_WITHIN_MS })
-    return () => cancelIdleCallback(handle)
-  }
-  const timer = setTimeout(work, FLUSH_WITHIN_MS)
-  return () => clearTimeout(timer)
 }
 
 if (typeof document !== 'undefined') {

@@ -1,6 +1,4 @@
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
 import type { HostConnectionAdapter, OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
 import { isManagedRootHost } from '../catalog/managedHost.ts'
 import { managedHostAdapter } from './managedHostAdapter.ts'
@@ -17,21 +15,17 @@ export function hostAdapterFor(record: OwnedRecord | null | undefined): HostAdap
 }
 
 export function hostAdapterForThreadId(threadId: string): HostAdapter | undefined {
-  return hostAdapterFor(threadsById(useAppStore.getState().threads).get(threadId))
+  return hostAdapterFor(getThread(threadId))
 }
 
 export function hostAdapterForProjectId(projectId: string): HostAdapter | undefined {
-  return hostAdapterFor(projectsById(useAppStore.getState().projects).get(projectId))
+  return hostAdapterFor(getProject(projectId))
 }
 
 /** A paired host by its connection key, or without one the back end of a desktop window. */
 export function hostAdapterForConnection(connectionKey: string | undefined): HostAdapter | undefined {
   if (connectionKey) return pairedHostAdapter(connectionKey, '')
   return isManagedRootHost() ? managedHostAdapter('') : undefined
-}
-
-export function hostAdapterForLocation(location: ProjectLocation): HostAdapter | undefined {
-  return hostAdapterForConnection(location.remoteServerId)
 }
 
 /** Whether both lead to the same host over the same connection. */

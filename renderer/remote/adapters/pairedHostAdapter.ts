@@ -18,7 +18,7 @@ import {
 } from '../../runtime/values/remoteIds.ts'
 import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { projectsById } from '../../state/selectors/records.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
 import { makeThreadOrderFence } from '../../threads/actions/catalog/makeThreadOrderFence.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -89,7 +89,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 
     hostThreadId,
     hostProjectId(localId) {
-      const project = projectsById(useAppStore.getState().projects).get(localId)
+      const project = getProject(localId)
       if (project) return project.remoteServerId === key ? project.remoteId : undefined
       const prefix = remoteProjectId(key, '')
       return localId.startsWith(prefix) ? localId.slice(prefix.length) || undefined : undefined

@@ -25,11 +25,6 @@ export const hostSupportsProjectCommandResults = () => supports('projectCommandR
 export const hostSupportsFlatThreadReorder = () => supports('flatThreadReorder')
 export const hostSupportsExperiments = () => supports('experiments')
 export const hostSupportsBulkThreadRemoval = () => supports('bulkThreadRemoval')
-export const hostSupportsThreadLaunchMetadata = () => supports('threadLaunchMetadata')
-
-export function clearHostCatalogCapabilities(): void {
-  probe = undefined
-}
 
 async function supports(capability: keyof HostCatalogCapabilities): Promise<boolean> {
   const session = getManagedLoopbackHost()

@@ -44,10 +44,6 @@ export function bumpCatalogGenerations(catalogKey: string): void {
   bumpCatalogGeneration(catalogKey, 'projects')
 }
 
-export function forgetCatalogGenerations(catalogKey: string): void {
-  catalogs.delete(catalogKey)
-}
-
 export function resetCatalogGenerations(): void {
   catalogs.clear()
 }

@@ -1,7 +1,6 @@
 import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { hostAdapterFor } from '../adapters/hostAdapterFor.ts'
@@ -16,7 +15,7 @@ import { managedRootOwnerOf, refreshManagedRootCatalogSoon } from './managedHost
 
 /** Answers whether there was a host to tell: paired hosts have workspaces of their own. */
 export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string | undefined): boolean {
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  const thread = getThread(threadId)
   if (!thread || !managedRootOwnerOf(thread) || isHostOriginatedApplication()) return false
   const unpin = pinThread(threadId)
   const command = { kind: 'set-workspace', threadId, workspaceId: workspaceId ?? null } as const
@@ -28,7 +27,7 @@ export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string |
 }
 
 export function setProjectWorkspaceOnHost(projectId: string, workspaceId: string | undefined): boolean {
-  const project = projectsById(useAppStore.getState().projects).get(projectId) ?? { id: projectId }
+  const project = getProject(projectId) ?? { id: projectId }
   if (!managedRootOwnerOf(project) || isHostOriginatedApplication()) return false
   const command = { kind: 'set-workspace', projectId, workspaceId: workspaceId ?? null } as const
   tell(sendManagedProjectCommand(command), refreshManagedRootCatalogSoon)
@@ -44,7 +43,7 @@ export interface ThreadGroupAssignment {
 
 export function setThreadGroupsOnHost(assignments: readonly ThreadGroupAssignment[]): void {
   for (const { threadId, groupId, groupName } of assignments) {
-    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    const thread = getThread(threadId)
     const host = hostAdapterFor(thread)
     if (!thread || !host) continue
     const command: ThreadCommand = groupId
@@ -56,7 +55,7 @@ export function setThreadGroupsOnHost(assignments: readonly ThreadGroupAssignmen
 
 /** So that the next thread of the project starts with the same choices in every client. */
 export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: DraftSelection): boolean {
-  const host = hostAdapterFor(projectsById(useAppStore.getState().projects).get(projectId))
+  const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
   tell(host.runProjectCommand({ kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig }))
   return true

@@ -91,25 +91,6 @@ export function overlayOptimisticPatch<Kind extends CatalogRowKind>(
   return withFields(incoming, record.patch as Partial<CatalogRow<Kind>>)
 }
 
-/** What the row would be now with these fields: after a change of one field, others may have moved on. */
-export function overlayOnCatalogBase<Kind extends CatalogRowKind>(
-  kind: Kind,
-  row: CatalogRow<Kind>,
-  patch: Partial<CatalogRow<Kind>>,
-): CatalogRow<Kind> {
-  const record = records.get(catalogRowKey(kind, row.id))
-  const base = (record?.base ?? row) as unknown as CatalogRow<Kind>
-  return overlayOptimisticPatch(kind, withFields(base, patch))
-}
-
-/** The fields in which two rows differ, with the later values. */
-export function diffCatalogFields<Row extends object>(before: Row, after: Row): Partial<Row> {
-  const fields = [...new Set([...Object.keys(before), ...Object.keys(after)])] as (keyof Row)[]
-  return Object.fromEntries(
-    fields.filter((field) => !isSameData(before[field], after[field])).map((field) => [field, after[field]]),
-  ) as Partial<Row>
-}
-
 /** The target, with the fields that a patch names taken from the source. */
 export function pickPatchedFields<Row extends object>(target: Row, source: Row, patch: Partial<Row>): Row {
   const fields = Object.keys(patch) as (keyof Row)[]

@@ -1,7 +1,6 @@
 import { isCatalogSyncRetired } from '../../runtime/catalogSync/catalogSync.ts'
 import { requestCatalogOrderRefresh } from '../../runtime/catalogSync/paintPass.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { loadOlderRemoteTurns } from '../../threads/history/loadOlderRemoteTurns.ts'
 import type { HistoryLoadOutcome, HistoryLoadOptions, ThreadPorts } from '../../threads/ports.ts'
 import { hostAdapterForThreadId } from '../adapters/hostAdapterFor.ts'
@@ -37,7 +36,7 @@ async function loadThreadHistory(
 ): Promise<HistoryLoadOutcome> {
   let outcome: HistoryLoadOutcome = { kind: 'stale' }
   for (let attempt = 0; attempt < MAX_ATTEMPTS && outcome.kind === 'stale'; attempt++) {
-    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    const thread = getThread(threadId)
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)

@@ -1,4 +1,4 @@
-import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { parseHttpUrl } from '../../contracts/helpers/parseUrl.ts'
 import { sha256Hex } from '../../contracts/helpers/sha256.ts'
 import { PAIRING_LINK_KEYS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
@@ -73,11 +73,6 @@ function schemeFor(host: string): 'http' | 'https' {
   const name = host.replace(/[:/].*$/s, '')
   const isPublicName = /\.[a-z]+$/i.test(name) && !/\.(?:local|localhost|lan|home|internal)$/i.test(name)
   return isPublicName ? 'https' : 'http'
-}
-
-function parseHttpUrl(text: string): URL | undefined {
-  const url = parseUrl(text)
-  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url : undefined
 }
 
 function readFragment(url: URL | undefined): URLSearchParams | undefined {

@@ -1,7 +1,7 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { clearCatalogPatch } from '../catalog/patches.ts'
 import { removalPendingProjects, settlePendingProject } from '../catalog/removalPendingProjects.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
@@ -13,7 +13,7 @@ import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjec
 export function removeLocalThreadRows(threadIds: readonly string[]): void {
   const visualHostId = getManagedAuthority()?.ref.hostDesktopId
   for (const id of threadIds) {
-    const thread = threadsById(useAppStore.getState().threads).get(id)
+    const thread = getThread(id)
     if (!thread || isLocalRow(thread)) {
       forgetVisualThread({ viewThreadId: id, hostThreadId: id, visualHostId })
     }

@@ -1,3 +1,4 @@
+import { answerOf } from '../../state/persistence/answerOf.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { RemoteTransportSchema } from './storedServers.ts'
 import type { RemoteServer } from './types.ts'
@@ -36,13 +37,6 @@ function openExisting(): Promise<IDBDatabase | undefined> {
     if (!isNew) throw error
     indexedDB.deleteDatabase(DATABASE)
     return undefined
-  })
-}
-
-function answerOf<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('Unable to read legacy pairings.'))
   })
 }
 

@@ -1,4 +1,4 @@
-import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { parseHttpUrl } from '../../contracts/helpers/parseUrl.ts'
 import { PAIRING_LINK_KEYS } from '../../contracts/wire/names.ts'
 
 export function readPairingTokenFromUrl(link: string): string | undefined {
@@ -9,9 +9,4 @@ export function readPairingTokenFromUrl(link: string): string | undefined {
 /** Only such an address is given the pairing token. Anybody can have a name that begins with "127.". */
 export function isLoopbackUrl(address: string): boolean {
   return /^(?:\[::1\]|(?:.+\.)?localhost|127(?:\.\d+){3})$/.test(parseHttpUrl(address)?.hostname ?? '')
-}
-
-function parseHttpUrl(address: string): URL | undefined {
-  const url = parseUrl(address)
-  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url : undefined
 }

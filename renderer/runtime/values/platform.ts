@@ -13,12 +13,6 @@ export function detectClientPlatform(device = globalThis.navigator as Device | u
   return 'web'
 }
 
-/** Devices without an on-screen keyboard: a phone layout there need not make room for one. */
-export function isNativeKeyboardPlatform(): boolean {
-  const platform = detectClientPlatform()
-  return platform !== 'android' && platform !== 'ios'
-}
-
 /** Whether the page runs as an installed web app rather than in a browser tab. */
 export function isStandaloneWebApp(): boolean {
   if (typeof window === 'undefined') return false

@@ -4,7 +4,7 @@ import { hostAdapterFor, isSameHostConnection } from '../../remote/adapters/host
 import type { HostAdapter } from '../../remote/adapters/types.ts'
 import type { CatalogKind } from '../../runtime/catalogSync/owners.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { getThread, projectsById } from '../../state/selectors/records.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import type { ReorderTarget } from './reorderTargets.ts'
 
@@ -37,7 +37,7 @@ export async function reorderThreadOnHost(
     ;(scope === 'project' ? reorderThreads : reorderThreadsAcrossProjects)(threadId, targetId, placement)
     return true
   }
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   const host = hostAdapterFor(thread)
   if (!thread || !host) return paint()
   const targetThreadId = host.hostThreadId(targetId)
@@ -48,7 +48,7 @@ export async function reorderThreadOnHost(
   const move = { threadId: host.hostId, projectId, targetThreadId, placement }
 
   if (scope === 'project') {
-    if (findThread(targetId)?.projectId !== thread.projectId || !catalogOrder.persistsOrder) return paint()
+    if (getThread(targetId)?.projectId !== thread.projectId || !catalogOrder.persistsOrder) return paint()
     const send = () => host.sendThreadCommand({ kind: 'reorder', ...move, threadIds: [host.hostId] })
     void runCatalogReorder(host, 'threads', send, host.pinThread(threadId))
     return paint()
@@ -58,8 +58,8 @@ export async function reorderThreadOnHost(
   const isAllowed = catalogOrder.persistsOrder && (await catalogOrder.supportsFlatThreadReorder)
   const isStillTrue =
     host.isCurrent() &&
-    findThread(threadId)?.projectId === thread.projectId &&
-    [threadId, targetId].every((id) => isSameHostConnection(host, hostAdapterFor(findThread(id))))
+    getThread(threadId)?.projectId === thread.projectId &&
+    [threadId, targetId].every((id) => isSameHostConnection(host, hostAdapterFor(getThread(id))))
   if (!isAllowed || !isStillTrue) {
     unpin()
     if (!isAllowed) reportCommandFailure(catalogOrder.flatRefusal)
@@ -91,5 +91,3 @@ function refuseOtherHost(): false {
   toast.info(t('Each machine keeps its own order. Drop it beside one of the same machine.'))
   return false
 }
-
-const findThread = (threadId: string) => threadsById(useAppStore.getState().threads).get(threadId)

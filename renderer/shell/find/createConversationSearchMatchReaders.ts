@@ -1,7 +1,6 @@
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { readRuntimeHistoryPage } from '../../runtime/history/readRuntimeHistoryPage.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import type { ConversationSearchMatchReaders } from '../../threads/ports.ts'
 
 const WINDOW_ITEMS = 17
@@ -11,7 +10,7 @@ export function createConversationSearchMatchReaders(
   threadId: string,
   itemId: string,
 ): ConversationSearchMatchReaders {
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  const thread = getThread(threadId)
   const adapter = thread && hostAdapterFor(thread)
   return {
     async readLocatedItem(signal) {

@@ -1,10 +1,9 @@
 import { t } from '../../frame/text/t.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -41,11 +40,11 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
 
 /** A host's list comes in pages: a thread may be there and not here yet. */
 async function findThread(threadId: string) {
-  const listed = () => threadsById(useAppStore.getState().threads).get(threadId)
+  const listed = () => getThread(threadId)
   const host = listed() ? undefined : hostAdapterForThreadId(threadId)
   if (host) await probeHostThreadPresence(host, threadId)
   const thread = listed()
-  const project = thread && projectsById(useAppStore.getState().projects).get(thread.projectId)
+  const project = thread && getProject(thread.projectId)
   if (!thread || !project) throw new Error(t('This thread no longer exists.'))
   return { thread, project }
 }

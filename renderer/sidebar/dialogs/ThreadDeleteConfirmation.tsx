@@ -1,3 +1,4 @@
+import { DontAskAgainCheckbox } from '../../frame/controls/DontAskAgainCheckbox.tsx'
 import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { ConfirmPopover } from '../../frame/controls/ConfirmPopover.tsx'
@@ -6,7 +7,6 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { DontAskAgainCheckbox } from './DontAskAgainCheckbox.tsx'
 
 type Props = {
   anchorPosition: { x: number; y: number }

@@ -3,9 +3,8 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
 import { setThreadWorktreeCommand } from '../../threads/actions/catalog/setThreadWorktreeCommand.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
@@ -19,8 +18,8 @@ import { refreshProjectGitStatus } from '../gitStatus/refreshProjectGitStatus.ts
 
 /** Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. */
 export async function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): Promise<void> {
-  const thread = findThread(threadId)
-  const project = thread && projectsById(useAppStore.getState().projects).get(thread.projectId)
+  const thread = getThread(threadId)
+  const project = thread && getProject(thread.projectId)
   if (!thread || !project || thread.worktreePath || isThreadLocked(threadId)) return
   if (thread.status === 'launching') return void toast.info(t("A thread can't be moved while it starts."))
   await withThreadLock(threadId, () => move(thread, project, transferUncommitted))
@@ -44,7 +43,7 @@ async function move({ id, status }: Thread, project: Project, transferUncommitte
       keepChangesInSource: false,
     })
     hasWorktree = true
-    if (!findThread(id)) return tellOfLeftWorktree(newBranch, transferUncommitted)
+    if (!getThread(id)) return tellOfLeftWorktree(newBranch, transferUncommitted)
     await setThreadWorktreeCommand(id, path, newBranch)
     if (isStopped) resumeThread(id)
     watchProjectWorktrees(project, [path])
@@ -75,5 +74,3 @@ function tellOfLeftWorktree(branch: string, hasChanges: boolean): void {
       : t('The new worktree on {branch} stays.', { branch }),
   )
 }
-
-const findThread = (threadId: string) => threadsById(useAppStore.getState().threads).get(threadId)

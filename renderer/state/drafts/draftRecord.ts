@@ -1,3 +1,4 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import * as z from 'zod'
 import { count, lazy, text } from '../../contracts/kit.ts'
 import { DraftSelectionSchema } from '../../contracts/records/threads/threadConfig.ts'
@@ -81,13 +82,5 @@ export function failedCheckpoint(
     state: 'failed',
     content: { checkpoint: { ...record, ...owner }, recoveryContent: content },
     assets: listDraftAssetPaths(content),
-  }
-}
-
-export function parseJson(stored: string): unknown {
-  try {
-    return JSON.parse(stored)
-  } catch {
-    return undefined
   }
 }

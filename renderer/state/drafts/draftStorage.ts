@@ -1,3 +1,4 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { isStorageQuotaError, reclaimStorageSpace } from '../../contracts/settings/storedValues.ts'
 import type { DraftOwnerKind } from '../app/env.ts'
 import { textFingerprint } from '../persistence/textFingerprint.ts'
@@ -7,7 +8,6 @@ import {
   type ComposerDraftRecord,
   ComposerDraftRecordSchema,
   parseDraftOwner,
-  parseJson,
   RECORD_PREFIX,
 } from './draftRecord.ts'
 

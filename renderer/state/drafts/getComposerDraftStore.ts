@@ -1,3 +1,4 @@
+import { webStorage } from '../persistence/webStorage.ts'
 import { ports } from '../ports.ts'
 import { ComposerDraftStore } from './composerDraftStore.ts'
 
@@ -17,13 +18,4 @@ export function getComposerDraftStore(): ComposerDraftStore | null {
     onSaveFailure: () => window.dispatchEvent(new Event(DRAFT_SAVE_FAILED_EVENT)),
   })
   return store
-}
-
-function webStorage(): Storage | undefined {
-  if (typeof window === 'undefined') return undefined
-  try {
-    return window.localStorage
-  } catch {
-    return undefined // Reading the property itself throws where the user forbids storage.
-  }
 }

@@ -1,3 +1,4 @@
+import { webStorage } from '../persistence/webStorage.ts'
 import * as z from 'zod'
 import {
   type BranchList,
@@ -236,15 +237,6 @@ function parseStored(text: string): Stored | undefined {
     const stored: unknown = JSON.parse(text)
     return typeof stored === 'object' && stored !== null ? stored : undefined
   } catch {
-    return undefined
-  }
-}
-
-export function webStorage(): Storage | undefined {
-  try {
-    return globalThis.localStorage
-  } catch {
-    // The user forbids storage.
     return undefined
   }
 }

@@ -1,4 +1,5 @@
-import { type GitCacheState, webStorage, writeGitCache } from './gitCache.ts'
+import { webStorage } from '../persistence/webStorage.ts'
+import { type GitCacheState, writeGitCache } from './gitCache.ts'
 
 /*
  * A write waits for a pause in the changes, then for an idle moment; but changes that never pause must not keep it

@@ -7,7 +7,7 @@ import { makeFilesRootContext } from '../files/filesRoot.ts'
 import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
 import { selectFocusedPaneId, useFocusedPaneId } from '../selectors/panes.ts'
-import { projectsById, threadsById, useThread } from '../selectors/records.ts'
+import { getProject, threadsById, useThread } from '../selectors/records.ts'
 import type { RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
@@ -71,7 +71,7 @@ export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder)
 /** The editor works in the folder that the panel shows. */
 export function showFilesPanelFor(folder: ThreadFolder & Pick<Thread, 'worktreeBranch'>): void {
   const { projectId, worktreePath, worktreeBranch } = folder
-  const project = projectsById(useAppStore.getState().projects).get(projectId)
+  const project = getProject(projectId)
   if (!project) return
   const root = makeFilesRootContext(project, worktreePath, worktreeBranch)
   useFileEditorStore.getState().setRootContext(root)

@@ -1,3 +1,5 @@
+import { answerOf } from './answerOf.ts'
+
 /*
  * The browser's database of persisted store records. One connection serves the window; each operation is one
  * transaction with a deadline, because a blocked database may never answer.
@@ -121,13 +123,6 @@ async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<numb
   const keys = await answerOf(records.getAllKeys() as IDBRequest<string[]>, failed)
   const others = keys.filter((other) => other !== key).map((other) => readRecord(records, other, failed))
   return (await Promise.all(others)).reduce((sum, record) => sum + (record?.bytes ?? 0), 0)
-}
-
-function answerOf<T>(request: IDBRequest<T>, failed: string): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error(failed))
-  })
 }
 
 /** The outcome counts only once the transaction is complete: until then a write may still be undone. */

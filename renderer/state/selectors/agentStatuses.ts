@@ -35,7 +35,3 @@ export function useInstalledAgentStatuses({
 }): AgentStatus[] {
   return useHostAgentStatuses(remoteServerId, projectLocation, installedOnly)
 }
-
-export function useLocationAgentStatuses(location: ProjectLocation | undefined): AgentStatus[] {
-  return useHostAgentStatuses(undefined, location)
-}

@@ -14,6 +14,10 @@ export function useProject(projectId: string | null | undefined): Project | unde
   return useAppStore(({ projects }) => (projectId ? projectsById(projects).get(projectId) : undefined))
 }
 
+export function getThread(threadId: string): Thread | undefined {
+  return threadsById(useAppStore.getState().threads).get(threadId)
+}
+
 export function getProject(projectId: string): Project | undefined {
   return projectsById(useAppStore.getState().projects).get(projectId)
 }

@@ -7,8 +7,7 @@ import {
 } from '../../contracts/records/threads/threadInput.ts'
 import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../drafts/store/transcripts.ts'
 import { t } from '../../frame/text/t.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
 import { cleanTerminalText } from '../../threads/projection/cleanTerminalText.ts'
 import type { RuntimeItem } from '../../threads/runtime/types.ts'
@@ -25,7 +24,7 @@ const FIELD_MAX_CHARS = 500
 
 /** Read anew for every message: the parent goes on meanwhile. */
 export async function captureParentConversationContext(source: Thread): Promise<ClientContext | undefined> {
-  const thread = threadsById(useAppStore.getState().threads).get(source.id) ?? source
+  const thread = getThread(source.id) ?? source
   const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)
   try {
     const text = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget)

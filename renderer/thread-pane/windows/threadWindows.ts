@@ -1,6 +1,5 @@
 import { callHost, readBridge } from '../../runtime/bridge.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 
 /** Only the desktop shell has windows to give. */
 export function canOpenThreadWindows(): boolean {
@@ -9,7 +8,7 @@ export function canOpenThreadWindows(): boolean {
 
 /** The main window lets go of the thread's pane when the shell reports the new window. */
 export async function openThreadWindow(threadId: string): Promise<void> {
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  const thread = getThread(threadId)
   if (!thread) return
   const { title, remoteServerId } = thread
   await callHost('openThreadWindow', { threadId, title, ...(remoteServerId && { remoteServerId }) })

@@ -1,3 +1,4 @@
+import { answerOf } from '../../state/persistence/answerOf.ts'
 import * as z from 'zod'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import { BoundedHistoryPageSchema } from '../../contracts/records/threads/historyPages.ts'
@@ -146,13 +147,6 @@ function connect(): Promise<IDBDatabase> {
       }
       resolve(database)
     }
-  })
-}
-
-function answerOf<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('The recent history cache failed.'))
   })
 }
 

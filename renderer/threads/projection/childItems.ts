@@ -1,3 +1,4 @@
+import { isSameList } from '../../contracts/helpers/isSameList.ts'
 import type { ThreadRuntimeState } from '../runtime/types.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { createProjectionCache } from './projectionCache.ts'
@@ -41,8 +42,4 @@ export function selectChildIndex(state: ThreadRuntimeState, threadId: string): C
   }
   cache.set(threadId, { seen, children })
   return children
-}
-
-export function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((element, index) => element === b[index])
 }

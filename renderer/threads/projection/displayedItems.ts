@@ -1,5 +1,5 @@
+import { isSameList } from '../../contracts/helpers/isSameList.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
-import { isSameList } from './childItems.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { isActivityItem } from './itemPayload.ts'
 import { isSubstantiveAgentItem } from './isSubstantiveAgentItem.ts'

@@ -1,5 +1,5 @@
+import { isSameList } from '../../contracts/helpers/isSameList.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../runtime/types.ts'
-import { isSameList } from './childItems.ts'
 import { firstChangedIndex, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { activeStepIndex, planDockStateOf, type PlanDockState, type PlanStep } from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'

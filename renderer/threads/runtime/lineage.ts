@@ -51,13 +51,3 @@ export function changedThreadsSince(previous: ItemsIndex, next: ItemsIndex): Rea
   const isOneStep = origin?.madeFrom !== undefined && origin.madeFrom === origins.get(previous)?.id
   return isOneStep ? origin.changedThreads : undefined
 }
-
-/** Errs on the side of change. */
-export function runtimeItemsChangedForThread(
-  previous: ItemsIndex,
-  next: ItemsIndex,
-  threadId: string,
-): boolean {
-  if (previous === next) return false
-  return changedThreadsSince(previous, next)?.has(threadId) ?? true
-}

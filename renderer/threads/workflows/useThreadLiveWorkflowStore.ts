@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { isWorkflowRunActive } from '../../contracts/helpers/workflowActivity.ts'
+import { latestWorkflowActivityAt, isWorkflowRunActive } from '../../contracts/helpers/workflowActivity.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { WorkflowRun } from '../../contracts/records/threads/workflowRun.ts'
@@ -100,15 +100,7 @@ async function isOver(key: string): Promise<boolean> {
   const age = Date.now() - workflow.registeredAt
   const hasExpired = age > (workflow.manifestSeen ? WORKFLOW_SEEN_MANIFEST_EXPIRY : UNSEEN_MANIFEST_EXPIRY)
   if (!run) return hasExpired
-  return !isWorkflowRunActive(run) || (hasExpired && !showsProgress(run))
-}
-
-function showsProgress({ startTime, phases, unphasedAgents }: WorkflowRun): boolean {
-  const agents = [...phases.flatMap((phase) => phase.agents), ...unphasedAgents]
-  return (
-    startTime !== undefined ||
-    agents.some(({ queuedAt, startedAt, lastProgressAt }) => queuedAt ?? startedAt ?? lastProgressAt)
-  )
+  return !isWorkflowRunActive(run) || (hasExpired && latestWorkflowActivityAt(run) === undefined)
 }
 
 const workflowKey = (threadId: string, itemId: string) => `${threadId} ${itemId}`

@@ -1,5 +1,5 @@
+import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
@@ -11,18 +11,11 @@ import { readImageBytes, toPng } from './imageBytes.ts'
 import { waitForImage } from './imageResource.ts'
 import { mediaKeyOf, type LightboxItem } from './lightbox/lightboxStore.ts'
 
-const CONFIRMATION_MS = 1500
-
 /** Copy and save, always of the full image. */
 export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm' }) {
   const key = `image:action:${mediaKeyOf(image)}`
   const isBusy = usePendingActionsStore((state) => key in state.pending)
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), CONFIRMATION_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  const [isCopied, confirmCopy] = useCopied()
 
   const info = () => imageFileInfo(image.src, image.alt)
   function run(failure: string, use: (bytes: Uint8Array) => Promise<unknown>): void {
@@ -33,7 +26,7 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
   const copy = () =>
     run(t("The image couldn't be copied."), async (bytes) => {
       if (await callHost('copyImageToClipboard', { data: await toPng(bytes, image.mime ?? info().mime) }))
-        setCopied(true)
+        confirmCopy()
       else toast.danger(t("The image couldn't be copied."))
     })
   const save = () =>

@@ -1,4 +1,4 @@
-import { Checkbox } from '@heroui/react/checkbox'
+import { DontAskAgainCheckbox } from '../../frame/controls/DontAskAgainCheckbox.tsx'
 import { LoaderCircle, Undo2 } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
@@ -68,14 +68,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        <Checkbox isSelected={props.dontAskAgain} onChange={props.onDontAskAgainChange}>
-          <Checkbox.Content>
-            <Checkbox.Control>
-              <Checkbox.Indicator />
-            </Checkbox.Control>
-            {t("Don't ask again")}
-          </Checkbox.Content>
-        </Checkbox>
+        <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
       </div>
     </Modal>
   )

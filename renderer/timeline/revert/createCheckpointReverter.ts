@@ -2,8 +2,7 @@ import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedur
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { threadsById } from '../../state/selectors/records.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { itemPayloadOfType } from '../../threads/projection/itemPayload.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
@@ -56,7 +55,7 @@ export function createCheckpointReverter(threadId: string) {
       toast.warning(t('Reverted here only'), { description, timeout: 0 })
     }
     if (content?.length) useDraftRestoreStore.getState().restore(threadId, content)
-    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    const thread = getThread(threadId)
     trackCheckpointReverted(thread, outcome === 'completed' ? 'complete' : 'local_only')
     return true
   }

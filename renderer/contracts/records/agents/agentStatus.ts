@@ -148,18 +148,6 @@ export const AgentStatusScopeSchema = lazy(() =>
 )
 export type AgentStatusScope = z.infer<typeof AgentStatusScopeSchema>
 
-export function providerMetadataEqual(a?: ProviderMetadata, b?: ProviderMetadata): boolean {
-  if (a === b) return true
-  if (!a || !b) return false
-  return (
-    a.authenticatedAs === b.authenticatedAs &&
-    a.organization === b.organization &&
-    a.plan === b.plan &&
-    a.authMethod === b.authMethod &&
-    listsEqual(a.connectedProviders, b.connectedProviders, ['label', 'detail', 'id'])
-  )
-}
-
 export function slashCommandListsEqual(
   a?: readonly SlashCommandEntry[],
   b?: readonly SlashCommandEntry[],

@@ -60,8 +60,3 @@ export function overrideMapsEqual(a?: OverrideMap, b?: OverrideMap): boolean {
   const keys = Object.keys(a)
   return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key])
 }
-
-/** An empty map says the same as none, and none is what we store. */
-export function nonEmptyOverrides(map?: OverrideMap): OverrideMap | undefined {
-  return map && Object.keys(map).length > 0 ? { ...map } : undefined
-}

@@ -7,7 +7,7 @@ import {
   loadThreadPromptIndex,
 } from '../../../runtime/history/threadPromptIndex.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { threadsById } from '../../../state/selectors/records.ts'
+import { getThread, threadsById } from '../../../state/selectors/records.ts'
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000]
 
@@ -48,7 +48,7 @@ export function useThreadPromptIndex(
 }
 
 async function readIndex(threadId: string): Promise<ThreadPromptIndex | undefined> {
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  const thread = getThread(threadId)
   const adapter = thread && hostAdapterFor(thread)
   return adapter?.withClient((client) => client.threadPromptIndex(adapter.hostId))
 }

@@ -1,8 +1,8 @@
+import { useExperimentsStore } from '../../../automation/useExperimentsStore.ts'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
-import { fillHydrationPorts } from '../../../state/hydration/ports.ts'
 import { fillThreadPorts } from '../../ports.ts'
 import { setProjectName } from '../projects/projectSettings.ts'
 import { deleteThreadCommand } from '../removal/deleteThreadCommand.ts'
@@ -35,7 +35,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   stopFakeHosts()
-  fillHydrationPorts({ listExperiments: () => [] })
+  useExperimentsStore.setState({ experiments: {} })
 })
 
 describe('a change of a thread', () => {
@@ -109,7 +109,9 @@ describe('a change of a thread', () => {
   })
 
   it('leaves the candidates of an experiment alone', () => {
-    fillHydrationPorts({ listExperiments: () => [{ id: 'e1', candidates: [{ threadId: 't1' }] }] as never })
+    useExperimentsStore.setState({
+      experiments: { e1: { id: 'e1', candidates: [{ threadId: 't1' }] } as never },
+    })
     archiveThreadCommand('t1')
     toggleThreadDoneCommand('t1')
     deleteThreadWithWorktree('t1')

@@ -1,7 +1,8 @@
+import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import type { Thread, ThreadStatus } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadStatus } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { findExperimentByCandidateThread } from '../experiments.ts'
+import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
@@ -15,7 +16,7 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
  */
 
 export function archiveThreadCommand(threadId: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
@@ -27,18 +28,18 @@ export function archiveThreadCommand(threadId: string): void {
 }
 
 export function unarchiveThreadCommand(threadId: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (!thread) return
   const unarchive = () => useAppStore.getState().unarchiveThread(threadId)
   if (!withHostThreadCommand(thread, (id) => ({ kind: 'unarchive', threadId: id }), unarchive)) unarchive()
 }
 
 export function markThreadDoneCommand(threadId: string): void {
-  if (!findThread(threadId)?.done) toggleThreadDoneCommand(threadId)
+  if (!getThread(threadId)?.done) toggleThreadDoneCommand(threadId)
 }
 
 export function toggleThreadDoneCommand(threadId: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const done = !thread.done
   const { markThreadDone, unmarkThreadDone } = useAppStore.getState()
@@ -51,7 +52,7 @@ export function toggleThreadDoneCommand(threadId: string): void {
 }
 
 export function toggleThreadStarCommand(threadId: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (!thread) return
   const starred = !thread.starred
   const { starThread, unstarThread } = useAppStore.getState()
@@ -61,7 +62,7 @@ export function toggleThreadStarCommand(threadId: string): void {
 }
 
 export function renameThreadCommand(threadId: string, title: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (!thread) return
   const rename = () => useAppStore.getState().renameThread(threadId, title)
   if (!withHostThreadCommand(thread, (id) => ({ kind: 'rename', threadId: id, title }), rename)) rename()
@@ -69,7 +70,7 @@ export function renameThreadCommand(threadId: string, title: string): void {
 
 /** The user has seen that the thread's turn is over. */
 export function acknowledgeThreadCommand(threadId: string): void {
-  const thread = findThread(threadId)
+  const thread = getThread(threadId)
   if (thread?.status !== 'finished') return
   const acknowledge = () => replaceStatus(threadId, 'finished', 'idle')
   const command = (id: string) => ({ kind: 'acknowledge' as const, threadId: id })
@@ -87,8 +88,4 @@ function replaceStatus(threadId: string, from: ThreadStatus, status: ThreadStatu
       thread.id === threadId && thread.status === from ? { ...thread, status } : thread,
     ),
   }))
-}
-
-function findThread(threadId: string): Thread | undefined {
-  return useAppStore.getState().threads.find(({ id }) => id === threadId)
 }

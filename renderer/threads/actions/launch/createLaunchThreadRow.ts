@@ -5,7 +5,7 @@ import type { PresentationMode, ThreadConfig } from '../../../contracts/records/
 import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadRowIdentity } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
-import { getExperimentById } from '../experiments.ts'
+import { getExperimentById } from '../../../automation/useExperimentsStore.ts'
 import { launchAgentContext } from '../titles/launchAgentContext.ts'
 import type { SubmissionOptions } from './submission.ts'
 

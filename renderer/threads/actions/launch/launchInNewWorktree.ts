@@ -1,3 +1,4 @@
+import { getThread } from '../../../state/selectors/records.ts'
 import { worktreeAddOptions } from '../../../contracts/records/git/gitStatus.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
@@ -63,7 +64,7 @@ export async function launchInNewWorktree(
       isNewWorktree: true,
     })
     if (await isRemoved(row.id)) return await cancel()
-    const thread = findThread(row.id)
+    const thread = getThread(row.id)
     if (!thread) return await cancel()
     if (thread.archived) {
       putToRest(thread)
@@ -137,7 +138,7 @@ async function makeWorktree(
 
 /** Whether the user has deleted the thread. While its host is being asked to, this waits for the answer. */
 async function isRemoved(threadId: string): Promise<boolean> {
-  return (await pendingHostThreadCreation(threadId)?.removal) === true || !findThread(threadId)
+  return (await pendingHostThreadCreation(threadId)?.removal) === true || !getThread(threadId)
 }
 
 /** Takes the worktree back, unless it holds the only copy of the user's own changes. */
@@ -158,8 +159,4 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
 function putToRest({ id }: Thread): void {
   useAppStore.getState().finishWorktreeProvisioning(id)
   showThreadStatus(id, { status: 'inactive', attention: 'none', canResumeWithConfig: false })
-}
-
-function findThread(threadId: string): Thread | undefined {
-  return useAppStore.getState().threads.find(({ id }) => id === threadId)
 }

@@ -5,7 +5,7 @@ import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { isHistoryHydrated } from '../../history/historyLoads.ts'
 import { retainThreadHistory } from '../../history/retainThreadHistory.ts'
 import { ports } from '../../ports.ts'
-import { findExperimentByCandidateThread } from '../experiments.ts'
+import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import {
   holdAutoResume,
   isAutoResumeOn,

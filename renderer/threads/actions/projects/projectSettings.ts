@@ -1,6 +1,6 @@
+import { getProject } from '../../../state/selectors/records.ts'
 import type {
   ForgeAccount,
-  Project,
   ProjectScripts,
   ProjectSearchSettings,
   ProjectWorktreeLocation,
@@ -48,7 +48,7 @@ export function setProjectWorktreeBaseBranch(projectId: string, branch: string |
   )
 }
 export function toggleProjectPinnedBranch(projectId: string, branch: string): void {
-  const pinned = findProject(projectId)?.pinnedBranches ?? []
+  const pinned = getProject(projectId)?.pinnedBranches ?? []
   const pinnedBranches = pinned.includes(branch)
     ? pinned.filter((name) => name !== branch)
     : [...pinned, branch]
@@ -63,7 +63,7 @@ export function setProjectPluginOverrides(projectId: string, overrides: Record<s
 }
 /** Null leaves the plugin as it is set for all projects. */
 export function setProjectPluginOverride(projectId: string, plugin: string, isOn: boolean | null): void {
-  const overrides = findProject(projectId)?.pluginOverrides ?? {}
+  const overrides = getProject(projectId)?.pluginOverrides ?? {}
   setProjectPluginOverrides(
     projectId,
     isOn === null ? dropKey(overrides, plugin) : { ...overrides, [plugin]: isOn },
@@ -81,10 +81,6 @@ export async function relocateProjectFolder(projectId: string, path: string): Pr
 }
 
 function write(projectId: string, patch: ProjectPatch, change: () => void): void {
-  const project = findProject(projectId)
+  const project = getProject(projectId)
   if (project && !withHostProjectCommand(project, patch, change)) change()
-}
-
-function findProject(projectId: string): Project | undefined {
-  return store().projects.find(({ id }) => id === projectId)
 }

@@ -6,7 +6,7 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { archiveThreadCommand } from '../catalog/threadCommands.ts'
-import { findExperimentByCandidateThread } from '../experiments.ts'
+import { findExperimentByCandidateThread } from '../../../automation/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { cleanupRemovedWorktreeGroups, deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import {

@@ -1,5 +1,5 @@
+import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import { useState } from 'react'
-import { isSameList } from '../../../threads/projection/childItems.ts'
 
 /** The earlier list, for as long as the new ones hold the same elements. */
 export function useSameList<Element>(list: readonly Element[]): readonly Element[] {

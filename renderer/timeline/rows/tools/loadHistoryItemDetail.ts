@@ -1,8 +1,7 @@
 import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { estimateValueBytes } from '../../../runtime/history/estimateValueBytes.ts'
-import { useAppStore } from '../../../state/app/store.ts'
-import { threadsById } from '../../../state/selectors/records.ts'
+import { getThread } from '../../../state/selectors/records.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import type { RuntimeItem } from '../../../threads/runtime/types.ts'
 
@@ -22,7 +21,7 @@ const loads = new Map<string, Load>()
 
 /** Reads the whole of an item of which the history has a summary. Readers share a request, which ends with the last. */
 export function loadHistoryItemDetail(threadId: string, item: RuntimeItem) {
-  const thread = threadsById(useAppStore.getState().threads).get(threadId)
+  const thread = getThread(threadId)
   const adapter = thread && hostAdapterFor(thread)
   const key = JSON.stringify([adapter?.sessionKey, threadId, item.id])
   const cached = details.get(key)

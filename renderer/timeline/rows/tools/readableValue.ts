@@ -1,3 +1,4 @@
+import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { pathExtension } from '../../../runtime/values/fileTypes.ts'
 
@@ -25,14 +26,6 @@ export function toolResultText(result: unknown): string | undefined {
     isRecord(block) && block.type === 'text' ? block.text : undefined,
   )
   return texts.every((text) => typeof text === 'string') ? texts.join('\n\n') : undefined
-}
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** The highlighter's name for a file's language; one that it doesn't know shows as plain text. */

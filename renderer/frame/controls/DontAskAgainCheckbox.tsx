@@ -1,5 +1,5 @@
 import { Checkbox } from '@heroui/react/checkbox'
-import { t } from '../../frame/text/t.ts'
+import { t } from '../text/t.ts'
 
 type Props = { checked: boolean; onChange: (checked: boolean) => void; fullWidth?: boolean }
 

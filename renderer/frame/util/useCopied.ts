@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'react'
+
+const CONFIRMATION_MS = 1500
+
+/** For a button that says "Copied" for a moment: whether it does now, and the way to begin that moment. */
+export function useCopied(): [isCopied: boolean, confirmCopy: () => void] {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), CONFIRMATION_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  return [isCopied, () => setCopied(true)]
+}
