@@ -22,7 +22,6 @@ const none: HostCatalogCapabilities = {
 let probe: { seq: number; answer: Promise<HostCatalogCapabilities> } | undefined
 
 export const hostSupportsProjectCommandResults = () => supports('projectCommandResults')
-export const hostSupportsFlatThreadReorder = () => supports('flatThreadReorder')
 export const hostSupportsExperiments = () => supports('experiments')
 export const hostSupportsBulkThreadRemoval = () => supports('bulkThreadRemoval')
 

@@ -19,10 +19,6 @@ type ProviderConfigs = Partial<Record<string, StartConfig>>
 /** Agent kind to model to what was last chosen for it. */
 type ModelPreferences = Partial<Record<string, Partial<Record<string, ModelPreference>>>>
 
-export function pickAgentKind(agents: readonly AgentStatus[], last?: StartConfig): string | undefined {
-  return (agents.find(({ kind }) => kind === last?.agentKind) ?? agents[0])?.kind
-}
-
 export function resolveAgentStartSelection(
   agentKind: string,
   last: StartConfig | undefined,

@@ -12,7 +12,7 @@ import { useRunningRunActionIds } from '../selectors/panels.ts'
 import { useThreadPanes } from '../selectors/panes.ts'
 import { useLiveThreadIds, useThreadWorkingInBackground } from '../selectors/subAgents.ts'
 import { usePendingThreadLaunch, useProjectThreads } from '../selectors/threads.ts'
-import { useHiddenWorkspaceProjectIds, useVisibleWorkspaceProjectIds } from '../selectors/workspaces.ts'
+import { useHiddenWorkspaceProjectIds } from '../selectors/workspaces.ts'
 import { syncRightPanelToFocusedThread, useRightPanelThreadLock } from './followFocusedThread.ts'
 import { usePanelVisibility } from './panelVisibility.ts'
 import { usePanelStore } from './usePanelStore.ts'
@@ -139,7 +139,6 @@ it('draws nobody anew who reads what has not changed', async () => {
     useLiveThreadIds(useProjectThreads('p2'))
     useThreadWorkingInBackground('a')
     useRunningRunActionIds('p1')
-    useVisibleWorkspaceProjectIds()
     useHiddenWorkspaceProjectIds()
     useThreadDockSummary('a', useVisibleThreadGoal('a'), useVisibleThreadPlan('a'))
     useVisibleBackgroundTasks('a')

@@ -40,11 +40,6 @@ export function useActiveWorkspaceThreadFilter(): (thread: Pick<Thread, 'workspa
   return useCallback((thread) => threadInWorkspace(thread, workspaceId, known), [workspaceId, known])
 }
 
-export function useVisibleWorkspaceProjectIds(): string[] {
-  const isVisible = useActiveWorkspaceProjectFilter()
-  return useProjectIds(isVisible)
-}
-
 export function useHiddenWorkspaceProjectIds(): ReadonlySet<string> {
   const isVisible = useActiveWorkspaceProjectFilter()
   const ids = useProjectIds((project) => !isVisible(project))

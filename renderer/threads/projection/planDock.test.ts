@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { RuntimeEvent } from '../../contracts/records/threads/runtimeEvent.ts'
 import { play, say, start, threadState } from '../runtime/testEvents.ts'
-import { latestPlanItemIds, selectThreadPlanDock, selectThreadPlanDockItem } from './planDock.ts'
+import { latestPlanItemIds, selectThreadPlanDock } from './planDock.ts'
 import { forgetThreadRuntimeCaches } from './projectionCache.ts'
 
 const words = { '.': 'pending', '>': 'in_progress', x: 'completed' } as Record<string, string>
@@ -47,7 +47,7 @@ it('follows a plan that is being written', () => {
   expect(selectThreadPlanDock(state, 't')?.steps).toHaveLength(1)
   state = play(state, [say('a', '- Change', 'plan_text')])
   expect(selectThreadPlanDock(state, 't')).toMatchObject({ activeIndex: 0, steps: [{}, {}] })
-  expect(selectThreadPlanDockItem(state, 't')?.id).toBe('a')
+  expect(selectThreadPlanDock(state, 't')?.sourceItemId).toBe('a')
   expect(selectThreadPlanDock(state, 't', 'a')).toBe(null)
 })
 

@@ -24,11 +24,6 @@ export function selectThreadPlanDock(
   return dock?.sourceItemId === retiredSourceItemId ? null : dock
 }
 
-export function selectThreadPlanDockItem(state: ThreadRuntimeState, threadId: string): RuntimeItem | null {
-  const { dock, plans } = currentPlan(state, threadId)
-  return plans.find(({ id }) => id === dock?.sourceItemId) ?? null
-}
-
 export function indexAfterLastProviderHandoff(ids: readonly string[], items: Items): number {
   return ids.findLastIndex((id) => items[id]?.type === 'provider_handoff') + 1
 }

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest'
 import { createTestStore, testThread } from '../../state/app/testStore.ts'
-import { hydrationPendingSince } from './runtimeSlice.ts'
 import { start, turnStarted, whole } from './testEvents.ts'
 import type { RuntimeItem } from './types.ts'
 
@@ -116,21 +115,6 @@ it('wakes subscribers once for the events of many threads', async () => {
   ])
   expect(thread.changes()).toBe(1)
   expect(thread.ids()).toBe('ab')
-})
-
-it('tells since when a history is awaited', async () => {
-  let now = 1000
-  const store = await createTestStore({}, { now: () => now })
-  const { setRuntimeHydrationStatus: setStatus } = store.getState()
-  setStatus('t', 'pending')
-  now = 2000
-  setStatus('t', 'pending')
-  expect(hydrationPendingSince('t')).toBe(1000)
-  setStatus('t', 'failed')
-  setStatus('t', 'pending')
-  expect(hydrationPendingSince('t')).toBe(2000)
-  setStatus('t', null)
-  expect([hydrationPendingSince('t'), store.getState().runtimeHydrationStatus]).toEqual([undefined, {}])
 })
 
 it('stores checkpoints by their commit, and turns as checkpoints too', async () => {

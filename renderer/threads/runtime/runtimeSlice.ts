@@ -68,15 +68,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
   upsertThreadFileCheckpointTurn: (threadId: string, turn: FileCheckpoint) => void
 }
 
-/** When each thread's history began to load, to tell a slow read from a lost one. */
-const pendingSince = new Map<string, number>()
-
-export function hydrationPendingSince(threadId: string): number | undefined {
-  return pendingSince.get(threadId)
-}
-
 export function emptyRuntimeState(): ThreadRuntimeState {
-  pendingSince.clear()
   return {
     runtimeItemIdsByThread: {},
     runtimeItemsByIdByThread: {},
@@ -112,8 +104,6 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     ...emptyRuntimeState(),
 
     setRuntimeHydrationStatus: (threadId, status) => {
-      if (status !== 'pending') pendingSince.delete(threadId)
-      else if (!pendingSince.has(threadId)) pendingSince.set(threadId, env.now())
       set(({ runtimeHydrationStatus: byThread }) => ({
         runtimeHydrationStatus: status ? setKey(byThread, threadId, status) : dropKey(byThread, threadId),
       }))

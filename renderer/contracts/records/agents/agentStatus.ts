@@ -170,18 +170,6 @@ const slashCommandMembers = [
   'pluginName',
 ] as const satisfies (keyof SlashCommandEntry)[]
 
-/** Compares texts, so that members in another order count as a change: cheap, and hosts keep their order. */
-export function agentStatusPresentationEqual(a: AgentStatus, b: AgentStatus): boolean {
-  return presentationMembers.every((key) => JSON.stringify(a[key] ?? {}) === JSON.stringify(b[key] ?? {}))
-}
-
-const presentationMembers = [
-  'presentationAuthStates',
-  'presentationAuthUsesProviderLogin',
-  'runtimeVariants',
-  'sessionRuntimeRouting',
-] as const satisfies (keyof AgentStatus)[]
-
 function listsEqual<T>(
   a: readonly T[] | undefined,
   b: readonly T[] | undefined,

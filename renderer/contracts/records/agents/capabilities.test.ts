@@ -1,10 +1,5 @@
 import { expect, it } from 'vitest'
-import {
-  AgentStatusesSchema,
-  agentStatusPresentationEqual,
-  AgentStatusSchema,
-  AuthMethodSchema,
-} from './agentStatus.ts'
+import { AgentStatusesSchema, AgentStatusSchema, AuthMethodSchema } from './agentStatus.ts'
 import { resolveBuiltInMcpToggles, type BuiltInMcpRequest } from '../extensions/builtInMcp.ts'
 import { allowsCrossagentMcp, ProviderCapabilitiesSchema } from './capabilities.ts'
 
@@ -54,24 +49,6 @@ it('keeps what belongs to a way of signing in', () => {
     'login',
   ])
   expect(AuthMethodSchema.parse(method)).toEqual(method)
-})
-
-it('takes runtimes in another order for a change, and absent ones for none', () => {
-  const held = AgentStatusSchema.parse(status)
-  const variant = {
-    presentationMode: 'gui',
-    installed: true,
-    authState: 'unknown',
-    authUsesProviderLogin: true,
-    capabilities: {},
-  }
-  const withVariants = (...names: string[]) =>
-    AgentStatusSchema.parse({
-      ...status,
-      runtimeVariants: Object.fromEntries(names.map((name) => [name, variant])),
-    })
-  expect(agentStatusPresentationEqual(withVariants('a', 'b'), withVariants('b', 'a'))).toBe(false)
-  expect(agentStatusPresentationEqual(held, withVariants())).toBe(true)
 })
 
 it.each<[string, Partial<BuiltInMcpRequest>, object]>([
