@@ -49,7 +49,7 @@ function wordsOf({ page, press, setting }: App) {
     goBack: () =>
       press(page.getByRole('button', { name: /^Back(:|$)/ }).and(page.locator(':not([inert] *)'))),
     /** In the thread's menu, which is a sheet on a phone. */
-    async useTool(name: string, onPhone: string) {
+    async pressTool(name: string, onPhone: string) {
       await press(button(isPhone ? 'Thread actions' : 'Thread tools'))
       await press(isPhone ? button(onPhone) : page.getByRole('menuitem', { name, exact: true }))
     },
@@ -128,8 +128,8 @@ async function askBeside({ page, press, said }: Day) {
   await beside.waitFor({ state: 'detached' })
 }
 
-async function lookInTerminal({ terminal, useTool, isPhone, goBack }: Day) {
-  await useTool('Terminal', 'Worktree terminal')
+async function lookInTerminal({ terminal, pressTool, isPhone, goBack }: Day) {
+  await pressTool('Terminal', 'Worktree terminal')
   await expect.poll(terminal.screen).toMatch(/worktrees/)
   await terminal.run('cat .env')
   await expect.poll(terminal.screen).toMatch(/^flour$/m)
@@ -178,8 +178,8 @@ async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEn
   await turnEnded()
 }
 
-async function markDoneAndFindAgain({ page, press, button, useTool, isPhone, reload, said }: Day) {
-  await (isPhone ? useTool('', 'Mark as done') : press(button('Mark as done')))
+async function markDoneAndFindAgain({ page, press, button, pressTool, isPhone, reload, said }: Day) {
+  await (isPhone ? pressTool('', 'Mark as done') : press(button('Mark as done')))
   await page.getByRole('heading', { name: TASK.title }).waitFor({ state: 'detached' })
   await reload()
   await page.keyboard.press('Control+K')
