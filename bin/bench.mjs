@@ -6,6 +6,7 @@ import { ensureInstalled, requireNode, root, runTool } from './tools.mjs'
 
 requireNode()
 ensureInstalled()
+process.env.QUORVANE_AS_SHIPPED = '1'
 const wanted = process.argv.slice(2)
 const files = readdirSync(join(root, 'bench')).filter((file) => file.endsWith('.bench.ts'))
 const chosen = files.filter((file) => !wanted.length || wanted.some((word) => file.includes(word)))

@@ -1,4 +1,5 @@
 // Builds the client or the host into a given folder: quickly, and with names that stack traces can show.
+// Benchmarks set QUORVANE_AS_SHIPPED, and get the code that users get.
 import { join } from 'node:path'
 import { build } from 'vite'
 import { buildHost } from '../../bin/build.mjs'
@@ -10,7 +11,12 @@ function buildForTests(config) {
   return build({
     ...config,
     logLevel: 'error',
-    build: { ...config.build, outDir, minify: false, reportCompressedSize: false },
+    build: {
+      ...config.build,
+      outDir,
+      ...(!process.env.QUORVANE_AS_SHIPPED && { minify: false }),
+      reportCompressedSize: false,
+    },
   })
 }
 

@@ -39,7 +39,7 @@ export async function setup(): Promise<void> {
 }
 
 async function part(name: keyof typeof SOURCES): Promise<string> {
-  const shelf = join(SHELVES, name)
+  const shelf = join(SHELVES, process.env.QUORVANE_AS_SHIPPED ? `${name}-as-shipped` : name)
   const last = process.env.QUORVANE_LAST_BUILD ? newestSharedFolder(shelf) : undefined
   if (last) return last
   return sharedFolder({
