@@ -55,7 +55,7 @@ journey(
 
 journey(
   'a thread that is opened again stands where it was left',
-  { on: ['browser', 'desktop'] },
+  { on: ['browser', 'desktop', 'phone'] },
   async ({ page, world, setting, press, swipe, openThread }) => {
     const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
     async function leaveAndReturn() {

@@ -39,7 +39,16 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
     if (place) places.set(threadId, place)
     else places.delete(threadId)
   })
-  useLayoutEffect(() => (scroller ? () => remember(scroller) : undefined), [scroller, remember])
+  useLayoutEffect(() => {
+    if (!scroller) return undefined
+    const note = () => remember(scroller)
+    // A phone hides the page before it takes it away, and nothing can be measured then.
+    scroller.addEventListener('scrollend', note)
+    return () => {
+      scroller.removeEventListener('scrollend', note)
+      note()
+    }
+  }, [scroller, remember])
 
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
   /** True once the row stands where it stood. */
