@@ -9,5 +9,13 @@ export function makerServices() {
     /** An issue's page is this, a slash and its number. */
     issues: env.VITE_ISSUES_URL,
     telemetryDocument: env.VITE_TELEMETRY_DOCUMENT_URL,
+    website: env.VITE_WEBSITE_URL,
+    /** For readers; `changelog` is the document that the app reads. */
+    changelogPage: env.VITE_CHANGELOG_PAGE_URL,
+    repository: env.VITE_REPOSITORY_URL,
+    productProfile: env.VITE_PRODUCT_PROFILE_URL,
+    authorProfile: env.VITE_AUTHOR_PROFILE_URL,
+    privacyPolicy: env.VITE_PRIVACY_POLICY_URL,
+    support: env.VITE_SUPPORT_URL,
   }
 }

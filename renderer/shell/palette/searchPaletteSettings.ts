@@ -1,22 +1,15 @@
 import { t } from '../../frame/text/t.ts'
-import { isDevBuild, isWindowsPlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { isSettingsSectionVisible } from '../../settings/isSettingsSectionVisible.ts'
-import {
-  isSettingsEntryVisible,
-  searchSettings,
-  SETTINGS_SEARCH_INDEX,
-} from '../../settings/settingsSearchIndex.ts'
+import { isSettingsEntryVisible, readWindowKind } from '../../settings/search/defineRows.ts'
+import { searchSettings } from '../../settings/search/searchSettings.ts'
+import { SETTINGS_SEARCH_INDEX } from '../../settings/search/settingsSearchIndex.ts'
+import { isSettingsSectionVisible } from '../../settings/sections.ts'
 import { type PaletteResult, type PaletteScope, scopeCovers } from './paletteResults.ts'
 
 /** Without a query, only the settings' own scope lists them. */
 export function searchPaletteSettings(text: string, scope: PaletteScope): PaletteResult[] {
   if (!scopeCovers(scope, 'settings')) return []
-  const options = {
-    devMode: isDevBuild(),
-    remoteSession: isRemoteHttpWebsocketTransport(),
-    windows: isWindowsPlatform(),
-  }
+  const options = readWindowKind()
   const found =
     text.trim() || scope !== 'settings'
       ? searchSettings(text, options)
@@ -30,6 +23,6 @@ export function searchPaletteSettings(text: string, scope: PaletteScope): Palett
           }),
         )
   return found
-    .filter(({ section }) => isSettingsSectionVisible(section, options.remoteSession))
+    .filter(({ section }) => isSettingsSectionVisible(section, isRemoteHttpWebsocketTransport()))
     .map((setting) => ({ kind: 'setting', key: `setting:${setting.anchor}`, ...setting }))
 }

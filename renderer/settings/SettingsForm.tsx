@@ -1,0 +1,100 @@
+import type { ReactNode } from 'react'
+
+type PageProps = {
+  title: ReactNode
+  description?: ReactNode
+  /** At the end of the title's line. */
+  actions?: ReactNode
+  /** The empty text leaves the spacing of the rows to the page. */
+  bodyClassName?: string
+  children?: ReactNode
+}
+
+export function SettingsPage({
+  title,
+  description,
+  actions,
+  bodyClassName = 'space-y-4',
+  children,
+}: PageProps) {
+  return (
+    <div className="settings-page mx-auto min-h-full w-full max-w-180">
+      <div
+        className={`settings-page__header flex items-center justify-between gap-4 ${description ? 'mb-2' : 'mb-6'}`}
+      >
+        <h1 className="settings-page__title min-w-0 text-xl font-semibold">{title}</h1>
+        {actions && <div className="settings-page__actions flex shrink-0 items-center gap-2">{actions}</div>}
+      </div>
+      {description && <p className="settings-page__description mb-6 text-sm text-muted">{description}</p>}
+      <div className={`settings-page__content ${bodyClassName}`}>{children}</div>
+    </div>
+  )
+}
+
+export type SettingsRowProps = {
+  /** "<section>.<setting>": where search results and links land. */
+  anchorId?: string | undefined
+  title: ReactNode
+  description?: ReactNode
+  descriptionId?: string | undefined
+  className?: string | undefined
+  /** The control. It goes under the text where both don't fit. */
+  children?: ReactNode
+}
+
+export function SettingsRow({
+  anchorId,
+  title,
+  description,
+  descriptionId,
+  className = '',
+  children,
+}: SettingsRowProps) {
+  return (
+    <div
+      {...anchorProps(anchorId)}
+      className={`settings-row flex flex-wrap items-center justify-between gap-x-4 gap-y-2 ${className}`}
+    >
+      <div className="settings-row__text min-w-0 flex-1 basis-40">
+        <p className="settings-row__title text-sm font-medium">{title}</p>
+        <p id={descriptionId} className="settings-row__description text-xs text-muted">
+          {description}
+        </p>
+      </div>
+      {children}
+    </div>
+  )
+}
+
+/** Makes any element a place that search results and links land on. */
+export const anchorProps = (anchorId: string | undefined) => ({
+  id: anchorId,
+  'data-settings-anchor': anchorId,
+})
+
+export const SETTINGS_HEADING_CLASS = 'text-2xs font-medium tracking-wide text-muted uppercase'
+
+type GroupProps = { title?: ReactNode; description?: ReactNode; className?: string; children: ReactNode }
+
+/** Rows that belong together, under a small heading. */
+export function SettingsGroup({ title, description, className = '', children }: GroupProps) {
+  return (
+    <section className={`space-y-4 border-separator not-first:border-t not-first:pt-4 ${className}`}>
+      {title && (
+        <div>
+          <h2 className={SETTINGS_HEADING_CLASS}>{title}</h2>
+          {description && <p className="mt-1 text-xs text-muted">{description}</p>}
+        </div>
+      )}
+      {children}
+    </section>
+  )
+}
+
+export function SettingsBadge({ children }: { children: ReactNode }) {
+  return (
+    <span className="shrink-0 rounded-sm border border-border px-1 text-2xs font-medium text-muted">
+      {children}
+    </span>
+  )
+}

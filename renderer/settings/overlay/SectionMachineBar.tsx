@@ -1,0 +1,46 @@
+import { Suspense } from 'react'
+import { useSettingsHostStore } from '../../remote/browserClient/useSettingsHostStore.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { isInAgentsTree, MACHINE_SELECTOR_SECTIONS, type SettingsSectionId } from '../sections.ts'
+import { SettingsBottomBar } from '../widgets/SettingsBottomBar.tsx'
+import { SettingsMachineSelect } from '../widgets/SettingsMachineSelect.tsx'
+import type { MachineChoice } from './machineChoice.ts'
+import { ArchivedMachineBar, type ArchivedMachineProps } from './sectionPages.ts'
+
+type Props = {
+  section: SettingsSectionId
+  choice: MachineChoice<SettingsMachine>
+  onChoose: (machineId: string) => void
+  archivedMachineProps: ArchivedMachineProps
+}
+
+/** Under the page: the choice of the machine that it edits, where there is one. */
+export function SectionMachineBar(props: Props) {
+  return (
+    <SettingsBottomBar>
+      <Suspense>
+        <MachineControl {...props} />
+      </Suspense>
+    </SettingsBottomBar>
+  )
+}
+
+function MachineControl({ section, choice, onChoose, archivedMachineProps }: Props) {
+  const { candidates, chosenId, hasSelector } = choice
+  if (section === 'archived') return <ArchivedMachineBar {...archivedMachineProps} />
+  if (isInAgentsTree(section)) return section !== 'agents' && <SettingsMachineSelector />
+  if (hasSelector)
+    return (
+      <SettingsMachineSelect machines={candidates} value={chosenId} onChange={({ id }) => onChoose(id)} />
+    )
+  if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
+    return null
+  // The entry `local` is the host that the window is bound to: choosing another binds it anew.
+  return (
+    <SettingsMachineSelect
+      machines={candidates}
+      value="local"
+      onChange={({ desktopId }) => desktopId && useSettingsHostStore.getState().choose(desktopId)}
+    />
+  )
+}

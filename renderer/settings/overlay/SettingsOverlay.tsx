@@ -1,0 +1,144 @@
+import { useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import {
+  useSettingsHostServer,
+  useSettingsHostStore,
+} from '../../remote/browserClient/useSettingsHostStore.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { PageLayout } from '../../shell/frame/PageLayout.tsx'
+import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import { settingsSectionLabel } from '../sectionList.tsx'
+import { isAgentSection, isHostScopedSection } from '../sections.ts'
+import { CompactSettingsList } from './CompactSettingsList.tsx'
+import { machineChoiceFor } from './machineChoice.ts'
+import { SectionMachineBar } from './SectionMachineBar.tsx'
+import { preloadSettingsPage } from './sectionPages.ts'
+import { chooseMachine, openSection, type SettingsNavigation, stepBack } from './settingsNavigation.ts'
+import { SettingsPageArea } from './SettingsPageArea.tsx'
+import { SettingsSidebar } from './SettingsSidebar.tsx'
+import { useCloseOnEscape } from './useCloseOnEscape.ts'
+import { useSettingsNavigation } from './useSettingsNavigation.ts'
+
+// Most openings begin there, and this module is loaded ahead of time.
+preloadSettingsPage('general')
+
+type Props = { onClose: () => void; onBack?: () => void }
+
+export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
+  const [navigation, navigate] = useSettingsNavigation()
+  const { section, screen, backTarget } = navigation
+  const isCompact = useCompactLayout()
+  const isRemote = isRemoteHttpWebsocketTransport()
+  const escapeRef = useCloseOnEscape(onClose)
+  const hostKey = useSettingsHostKey()
+  const chooseHost = useSettingsHostStore((state) => state.choose)
+  const choice = machineChoiceFor(navigation, useSettingsMachines(), isRemote)
+  const [archivedMachineId, setArchivedMachineId] = useState('local')
+  const archivedMachineProps = isRemote
+    ? { machineId: hostKey ?? '', onMachineChange: chooseHost }
+    : { machineId: archivedMachineId, onMachineChange: setArchivedMachineId }
+
+  function openDesktopSettings(desktopId?: string) {
+    if (desktopId) chooseHost(desktopId)
+    navigate({ ...navigation, screen: 'desktop', desktopOrigin: 'connections' })
+  }
+
+  // What was typed for one machine must not stay on the page of the next.
+  const pageKey = [section, hostKey, isHostScopedSection(section, isRemote) && choice.machine?.id].join()
+  const pageArea = (
+    <SettingsPageArea
+      key={pageKey}
+      section={section}
+      anchor={navigation.anchor}
+      machine={choice.machine}
+      archivedMachineProps={archivedMachineProps}
+      openSection={(next) => navigate(openSection(navigation, next, undefined, backTarget))}
+      openDesktopSettings={openDesktopSettings}
+    />
+  )
+
+  if (!isCompact) {
+    return (
+      <PageLayout
+        title={t('Settings')}
+        rightPanelOpen={false}
+        sidebar={
+          <SettingsSidebar
+            activeSection={section}
+            onSectionChange={(next, anchor) => navigate(openSection(navigation, next, anchor))}
+            onClose={onClose}
+          />
+        }
+        content={
+          <div ref={escapeRef} className="flex h-full min-h-0 flex-col">
+            {pageArea}
+            <SectionMachineBar
+              section={section}
+              choice={choice}
+              archivedMachineProps={archivedMachineProps}
+              onChoose={(id) => navigate(chooseMachine(navigation, id))}
+            />
+          </div>
+        }
+      />
+    )
+  }
+
+  function goBack() {
+    const before = stepBack(navigation)
+    if (before) navigate(before)
+    else onBack()
+  }
+  function openSchedules() {
+    onClose()
+    useAppStore.getState().openSchedules()
+  }
+  const isMachineScoped =
+    hostKey !== undefined && (screen === 'desktop' || (screen === 'detail' && section === 'memory'))
+  return (
+    <PageLayout
+      mobileNavigation
+      rightPanelOpen={false}
+      title={t('Settings')}
+      compactTitle={compactTitleOf(navigation)}
+      onCompactBack={goBack}
+      sidebar={null}
+      content={
+        <div
+          className={`relative flex h-full min-h-0 flex-col ${isMachineScoped ? 'm-machine-scoped-content' : ''}`}
+        >
+          {screen === 'detail' ? (
+            pageArea
+          ) : (
+            <CompactSettingsList
+              key={`${screen} ${hostKey}`}
+              screen={screen === 'root' ? 'device' : screen}
+              hasDesktop={!isRemote || hostKey !== undefined}
+              onOpenDesktop={() => navigate({ ...navigation, screen: 'desktop' })}
+              onOpenSchedules={openSchedules}
+              onOpenSection={(next) => navigate(openSection(navigation, next, undefined, screen))}
+            />
+          )}
+          {isMachineScoped && <MobileMachineToolbar desktopId={hostKey} onDesktopChange={chooseHost} />}
+        </div>
+      }
+    />
+  )
+}
+
+/** In a remote session, the connection key of the host whose settings the window shows. */
+function useSettingsHostKey(): string | undefined {
+  const bound = useSettingsHostServer()
+  const server = remoteServers(({ servers }) => bound ?? servers[0])
+  return server && isRemoteHttpWebsocketTransport() ? remoteServerConnectionKey(server) : undefined
+}
+
+function compactTitleOf({ screen, section }: SettingsNavigation): string {
+  if (screen !== 'detail') return screen === 'root' ? t('Settings') : t('Desktop')
+  if (section === 'remoteServers') return t('Connections')
+  return settingsSectionLabel(section === 'agentsGeneral' || isAgentSection(section) ? 'agents' : section)
+}

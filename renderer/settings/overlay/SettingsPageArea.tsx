@@ -1,0 +1,46 @@
+import { Suspense } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { CONNECTION_GATED_SECTIONS, isAgentSection } from '../sections.ts'
+import type { PendingAnchor } from './settingsNavigation.ts'
+import { type SectionRouterProps, SettingsSectionRouter } from './SettingsSectionRouter.tsx'
+import { useAnchorScroll } from './useAnchorScroll.ts'
+
+type Props = SectionRouterProps & { anchor: PendingAnchor | undefined }
+
+/** The page in its scrolling area, once its code is here and, in a browser, its host. */
+export function SettingsPageArea({ anchor, ...route }: Props) {
+  const { section } = route
+  const isCompact = useCompactLayout()
+  const content = (
+    <Suspense fallback={<CenteredLoader />}>
+      <SettingsSectionRouter {...route} />
+      <AnchorScroll anchor={anchor} />
+    </Suspense>
+  )
+  const gated =
+    CONNECTION_GATED_SECTIONS.has(section) || isAgentSection(section) ? (
+      <BrowserRemoteConnectionGate allowOffline={section === 'profile' || section === 'archived'}>
+        {content}
+      </BrowserRemoteConnectionGate>
+    ) : (
+      content
+    )
+  // The registry scrolls its list by itself.
+  if (section === 'acpRegistry') return <div className="flex min-h-0 flex-1 flex-col">{gated}</div>
+  return (
+    <div
+      data-settings-scroll-area="true"
+      className={`relative min-h-0 flex-1 overflow-y-auto [overflow-anchor:none] [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
+    >
+      {gated}
+    </div>
+  )
+}
+
+/** Inside the loading boundary, so that it begins to look when the page is there. */
+function AnchorScroll({ anchor }: Pick<Props, 'anchor'>) {
+  useAnchorScroll(anchor)
+  return null
+}

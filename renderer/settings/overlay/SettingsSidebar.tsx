@@ -1,0 +1,78 @@
+import { useEffect, useRef, useState } from 'react'
+import { SearchField } from '../../frame/controls/SearchField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { scrollColumnClass } from '../../shell/chrome/chromeClasses.ts'
+import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
+import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
+import { listSettingsSectionGroups } from '../sectionList.tsx'
+import type { SettingsSectionId } from '../sections.ts'
+import { SETTINGS_HEADING_CLASS } from '../SettingsForm.tsx'
+import { AgentsTree } from './AgentsTree.tsx'
+import { SectionButton } from './SectionButton.tsx'
+import { SettingsNavFooter } from './SettingsNavFooter.tsx'
+import { SettingsSearchResults } from './SettingsSearchResults.tsx'
+
+export type SectionLinkProps = {
+  activeSection: SettingsSectionId
+  onSectionChange: (section: SettingsSectionId, anchor?: string) => void
+}
+
+export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClose: () => void }) {
+  const { isCollapsed, closingOverlay } = useSidebarCollapse()
+  const isRail = isCollapsed && !closingOverlay
+  const [query, setQuery] = useState('')
+  const field = useFindField()
+  return (
+    <nav
+      aria-label={t('Settings')}
+      className={`flex h-full min-h-0 flex-col ${isRail ? 'items-center pt-2' : 'min-w-60 px-2'}`}
+    >
+      {!isRail && (
+        <div data-quorvane-find-scope="settings" className="pt-1 pb-2">
+          <SearchField ref={field} label={t('Search settings')} value={query} onChange={setQuery} />
+        </div>
+      )}
+      <div
+        className={`flex flex-col gap-px pb-2 ${isRail ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-width:none]' : scrollColumnClass('margin')}`}
+      >
+        {query.trim() && !isRail ? (
+          <SettingsSearchResults query={query.trim()} {...link} />
+        ) : (
+          listSettingsSectionGroups().map(({ id, label, sections }) => (
+            <div key={id} role="group" aria-label={label} className="flex flex-col gap-px not-first:mt-3">
+              {!isRail && (
+                <div aria-hidden className={`px-2 py-1 ${SETTINGS_HEADING_CLASS}`}>
+                  {label}
+                </div>
+              )}
+              {id === 'agents' && <AgentsTree isRail={isRail} {...link} />}
+              {sections.map((entry) => (
+                <SectionButton key={entry.id} entry={entry} isRail={isRail} {...link} />
+              ))}
+            </div>
+          ))
+        )}
+      </div>
+      <SettingsNavFooter onClose={onClose} />
+    </nav>
+  )
+}
+
+/** The find command comes to this field, and brings the sidebar out for it. */
+function useFindField() {
+  const field = useRef<HTMLInputElement>(null)
+  const { expand } = useSidebarCollapse()
+  useEffect(
+    () =>
+      useFindFocusStore.subscribe((now, before) => {
+        if (now.settingsFocusToken === before.settingsFocusToken) return
+        if (!field.current) expand()
+        requestAnimationFrame(() => {
+          field.current?.focus()
+          field.current?.select()
+        })
+      }),
+    [expand],
+  )
+  return field
+}

@@ -1,0 +1,21 @@
+import { normalizeProviderKind } from '../../contracts/records/agents/providerKind.ts'
+
+/** Profiles stand under the agent that they run, where that is installed too. */
+export function nestAgents<Agent extends { kind: string }>(
+  agents: readonly Agent[],
+): { agent: Agent; children: Agent[] }[] {
+  const kinds = new Set(agents.map(({ kind }) => kind))
+  function parentOf({ kind }: Agent) {
+    const base = normalizeProviderKind(kind)
+    return base !== kind && kinds.has(base) ? base : undefined
+  }
+  return agents
+    .filter((agent) => !parentOf(agent))
+    .map((agent) => ({ agent, children: agents.filter((child) => parentOf(child) === agent.kind) }))
+}
+
+/** Under "Codex", the profile "Codex (Work)" is just "Work". */
+export function labelUnderParent(label: string, parentLabel: string): string {
+  if (!label.startsWith(parentLabel)) return label
+  return /^(?:\s*[·:–—-]\s+|\s+\(?)(.+?)\)?$/.exec(label.slice(parentLabel.length))?.[1] ?? label
+}

@@ -1,0 +1,70 @@
+import { HOST_LEVEL_SECTIONS, isSettingsSectionId, type SettingsSectionId } from '../sections.ts'
+
+/** What the panel store asks the overlay to show. */
+export type SettingsRequest = { section: string | null; anchor: string | null; machineId: string | null }
+/** Each request makes a new object, so that the same row can be pointed at twice. */
+export type PendingAnchor = { id: string }
+type ListScreen = 'root' | 'desktop'
+
+export type SettingsNavigation = {
+  section: SettingsSectionId
+  anchor: PendingAnchor | undefined
+  /** What a phone shows: one of its two lists, or a page. */
+  screen: ListScreen | 'detail'
+  /** Where back leads from a page; `main` leaves the settings. */
+  backTarget: ListScreen | 'main'
+  desktopOrigin: 'root' | 'connections'
+  hostMachineId: string
+  crewsMachineId: string
+  wasOpenedAtSection: boolean
+}
+
+const AT_START: SettingsNavigation = {
+  section: 'general',
+  anchor: undefined,
+  screen: 'root',
+  backTarget: 'root',
+  desktopOrigin: 'root',
+  hostMachineId: 'local',
+  crewsMachineId: 'local',
+  wasOpenedAtSection: false,
+}
+
+export function startNavigation(request: SettingsRequest): SettingsNavigation {
+  const opened = applyRequest(AT_START, request)
+  return opened === AT_START ? opened : { ...opened, backTarget: 'main', wasOpenedAtSection: true }
+}
+
+export function applyRequest(
+  state: SettingsNavigation,
+  { section, anchor, machineId }: SettingsRequest,
+): SettingsNavigation {
+  if (section === null || !isSettingsSectionId(section)) return state
+  const list = HOST_LEVEL_SECTIONS.has(section) ? 'desktop' : 'root'
+  const opened = openSection(state, section, anchor ?? undefined, state.wasOpenedAtSection ? 'main' : list)
+  return { ...(machineId ? chooseMachine(opened, machineId) : opened), wasOpenedAtSection: false }
+}
+
+export function openSection(
+  state: SettingsNavigation,
+  section: SettingsSectionId,
+  anchor?: string,
+  backTarget: SettingsNavigation['backTarget'] = 'root',
+): SettingsNavigation {
+  return { ...state, section, backTarget, screen: 'detail', anchor: anchor ? { id: anchor } : undefined }
+}
+
+/** Crews live in WSL distributions too, so their page keeps a choice of its own. */
+export function chooseMachine(state: SettingsNavigation, machineId: string): SettingsNavigation {
+  return { ...state, [state.section === 'crews' ? 'crewsMachineId' : 'hostMachineId']: machineId }
+}
+
+/** None when back leaves the settings. */
+export function stepBack(state: SettingsNavigation): SettingsNavigation | undefined {
+  if (state.screen === 'root') return undefined
+  if (state.screen === 'detail')
+    return state.backTarget === 'main' ? undefined : { ...state, screen: state.backTarget }
+  return state.desktopOrigin === 'connections'
+    ? openSection(state, 'remoteServers', undefined, 'main')
+    : { ...state, screen: 'root' }
+}

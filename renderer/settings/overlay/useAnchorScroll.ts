@@ -1,0 +1,33 @@
+import { useEffect } from 'react'
+
+const HIGHLIGHT = 'quorvane-setting-highlight'
+/** The rows of a paired host come only with its answer. */
+const PATIENCE_MS = 3000
+
+/** Scrolls to the row and highlights it, once for each new `anchor` object. A row that never shows is given up. */
+export function useAnchorScroll(anchor: { id: string } | undefined): void {
+  useEffect(() => {
+    if (!anchor) return undefined
+    const deadline = performance.now() + PATIENCE_MS
+    const selector = `[data-settings-anchor="${CSS.escape(anchor.id)}"]`
+    let frame = requestAnimationFrame(function look(now) {
+      const row = document.querySelector(selector)
+      if (row) pointAt(row)
+      else if (now < deadline) frame = requestAnimationFrame(look)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [anchor])
+}
+
+function pointAt(row: Element): void {
+  const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches
+  // Not `scrollIntoView`: it also moves the frames around the page, which nobody can scroll back.
+  const area = row.closest('[data-settings-scroll-area]')
+  const gap = Number.parseFloat(getComputedStyle(row).scrollMarginTop)
+  area?.scrollBy({
+    top: row.getBoundingClientRect().top - area.getBoundingClientRect().top - gap,
+    behavior: isStill ? 'auto' : 'smooth',
+  })
+  row.classList.add(HIGHLIGHT)
+  row.addEventListener('animationend', () => row.classList.remove(HIGHLIGHT), { once: true })
+}

@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { applyRequest, type SettingsRequest, startNavigation } from './settingsNavigation.ts'
+
+/** Where the overlay stands. It follows what the panel store asks for, and takes each request off the store. */
+export function useSettingsNavigation() {
+  const request = usePanelStore(
+    useShallow((panels): SettingsRequest => ({
+      section: panels.settingsSection,
+      anchor: panels.settingsAnchor,
+      machineId: panels.settingsMachineId,
+    })),
+  )
+  const [navigation, navigate] = useState(() => startNavigation(request))
+  const [applied, setApplied] = useState(request)
+  if (applied !== request) {
+    setApplied(request)
+    navigate(applyRequest(navigation, request))
+  }
+
+  const { section } = navigation
+  useEffect(() => {
+    const panels = usePanelStore.getState()
+    panels.setActiveSettingsSection(section)
+    if (request.section || request.anchor) panels.clearSettingsSection()
+  }, [section, request])
+  return [navigation, navigate] as const
+}

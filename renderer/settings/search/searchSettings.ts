@@ -1,0 +1,49 @@
+import { t } from '../../frame/text/t.ts'
+import { prepareSearchQuery, scoreSearchFields } from '../../shell/search/searchMatching.ts'
+import type { NamedSectionId } from '../sections.ts'
+import { isSettingsEntryVisible, type SettingsSearchEntry, type WindowKind } from './defineRows.ts'
+import { SETTINGS_SEARCH_INDEX } from './settingsSearchIndex.ts'
+
+export type SettingsSearchResult = {
+  section: NamedSectionId
+  anchor: string
+  title: string
+  /** The description, where the title alone doesn't tell why the row was found. */
+  snippet: string | undefined
+  score: number
+}
+
+const SNIPPET_LENGTH = 64
+
+export function searchSettings(
+  text: string,
+  { index = SETTINGS_SEARCH_INDEX, ...kind }: WindowKind & { index?: readonly SettingsSearchEntry[] },
+): SettingsSearchResult[] {
+  const query = prepareSearchQuery(text)
+  if (query.terms.length === 0) return []
+  return index
+    .filter((entry) => isSettingsEntryVisible(entry, kind))
+    .flatMap(({ section, anchor, keywords, ...entry }) => {
+      const title = t(entry.title)
+      const description = entry.description ? t(entry.description) : ''
+      const titleField = { text: title, fuzzy: true }
+      const score = scoreSearchFields(
+        [titleField, { text: description, weight: 0.4 }, { text: keywords, weight: 0.4 }],
+        query,
+      )
+      if (score === null) return []
+      const needsSnippet = description && scoreSearchFields([titleField], query) === null
+      return {
+        section,
+        anchor,
+        title,
+        score,
+        snippet: needsSnippet ? truncateSettingsSnippet(description) : undefined,
+      }
+    })
+    .sort((a, b) => b.score - a.score)
+}
+
+function truncateSettingsSnippet(text: string): string {
+  return text.length <= SNIPPET_LENGTH ? text : `${text.slice(0, SNIPPET_LENGTH).trimEnd()}…`
+}

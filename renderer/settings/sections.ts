@@ -1,0 +1,152 @@
+import { hasClientCapability } from '../runtime/clientRuntime.ts'
+
+const NAMED_SECTIONS = [
+  'profile',
+  'workspaces',
+  'general',
+  'appearance',
+  'audio',
+  'notifications',
+  'privacy',
+  'shortcuts',
+  'terminal',
+  'threads',
+  'git',
+  'worktrees',
+  'search',
+  'browser',
+  'archived',
+  'agents',
+  'agentsGeneral',
+  'acpRegistry',
+  'ai',
+  'skills',
+  'memory',
+  'mcpServers',
+  'plugins',
+  'crews',
+  'usage',
+  'import',
+  'remoteAccess',
+  'remoteServers',
+  'changelog',
+  'about',
+  'dev',
+] as const
+
+export type NamedSectionId = (typeof NAMED_SECTIONS)[number]
+export type AgentSectionId = `agents:${string}`
+export type SettingsSectionId = NamedSectionId | AgentSectionId
+
+export const agentSectionId = (kind: string): AgentSectionId => `agents:${kind}`
+export const isAgentSection = (section: string): section is AgentSectionId => section.startsWith('agents:')
+/** The kind of a profile holds a colon itself. */
+export const agentKindOfSection = (section: AgentSectionId): string => section.slice('agents:'.length)
+
+export function isSettingsSectionId(id: string): id is SettingsSectionId {
+  return isAgentSection(id) || NAMED_SECTIONS.some((named) => named === id)
+}
+
+export function isInAgentsTree(section: SettingsSectionId): boolean {
+  return isAgentSection(section) || ['agents', 'agentsGeneral', 'acpRegistry'].includes(section)
+}
+
+const sections = (...ids: NamedSectionId[]): ReadonlySet<string> => new Set(ids)
+
+const REMOTE_HIDDEN_SECTIONS = sections('privacy', 'remoteAccess', 'remoteServers', 'browser', 'about')
+const REMOTE_SESSION_SECTIONS = sections(
+  'profile',
+  'workspaces',
+  'general',
+  'appearance',
+  'audio',
+  'notifications',
+  'terminal',
+  'git',
+  'worktrees',
+  'archived',
+  'agentsGeneral',
+  'ai',
+  'memory',
+  'crews',
+  'usage',
+  'import',
+  'remoteServers',
+  'changelog',
+)
+
+/** They wait for a host in a browser, as the pages of single agents do. */
+export const CONNECTION_GATED_SECTIONS = sections(
+  'archived',
+  'profile',
+  'agents',
+  'agentsGeneral',
+  'acpRegistry',
+  'ai',
+  'skills',
+  'memory',
+  'plugins',
+  'usage',
+  'import',
+)
+
+/** A phone lists them on its screen for the desktop. */
+export const HOST_LEVEL_SECTIONS = sections(
+  'profile',
+  'usage',
+  'ai',
+  'skills',
+  'memory',
+  'mcpServers',
+  'plugins',
+  'search',
+  'threads',
+  'acpRegistry',
+  'agentsGeneral',
+  'crews',
+  'import',
+  'git',
+  'archived',
+)
+
+/** In a remote session their bar switches the host of the whole window. */
+export const MACHINE_SELECTOR_SECTIONS = sections(
+  'profile',
+  'git',
+  'worktrees',
+  'ai',
+  'skills',
+  'memory',
+  'usage',
+  'import',
+)
+
+const HOST_SCOPED_SECTIONS = sections(
+  'mcpServers',
+  'plugins',
+  'crews',
+  'git',
+  'worktrees',
+  'search',
+  'threads',
+)
+const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
+
+/** Whether the page edits the machine that is chosen in the overlay. */
+export function isHostScopedSection(section: string, remoteSession: boolean): boolean {
+  return HOST_SCOPED_SECTIONS.has(section) || (!remoteSession && HOST_SCOPED_ON_DESKTOP.has(section))
+}
+
+export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
+  if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
+  if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
+  return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')
+}
+
+/** Whether the section is offered as a shortcut of the sidebar. */
+export function isSettingsSectionListed(section: string, remoteSession: boolean): boolean {
+  return (
+    isSettingsSectionVisible(section, remoteSession) &&
+    (!remoteSession || REMOTE_SESSION_SECTIONS.has(section))
+  )
+}

@@ -1,0 +1,84 @@
+import { Input } from '@heroui/react/input'
+import { Folder, X } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { RemoteHostFolderPicker } from '../../projects/dialogs/MachineFolderPicker.tsx'
+import { PathText } from '../../projects/dialogs/PathText.tsx'
+import { callHost } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+
+type Props = {
+  isWsl: boolean
+  /** Empty when none is set. */
+  value: string
+  onChange: (path: string) => void
+  defaultPath?: string
+  /** The paired machine whose folders are offered. */
+  remoteDesktopId?: string | undefined
+}
+
+export function WorktreeBasePathField({
+  isWsl,
+  value,
+  onChange,
+  defaultPath = '~/.quorvane/worktrees',
+  remoteDesktopId,
+}: Props) {
+  const [typed, setTyped] = useState<string>()
+  const [isPicking, setIsPicking] = useState(false)
+  const title = t('Choose a folder for worktrees')
+  const shown = typed ?? value
+
+  function pick() {
+    if (remoteDesktopId) setIsPicking(true)
+    else callHost('pickFolder', value || undefined).then((path) => path && onChange(path), showFailure)
+  }
+  function store(path: string) {
+    setTyped(undefined)
+    onChange(path)
+  }
+  return (
+    <div className="flex w-80 max-w-full items-center gap-1">
+      {isWsl ? (
+        // No dialog reaches into a distribution.
+        <Input
+          aria-label={t('Folder for worktrees in WSL')}
+          className="min-w-0 flex-1 font-mono"
+          spellCheck={false}
+          placeholder={defaultPath}
+          value={shown}
+          onChange={(event) => setTyped(event.target.value)}
+          onBlur={() => typed !== undefined && store(typed.trim())}
+        />
+      ) : (
+        <Button
+          variant="secondary"
+          className="min-w-0 flex-1 shrink justify-start font-normal"
+          isDisabled={!remoteDesktopId && isRemoteHttpWebsocketTransport()}
+          onPress={pick}
+        >
+          <Folder aria-hidden />
+          <span className="sr-only">{title}</span>
+          <span className="flex min-w-0">
+            <PathText path={value || defaultPath} />
+          </span>
+        </Button>
+      )}
+      <IconButton label={t('Use the default folder')} isDisabled={!shown} onPress={() => store('')}>
+        <X />
+      </IconButton>
+      {isPicking && remoteDesktopId && (
+        <RemoteHostFolderPicker
+          desktopId={remoteDesktopId}
+          title={title}
+          initialPath={value || undefined}
+          onSelect={onChange}
+          onClose={() => setIsPicking(false)}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,71 @@
+import { type ReactNode, useId } from 'react'
+import { Select } from '../../frame/controls/select/Select.tsx'
+import type { SelectOption } from '../../frame/controls/select/selectOption.ts'
+import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
+import { isSettingsEntryVisible, rowProps, type SettingsSearchEntry } from '../search/defineRows.ts'
+import { SettingsRow } from '../SettingsForm.tsx'
+
+/* Rows with the commonest controls. One that this window has no use for shows nothing. */
+
+type RowProps<Value> = {
+  row: SettingsSearchEntry
+  /** In place of the row's own. */
+  description?: ReactNode
+  value: Value
+  onChange: (value: Value) => void
+  isDisabled?: boolean | undefined
+}
+
+export function SwitchRow({ row, description, value, onChange, isDisabled = false }: RowProps<boolean>) {
+  const descriptionId = useId()
+  if (!isSettingsEntryVisible(row)) return null
+  const texts = rowProps(row)
+  return (
+    <SettingsRow {...texts} description={description ?? texts.description} descriptionId={descriptionId}>
+      <SwitchLabel
+        aria-label={texts.title}
+        aria-describedby={descriptionId}
+        isSelected={value}
+        isDisabled={isDisabled}
+        onChange={onChange}
+      />
+    </SettingsRow>
+  )
+}
+
+type SelectRowProps<Id extends string> = RowProps<Id> & {
+  options: readonly (SelectOption & { id: Id })[]
+  /** In pixels, at the usual text size. */
+  width?: number
+}
+
+export function SelectRow<Id extends string>({
+  row,
+  description,
+  options,
+  value,
+  onChange,
+  isDisabled = false,
+  width = 160,
+}: SelectRowProps<Id>) {
+  if (!isSettingsEntryVisible(row)) return null
+  const texts = rowProps(row)
+  function handleChange(id: string) {
+    const chosen = options.find((option) => option.id === id)
+    if (chosen) onChange(chosen.id)
+  }
+  return (
+    <SettingsRow {...texts} description={description ?? texts.description}>
+      <div className="max-w-full" style={{ width: `${width / 16}rem` }}>
+        <Select
+          fullWidth
+          aria-label={texts.title}
+          options={options}
+          value={value}
+          isDisabled={isDisabled}
+          onChange={handleChange}
+        />
+      </div>
+    </SettingsRow>
+  )
+}
