@@ -25,7 +25,7 @@ const continued = (button: string, shown: string | RegExp): Stops[string] => ({
     await page.getByText(shown).first().waitFor()
     if (button !== 'Model')
       await page
-        .getByText(/Read its history in the attached file/)
+        .getByText(/This task was handed off from/)
         .first()
         .waitFor()
   },

@@ -35,6 +35,16 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   stickyScroll: { enabled: false },
 }
 
+/** Those of diffs and of code in answers, so that a file looks the same wherever it is read. */
+const TOKEN_COLORS = [
+  { tokens: ['keyword'], light: 'b91c28', dark: 'ff7b72' },
+  { tokens: ['string', 'regexp', 'attribute.value', 'string.value.json'], light: '0a3069', dark: 'a5d6ff' },
+  { tokens: ['number', 'constant', 'variable', 'attribute.name'], light: '0550ae', dark: '79c0ff' },
+  { tokens: ['type'], light: '953800', dark: 'ffa657' },
+  { tokens: ['tag', 'string.key.json'], light: '116329', dark: '7ee787' },
+  { tokens: ['comment'], light: '59636e', dark: '8b949e' },
+]
+
 let isSetUp = false
 
 /** Once in a window, before its first editor. */
@@ -60,23 +70,17 @@ export function setUpMonaco(): void {
       },
     })
   }
-  defineEditorTheme('quorvane-dark', 'vs-dark', '#ffffff')
-  defineEditorTheme('quorvane-light', 'vs', '#000000', [
-    // The library's own are too faint on our surface and on the tint of a conflict.
-    { token: 'type', foreground: '006b6b' },
-    { token: 'number', foreground: '076b46' },
-  ])
+  defineEditorTheme('dark', 'vs-dark', '#ffffff')
+  defineEditorTheme('light', 'vs', '#000000')
   // Letters measured in the stand-in font would put the cursor beside its place.
   document.fonts.addEventListener('loadingdone', () => editor.remeasureFonts())
 }
 
 /** The pane's own background shows through. */
-function defineEditorTheme(
-  name: string,
-  base: editor.BuiltinTheme,
-  ink: string,
-  rules: editor.ITokenThemeRule[] = [],
-): void {
+function defineEditorTheme(appearance: 'light' | 'dark', base: editor.BuiltinTheme, ink: string): void {
+  const rules = TOKEN_COLORS.flatMap((color) =>
+    color.tokens.map((token) => ({ token, foreground: color[appearance] })),
+  )
   const none = '#00000000'
   const colors = {
     'editor.background': none,
@@ -95,5 +99,5 @@ function defineEditorTheme(
     'editorOverviewRuler.border': none,
     focusBorder: none,
   }
-  editor.defineTheme(name, { base, inherit: true, rules, colors })
+  editor.defineTheme(`quorvane-${appearance}`, { base, inherit: true, rules, colors })
 }

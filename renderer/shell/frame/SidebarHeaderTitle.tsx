@@ -37,7 +37,7 @@ function FittedTitle({ title, titleNode, onTitleClick }: PageTitle) {
     return () => observer.disconnect()
   }, [])
 
-  const shown = titleNode ?? <span className="text-xs font-medium tracking-wide uppercase">{title}</span>
+  const shown = titleNode ?? <span className="text-sm font-semibold">{title}</span>
   return (
     <div ref={roomRef} className="relative flex min-w-0 flex-1 items-center">
       {/* Out of sight it keeps its width, which tells when it fits again. */}

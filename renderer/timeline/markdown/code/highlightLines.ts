@@ -26,7 +26,7 @@ const OPTIONS = {
   themes: { light: 'github-light-default', dark: 'github-dark-default' },
   defaultColor: false,
   // The light theme's comments are too faint on a tinted ground.
-  colorReplacements: { '#6e7781': '#59636e' },
+  colorReplacements: { '#6e7781': '#59636e', '#8250df': '#7340cf' },
   tokenizeMaxLineLength: 2000,
   // The first line of a language waits for its expressions to compile, and must not be given up for that.
   tokenizeTimeLimit: 5000,
