@@ -1,15 +1,9 @@
-import type { ProcedurePayload, ProcedureResult } from '../contracts/procedures/catalogue.ts'
+import type { CallableName, ProcedurePayload, ProcedureResult } from '../contracts/procedures/catalogue.ts'
 import { withClient } from '../remote/clients/withClient.ts'
 import { callHost } from '../runtime/bridge.ts'
 
-type AgentProcedure =
-  | 'getLatestAgentVersion'
-  | 'updateAgentBinary'
-  | 'listAcpRegistry'
-  | 'updateAcpRegistryAgent'
-
-/** These procedures name no folder by which the bridge could find their host. None is the window's own. */
-export function callAgentHost<Name extends AgentProcedure>(
+/** For procedures that name no folder by which the bridge could find their host. None is the window's own. */
+export function callAgentHost<Name extends CallableName>(
   hostId: string | undefined,
   name: Name,
   payload: ProcedurePayload<Name>,

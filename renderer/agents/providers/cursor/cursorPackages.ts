@@ -10,7 +10,7 @@ import { versionSatisfiesRange } from '../../runs/versions.ts'
 
 /* Cursor has two runtimes: its own program, and a package from npm. */
 
-const SDK = { name: '@cursor/sdk', minVersion: '1.0.38', maxExclusiveMajor: 2 }
+export const CURSOR_SDK_PACKAGE = { name: '@cursor/sdk', minVersion: '1.0.38', maxExclusiveMajor: 2 }
 const INSTALLER = 'https://cursor.com/install'
 const NEEDS_NPM =
   'npm is required to install the Cursor SDK. Install Node.js/npm first, then refresh detected agents.'
@@ -21,25 +21,39 @@ const NEEDS_IRM =
 
 type Place = Pick<Project, 'location'>
 
+/** A host that tells no runtimes apart has only the program. */
+export function cursorRuntimeStatus(status: AgentStatus | undefined) {
+  const { acp, sdk } = status?.runtimeVariants ?? {}
+  const acpInstalled = acp?.installed ?? status?.installed ?? false
+  return {
+    acpInstalled,
+    sdkInstalled: sdk?.installed ?? false,
+    acpVersion: acp?.version ?? (acpInstalled ? status?.version : undefined),
+    sdkVersion: sdk?.version ?? (acpInstalled ? undefined : status?.version),
+    sdkInstallationSource: sdk?.installationSource,
+  }
+}
+
+export const canUpdateCursorSdk = (status: AgentStatus): boolean => sdkManagerOf(status) !== undefined
+
 export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
-  const { acp, sdk } = status.runtimeVariants ?? {}
-  const acpInstalled = acp?.installed ?? status.installed
+  const { acpInstalled, acpVersion, sdkInstalled, sdkVersion } = cursorRuntimeStatus(status)
   return [
     {
       id: 'acp',
       label: 'Cursor',
       installed: acpInstalled,
-      installedVersion: acp?.version ?? (acpInstalled ? status.version : undefined),
+      installedVersion: acpVersion,
       channel: { kind: 'agent-binary' },
     },
     {
       id: 'sdk',
       label: 'Cursor SDK',
-      installed: sdk?.installed ?? false,
-      installedVersion: sdk?.version ?? (acpInstalled ? undefined : status.version),
+      installed: sdkInstalled,
+      installedVersion: sdkVersion,
       channel: {
         kind: 'npm-package',
-        query: SDK,
+        query: CURSOR_SDK_PACKAGE,
         reservePackage: (hostId) => beginSdkPackageOperation(agentStatusEnvironment(status), hostId),
         ...(sdkManagerOf(status) && {
           commandForVersion: (project, version) => cursorSdkUpdateCommand(status, project, version),
@@ -62,7 +76,12 @@ export function cursorInstallCommand(runtimeId: string | undefined, place: Place
         `( installer=$(mktemp) && trap 'rm -f "$installer"' EXIT && ${download} && bash "$installer" )`,
         NEEDS_CURL,
       )
-  const sdk = guarded(place, 'npm', `npm install -g '${SDK.name}@^${SDK.minVersion}'`, NEEDS_NPM)
+  const sdk = guarded(
+    place,
+    'npm',
+    `npm install -g '${CURSOR_SDK_PACKAGE.name}@^${CURSOR_SDK_PACKAGE.minVersion}'`,
+    NEEDS_NPM,
+  )
   if (runtimeId === 'acp' || runtimeId === 'sdk') return { acp, sdk }[runtimeId]
   return isWindows ? `${acp}; if ($?) { ${sdk} }` : `( ${acp} ) && ( ${sdk} )`
 }
@@ -74,8 +93,8 @@ export function cursorSdkUpdateCommand(
   version: string,
 ): string | undefined {
   const manager = sdkManagerOf(status)
-  if (!manager || !versionSatisfiesRange(version, SDK)) return undefined
-  const spec = `'${SDK.name}@${version.trim().replace(/^v/, '')}'`
+  if (!manager || !versionSatisfiesRange(version, CURSOR_SDK_PACKAGE)) return undefined
+  const spec = `'${CURSOR_SDK_PACKAGE.name}@${version.trim().replace(/^v/, '')}'`
   return manager === 'pnpm'
     ? guarded(place, 'pnpm', `pnpm add -g ${spec}`, NEEDS_PNPM)
     : guarded(place, 'npm', `npm install -g ${spec}`, NEEDS_NPM)

@@ -1,0 +1,97 @@
+import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import type { CallableName, ProcedurePayload, ProcedureResult } from '../contracts/procedures/catalogue.ts'
+import type { InstalledAcpAgent } from '../contracts/records/agents/acpRegistry.ts'
+import type { AgentEnvironment } from '../contracts/records/agents/agentEnvironment.ts'
+import type { AgentStatusScope } from '../contracts/records/agents/agentStatus.ts'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import { withClient } from '../remote/clients/withClient.ts'
+import { fetchAgentStatuses, setAgentStatuses } from '../remote/connect/agentStatuses.ts'
+import { callHost } from '../runtime/bridge.ts'
+import { connectionGeneration } from '../runtime/connections/connectionGeneration.ts'
+import { callAgentHost } from './callAgentHost.ts'
+import type { AgentStatusLists } from './statuses/agentStatusRecords.ts'
+import { detectAgents } from './statuses/detectAgents.ts'
+import { useAgentDiscoveryStore } from './statuses/useAgentDiscoveryStore.ts'
+
+/** Looks after the agents of one host: this window's own, or a paired one. */
+export type AgentRegistryClient = {
+  key: string
+  connectionKey: string | undefined
+  isRemote: boolean
+  callProcedure: <Name extends CallableName>(
+    name: Name,
+    payload: ProcedurePayload<Name>,
+  ) => Promise<ProcedureResult<Name>>
+  /** Makes the host look again. Resolves when the stores show what it found. */
+  rediscoverAgents: (wslDistros: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>
+  /** After something that the host did itself, and so knows of. */
+  refreshAgentStatuses: AgentRegistryClient['rediscoverAgents']
+  recordRegistryInstalls: (installed: readonly InstalledAcpAgent[], changedIds?: readonly string[]) => void
+  /** A sign-in has left the browser in front. */
+  focusAfterAuth: () => void
+}
+
+const clients = new Map<string | undefined, AgentRegistryClient>()
+
+/** The same object for a host each time, so that effects may depend on it. */
+export function agentRegistryClientForHost(hostId: string | undefined): AgentRegistryClient {
+  const client = clients.get(hostId) ?? (hostId ? createRemoteClient(hostId) : createLocalClient())
+  clients.set(hostId, client)
+  return client
+}
+
+export const agentRegistryClientForMachine = (machine: { desktopId?: string }) =>
+  agentRegistryClientForHost(machine.desktopId)
+
+/** The distributions that are known here mean nothing to a paired host. */
+export function rediscoveryDistros(
+  { isRemote }: Pick<AgentRegistryClient, 'isRemote'>,
+  environment: AgentEnvironment,
+  known: readonly string[],
+): string[] {
+  return [
+    ...new Set([...(isRemote ? [] : known), ...(environment.kind === 'wsl' ? [environment.distro] : [])]),
+  ]
+}
+
+export const hostAgentKey = (hostKey: string, agentKind: string): string => `${hostKey}\0${agentKind}`
+
+function createLocalClient(): AgentRegistryClient {
+  const rediscoverAgents: AgentRegistryClient['rediscoverAgents'] = async (wslDistros, scope) => {
+    const { windows, wsl } = await detectAgents(undefined, wslDistros, scope)
+    // The host's events say the same, but may come after this answer.
+    for (const status of [...windows, ...wsl]) useAgentDiscoveryStore.getState().mergeAgentStatus(status)
+    return { windows, wsl }
+  }
+  return {
+    key: 'local',
+    connectionKey: undefined,
+    isRemote: false,
+    callProcedure: (name, payload) => callAgentHost(undefined, name, payload),
+    rediscoverAgents,
+    refreshAgentStatuses: rediscoverAgents,
+    recordRegistryInstalls: (installed, changedIds) =>
+      useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, changedIds),
+    focusAfterAuth: () => ignoreFailure(callHost('focusWindow')),
+  }
+}
+
+function createRemoteClient(hostId: string): AgentRegistryClient {
+  async function readStatuses(): Promise<AgentStatusLists> {
+    const generation = connectionGeneration(hostId)
+    const statuses = await withClient(hostId, (client) => fetchAgentStatuses(client, client.endpoint))
+    if (connectionGeneration(hostId) === generation) setAgentStatuses(hostId, statuses)
+    return statuses
+  }
+  return {
+    key: hostId,
+    connectionKey: hostId,
+    isRemote: true,
+    callProcedure: (name, payload) => callAgentHost(hostId, name, payload),
+    rediscoverAgents: (wslDistros, scope) => detectAgents(hostId, wslDistros, scope).then(readStatuses),
+    refreshAgentStatuses: readStatuses,
+    // It keeps its own records, and its browser opened on its own screen.
+    recordRegistryInstalls: () => undefined,
+    focusAfterAuth: () => undefined,
+  }
+}

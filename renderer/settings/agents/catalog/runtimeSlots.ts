@@ -1,0 +1,96 @@
+import type { NpmPackageQuery } from '../../../composer/registries.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { type Message, t } from '../../../frame/text/t.ts'
+
+/** None where no way to install is known for the project's system. */
+export type InstallCommand = (project: Project) => string | undefined
+
+export type InstallOption = {
+  id: string
+  installLabel: Message
+  installCommand?: InstallCommand
+  /** Of a bundle: the runtime that its command installs. */
+  commandRuntimeId?: string
+  /** Installed by the host, after the command if there is one. */
+  registryAgentId?: string
+}
+
+export type SlotState = {
+  installed: boolean
+  version?: string | undefined
+  installationSource?: string | undefined
+}
+
+export type RuntimeSlot = InstallOption & {
+  badge: string
+  installedTag: Message
+  notInstalledTag: Message
+  detect?: (status: AgentStatus) => SlotState
+  sourceLabel?: typeof installSourceLabel
+  update?: {
+    actionLabel: Message
+    /** With `{nextVersion}`. */
+    updatedToast: Message
+    upToDateToast: Message
+    canUpdate: (status: AgentStatus) => boolean
+    command: (status: AgentStatus, project: Project, version: string) => string | undefined
+    npmPackage: NpmPackageQuery
+  }
+}
+
+/** An agent that comes as more than one program. */
+export type AgentRuntimeSlots = {
+  /** To the user they are one agent, which needs them all. */
+  unifiedAgent?: boolean
+  separateEnvironmentRows?: boolean
+  /** Whose row shows the account; the first runtime's unless given. */
+  accountRuntimeId?: string
+  runtimes: readonly RuntimeSlot[]
+  bundle: InstallOption
+}
+
+export function slotState(slot: RuntimeSlot, status: AgentStatus | undefined): SlotState {
+  return (status && (slot.detect?.(status) ?? status.runtimeVariants?.[slot.id])) ?? { installed: false }
+}
+
+/** The preferred one first: all at once, while all are missing. */
+export function slotInstallOptions(
+  { runtimes, bundle, unifiedAgent }: AgentRuntimeSlots,
+  status: AgentStatus | undefined,
+): InstallOption[] {
+  const missing = runtimes.filter((slot) => !slotState(slot, status).installed)
+  if (missing.length < runtimes.length) return missing
+  return unifiedAgent ? [bundle] : [bundle, ...missing]
+}
+
+export function summarizeRuntimes({ runtimes }: AgentRuntimeSlots, status: AgentStatus): string {
+  const installed = runtimes.flatMap((slot) => {
+    const { installed, version, installationSource } = slotState(slot, status)
+    const source = slot.sourceLabel?.(installationSource)
+    return installed
+      ? [slot.badge, version && `v${version}`, source && `(${source})`].filter(Boolean).join(' ')
+      : []
+  })
+  return installed.join(' · ') || t('Not installed')
+}
+
+export function installSourceLabel(source: string | undefined): string | undefined {
+  switch (source) {
+    case 'global-npm':
+      return t('global npm')
+    case 'global-pnpm':
+      return t('global pnpm')
+    case 'project':
+      return t('in the project')
+    case 'configured':
+      return t('configured location')
+    case 'node-path':
+      return 'NODE_PATH'
+    case 'global-explicit':
+    case 'global-inferred':
+      return t('global installation')
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,37 @@
+import type { AgentProfile, ProfileEnvironment } from '../../../contracts/records/agents/agentProfile.ts'
+import type { AgentSettings } from '../../../contracts/settings/machineSettings.ts'
+import type { FlushOptions } from '../../../contracts/settings/settingsSync.ts'
+
+export type ProfileChanges = Partial<Pick<AgentProfile, 'displayName' | 'config' | 'enabled'>>
+
+/** What the agent pages change on a host. Promises reject when the host refuses; nothing has changed then. */
+export type AgentWrites = {
+  /** The complete lists of the keys that it names; other keys stay. */
+  setHiddenModels: (listsByKey: Readonly<Record<string, readonly string[]>>) => Promise<void>
+  setAgentSetting: (kind: string, key: string, value: boolean | string) => Promise<void>
+  saveAgentSettings: (kind: string, values: AgentSettings, options?: FlushOptions) => Promise<void>
+  setAgentDisabled: (kind: string, disabled: boolean) => Promise<void>
+  createProfile: (payload: AgentProfile) => Promise<AgentProfile>
+  updateProfile: (
+    instanceId: string,
+    changes: ProfileChanges,
+    options?: { flush?: boolean },
+  ) => Promise<AgentProfile>
+  setProfileEnvironment: (change: {
+    instanceId: string
+    environment: ProfileEnvironment
+  }) => Promise<AgentProfile>
+  removeProfile: (instanceId: string) => Promise<void>
+}
+
+export function mergeHiddenModels(
+  stored: Readonly<Record<string, string[]>>,
+  changed: Parameters<AgentWrites['setHiddenModels']>[0],
+): Record<string, string[]> {
+  return { ...stored, ...Object.fromEntries(Object.entries(changed).map(([key, ids]) => [key, [...ids]])) }
+}
+
+/** A member that is undefined asks for no change. */
+export function givenChanges(changes: ProfileChanges): ProfileChanges {
+  return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined))
+}

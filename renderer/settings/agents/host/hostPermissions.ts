@@ -1,0 +1,23 @@
+import type { Scope } from '../../../contracts/wire/scopes.ts'
+import { findServer } from '../../../projects/machines/machine.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import { useHostSettings } from '../../../remote/settings/hostSettings.ts'
+
+/** Whether this window may change a host's settings right now. Its own host is named by none. */
+export function useHostCanWrite(connectionKey: string | undefined): boolean {
+  const isRead = useHostSettings(connectionKey)?.settings !== undefined
+  return useHasScope(connectionKey, 'session:operate') && (!connectionKey || isRead)
+}
+
+export function useTerminalScopes(connectionKey: string | undefined) {
+  return {
+    canOperateTerminal: useHasScope(connectionKey, 'terminal:operate'),
+    canReadTerminal: useHasScope(connectionKey, 'terminal:read'),
+  }
+}
+
+function useHasScope(connectionKey: string | undefined, scope: Scope): boolean {
+  return remoteServers(
+    ({ servers }) => !connectionKey || (findServer(servers, connectionKey)?.scopes.includes(scope) ?? false),
+  )
+}

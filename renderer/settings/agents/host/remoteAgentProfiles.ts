@@ -1,0 +1,85 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import type {
+  AgentProfileCommand,
+  AgentProfilesAnswer,
+} from '../../../contracts/records/agents/agentProfileCommand.ts'
+import { t } from '../../../frame/text/t.ts'
+import { withClient } from '../../../remote/clients/withClient.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import { isHostGenerationCurrent } from '../../../remote/settings/hostSettings.ts'
+import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
+
+/** After a failed read the profiles are those that were read before, if any. */
+export type RemoteAgentProfiles = {
+  generation: number
+  profiles?: AgentProfilesAnswer['profiles'] | undefined
+  error?: unknown
+}
+
+export const useRemoteAgentProfilesStore = create<Record<string, RemoteAgentProfiles | undefined>>(() => ({}))
+
+/** For each host the end of its last read or command: a read that overlapped a command could undo it here. */
+const lastTurns = new Map<string, Promise<unknown>>()
+const pendingLoads = new Set<string>()
+
+/** None while the host is offline, and after a reconnect until they are read again. */
+export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentProfiles | undefined {
+  const generation = remoteServers(({ runtime }) =>
+    hostId && runtime[hostId]?.status === 'online' ? connectionGeneration(hostId) : undefined,
+  )
+  const entry = useRemoteAgentProfilesStore((entries) => (hostId ? entries[hostId] : undefined))
+  useEffect(() => {
+    if (hostId && generation !== undefined) loadRemoteAgentProfiles(hostId, generation)
+  }, [hostId, generation])
+  return entry?.generation === generation ? entry : undefined
+}
+
+export function loadRemoteAgentProfiles(hostId: string, generation: number): void {
+  const load = JSON.stringify([hostId, generation])
+  if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.has(load)) return
+  pendingLoads.add(load)
+  void inTurn(hostId, async () => {
+    try {
+      remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })
+    } catch (error) {
+      remember(hostId, {
+        generation,
+        error,
+        profiles: useRemoteAgentProfilesStore.getState()[hostId]?.profiles,
+      })
+    }
+    pendingLoads.delete(load)
+  })
+}
+
+export function commandRemoteAgentProfiles(
+  hostId: string,
+  command: AgentProfileCommand,
+): Promise<AgentProfilesAnswer> {
+  const generation = connectionGeneration(hostId)
+  const assertCurrent = () => {
+    if (!isHostGenerationCurrent(hostId, generation))
+      throw new Error(t('The connection to this machine changed. Try again.'))
+  }
+  return inTurn(hostId, async () => {
+    assertCurrent()
+    const answer = await withClient(hostId, (client) => {
+      assertCurrent()
+      return client.commandAgentProfiles(command)
+    })
+    remember(hostId, { generation, profiles: answer.profiles })
+    return answer
+  })
+}
+
+function remember(hostId: string, entry: RemoteAgentProfiles): void {
+  if (isHostGenerationCurrent(hostId, entry.generation))
+    useRemoteAgentProfilesStore.setState({ [hostId]: entry })
+}
+
+function inTurn<Result>(hostId: string, work: () => Promise<Result>): Promise<Result> {
+  const turn = (lastTurns.get(hostId) ?? Promise.resolve()).then(work)
+  lastTurns.set(hostId, Promise.allSettled([turn]))
+  return turn
+}

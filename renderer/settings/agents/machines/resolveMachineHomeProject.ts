@@ -1,0 +1,40 @@
+import { wslUncPath } from '../../../contracts/helpers/wslPath.ts'
+import {
+  agentEnvironmentKey,
+  locationEnvironment,
+} from '../../../contracts/records/agents/agentEnvironment.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { projectConnectionKey } from '../../../projects/machines/machine.ts'
+import { currentPlatform } from '../../../runtime/values/platform.ts'
+import type { SettingsMachine } from './buildSettingsMachines.ts'
+
+/** Commands for a machine start in its home folder; the project only says which machine. So any will do, or a made-up one. */
+export function resolveMachineHomeProject(machine: SettingsMachine, projects: readonly Project[]): Project {
+  const { id, label, desktopId, ref } = machine
+  const found = projects.find(
+    (project) =>
+      projectConnectionKey(project) === desktopId &&
+      agentEnvironmentKey(locationEnvironment(project.location)) === agentEnvironmentKey(ref.env),
+  )
+  const owner = desktopId ? { remoteServerId: desktopId } : {}
+  return (
+    found ?? {
+      id: `__machine__:${id}`,
+      name: label,
+      createdAt: '',
+      location: { ...rootOf(machine), ...owner },
+      ...owner,
+    }
+  )
+}
+
+export function isWindowsMachine({ wslDistro, platform = currentPlatform() }: SettingsMachine): boolean {
+  return !wslDistro && platform === 'win32'
+}
+
+function rootOf(machine: SettingsMachine): ProjectLocation {
+  const { wslDistro: distro } = machine
+  if (distro) return { kind: 'wsl', distro, linuxPath: '/', uncPath: wslUncPath(distro, '/') }
+  return isWindowsMachine(machine) ? { kind: 'windows', path: 'C:\\' } : { kind: 'posix', path: '/' }
+}

@@ -1,0 +1,161 @@
+import { agentAcpSignInMethod } from '../../../../agents/agentSignIn.ts'
+import type { AgentStatus, AuthMethod } from '../../../../contracts/records/agents/agentStatus.ts'
+import { isGenericAgentKind } from '../../../../contracts/records/agents/providerKind.ts'
+import { t } from '../../../../frame/text/t.ts'
+
+export type CredentialsMethod = Extract<AuthMethod, { type: 'env_var' }>
+export type SignInTarget = { status: AgentStatus; method: AuthMethod }
+
+export const isAgentMethod = ({ type }: AuthMethod): boolean => type === undefined || type === 'agent'
+
+export const registryAgentIdOf = (kind: string): string | undefined =>
+  isGenericAgentKind(kind) ? kind.slice(kind.indexOf(':') + 1) : undefined
+
+export function agentNeedsSignIn(status: AgentStatus): boolean {
+  const variantNeedsIt = installedRuntimeVariants(status).some(
+    ({ authUsesProviderLogin, authState, authMethods }) =>
+      authUsesProviderLogin &&
+      (authState === 'missing' ||
+        (authState === 'unknown' &&
+          hasAgentOrTerminalSignIn(authMethods?.length ? authMethods : status.authMethods))),
+  )
+  if (variantNeedsIt || status.authState === 'missing') return true
+  return (
+    status.authState === 'unknown' &&
+    !status.acpSessionEstablished &&
+    hasAgentOrTerminalSignIn(status.authMethods)
+  )
+}
+
+/** It is there, but can't start a thread as it is. */
+export function agentStatusNeedsAttention(status: AgentStatus): boolean {
+  return status.installed && (agentNeedsSignIn(status) || status.requiredRegistryAgentId !== undefined)
+}
+
+/** For a registry agent the host can at least forget its credentials, if it takes any. */
+export function agentCanSignOut(status: AgentStatus, registryId: string | undefined): boolean {
+  const variants = installedRuntimeVariants(status)
+  if (variants.length > 0)
+    return variants.some(
+      ({ authState, authLogoutSupported }) => authState === 'authenticated' && authLogoutSupported,
+    )
+  const hasCredentials = registryId !== undefined && credentialsMethodOf([status]) !== undefined
+  return status.authState === 'authenticated' && (status.authLogoutSupported === true || hasCredentials)
+}
+
+/** The status as one of its runtimes sees it. */
+export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): AgentStatus {
+  const variant = status.runtimeVariants?.[runtimeId]
+  return {
+    ...status,
+    installed: variant?.installed ?? false,
+    authState: variant?.authState ?? 'missing',
+    version: variant?.version,
+    loginCommand: variant?.loginCommand,
+    loginCommandDisplay: variant?.loginCommandDisplay,
+    preferTerminalLogin: variant?.preferTerminalLogin,
+    authMethods: variant?.authMethods,
+    authLogoutSupported: variant?.authLogoutSupported,
+    providerMetadata: variant?.providerMetadata,
+    runtimeVariants: variant && { [runtimeId]: variant },
+  }
+}
+
+/** `installed` are the kind's statuses on the chosen machine, `everywhere` those on any. */
+export function planSignIn(
+  installed: readonly AgentStatus[],
+  everywhere: readonly AgentStatus[],
+  registryId: string | undefined,
+) {
+  const missing = installed.filter(({ authState }) => authState === 'missing')
+  const targets = missing.length > 0 ? missing : installed
+  const own = targets.flatMap((status) => {
+    const method = agentAcpSignInMethod(status)
+    return method ? { status, method } : []
+  })
+  const fallback = allMethods(everywhere).find(isAgentMethod)
+  const borrowed = registryId && fallback && installed[0] ? [{ status: installed[0], method: fallback }] : []
+  const agentTargets: SignInTarget[] = own.length > 0 ? own : borrowed
+  const credentialsMethod = credentialsMethodOf(installed)
+  const loginStatus =
+    installed.find((status) => status.loginCommand && terminalMethodOf([status])) ??
+    missing.find(({ loginCommand }) => loginCommand)
+  const signOutTargets = installed.filter((status) => agentCanSignOut(status, registryId))
+  const needsSignIn = installed.some(agentNeedsSignIn)
+  const isSignedInByCredentials =
+    credentialsMethod !== undefined && installed.every(({ authState }) => authState === 'authenticated')
+  const isInRows = hasAgentOrTerminalSignIn(allMethods(everywhere)) && !isSignedInByCredentials
+  const hasWay = agentTargets.length > 0 || loginStatus !== undefined || signOutTargets.length > 0
+  return {
+    missing,
+    agentTargets,
+    credentialsMethod,
+    loginStatus,
+    signOutTargets,
+    needsSignIn,
+    isInRows,
+    hasStatusLine: !isInRows && hasWay && (needsSignIn || !credentialsMethod),
+  }
+}
+export type SignInPlan = ReturnType<typeof planSignIn>
+
+/** The first is the row's button, the others go into its menu. */
+export function rowSignInMethods(status: AgentStatus, everywhere: readonly AgentStatus[]): AuthMethod[] {
+  const byAgent =
+    status.authMethods?.filter(isAgentMethod) ?? allMethods(everywhere).filter(isAgentMethod).slice(0, 1)
+  const byTerminal = status.loginCommand
+    ? [terminalMethodOf([status, ...everywhere]) ?? plainTerminalMethod()]
+    : []
+  return status.preferTerminalLogin && byTerminal.length > 0 ? byTerminal : [...byAgent, ...byTerminal]
+}
+
+export function rowSignInControls(status: AgentStatus, methods: readonly AuthMethod[], canLogout: boolean) {
+  const { installed, authState, acpSessionEstablished } = status
+  const hasMethod = methods.length > 0
+  const warns =
+    installed &&
+    (agentNeedsSignIn(status) || (authState === 'unknown' && hasMethod && !acpSessionEstablished))
+  const offersSignOut = installed && authState === 'authenticated' && !warns && canLogout
+  // Also where nobody knows: some agents open sessions for everyone, and refuse the first message.
+  return { warns, offersSignOut, offersSignIn: installed && hasMethod && !offersSignOut }
+}
+
+export function describeAgentAccount(
+  { providerMetadata = {}, authState }: AgentStatus,
+  { includeAuthFallback = true } = {},
+): string | undefined {
+  const { authenticatedAs, organization, plan, connectedProviders = [], authMethod } = providerMetadata
+  const account = [authenticatedAs, organization, plan].filter(Boolean).join(' · ')
+  if (account) return account
+  if (connectedProviders.length > 0) {
+    const names = connectedProviders.map(({ label }) => label).join(', ')
+    return t('{count, plural, one {# provider} other {# providers}} · {names}', {
+      count: connectedProviders.length,
+      names,
+    })
+  }
+  if (!includeAuthFallback) return undefined
+  if (authMethod) return t('Signed in with {method}', { method: authMethod })
+  return authState === 'authenticated' ? t('Signed in') : undefined
+}
+
+export const terminalMethodOf = (statuses: readonly AgentStatus[]) =>
+  allMethods(statuses).find((method) => method.type === 'terminal')
+
+export const plainTerminalMethod = (): AuthMethod => ({
+  id: 'terminal-login',
+  type: 'terminal',
+  name: t('Sign in'),
+})
+
+const credentialsMethodOf = (statuses: readonly AgentStatus[]) =>
+  allMethods(statuses).find((method) => method.type === 'env_var')
+
+const allMethods = (statuses: readonly AgentStatus[]) =>
+  statuses.flatMap(({ authMethods = [] }) => authMethods)
+
+const hasAgentOrTerminalSignIn = (methods: readonly AuthMethod[] = []) =>
+  methods.some(({ type }) => type !== 'env_var')
+
+const installedRuntimeVariants = ({ runtimeVariants = {} }: AgentStatus) =>
+  Object.values(runtimeVariants).filter(({ installed }) => installed)
