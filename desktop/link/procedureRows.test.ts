@@ -25,8 +25,8 @@ const ABSENT_BY_DECISION = [
 /** They reject with `notBuilt`. Whoever writes a row takes its name out. */
 const STILL_TO_COME = `
   getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests
-  controlledThreadRequest getTerminalShellSnapshots getAvailableWindowsShells controlWorkspaceTerminal
-  cancelCrossagentRun cancelAgentDiscovery probeSelectedAgent getCrossagentRouting controlAcpAuthentication
+  controlledThreadRequest getTerminalShellSnapshots controlWorkspaceTerminal
+  cancelAgentDiscovery probeSelectedAgent controlAcpAuthentication
   threadTransferInspectGit threadTransferRepoProbe threadTransferGitHaves threadTransferExportGit
   threadTransferImportGit ghMergePrAtHead createExperimentWorktrees removeExperimentWorktrees
   captureExperimentSnapshot judgeExperimentSnapshot cancelJudgeExperiment getExperimentCandidateStats
@@ -34,8 +34,7 @@ const STILL_TO_COME = `
   controlMcpAuthentication confirmCrossagentRoutingOverride resolveMcpSessionIdentity generateMemoryText
   importSessionTranscript getProfileDevices getProfileIdentity setProfileIdentity getProfileCoreStats
   getProfileTokenStats settingsTransactionMutate settingsTransactionSnapshot
-  removeCrossagentRoutingOverride removeCrossagentMemoryEntry updateCrossagentMemoryEntryTags createProfile
-  setProfileEnvironment confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
+  confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
   dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
   dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
   dbReplaceThreadRuntimeSnapshot memoryCommand listLocalPorts
