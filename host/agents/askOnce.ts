@@ -8,6 +8,9 @@ import type { AgentDefinition } from './agentTable.ts'
 
 const LIMIT_MS = 90_000
 
+/** Agents remember these sessions like any other; their folder tells them apart. */
+export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
+
 /** Copilot remarks on its missing tools in the voice of its model. */
 const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
 
@@ -21,6 +24,7 @@ export async function askOnce(options: {
   prompt: string
   appVersion: string
   signal: AbortSignal
+  limitMs?: number
 }): Promise<string> {
   const { definition, config, prompt, appVersion, signal } = options
   const { withoutTools } = definition
@@ -29,7 +33,7 @@ export async function askOnce(options: {
     throw new HostError(422, 'one_shot_unsupported', message)
   }
   const { args = [], env, sessionMeta, files = {} } = withoutTools
-  const cwd = await mkdtemp(join(tmpdir(), 'quorvane-question-'))
+  const cwd = await mkdtemp(join(tmpdir(), ERRAND_FOLDER_PREFIX))
   let answer = ''
   let messageId: string | null | undefined
   const nothing = () => undefined
@@ -46,7 +50,7 @@ export async function askOnce(options: {
       cwd,
       mcpServers: [],
       appVersion,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
+      signal: AbortSignal.any([signal, AbortSignal.timeout(options.limitMs ?? LIMIT_MS)]),
       listener: {
         onUpdate(update) {
           if (update.sessionUpdate !== 'agent_message_chunk') return

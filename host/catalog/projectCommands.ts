@@ -15,6 +15,7 @@ import type {
   ProjectCommand,
   ProjectCommandResult,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
+import { removeProjectExperiments } from '../experiments/experimentStore.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
@@ -101,7 +102,8 @@ function makeFolder(parentPath: string, name: string): string {
   return folder
 }
 
-function removeProject({ catalog, signals }: HostContext, projectId: string): void {
+function removeProject({ catalog, signals, store }: HostContext, projectId: string): void {
+  removeProjectExperiments(store, projectId)
   for (const thread of catalog.threadsOf(projectId)) {
     catalog.removeThread(thread.id)
     signals.threadRemoved(thread.id)

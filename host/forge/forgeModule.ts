@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import type { ForgeAccount } from '../../renderer/contracts/records/projects/project.ts'
+import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
+import { createPullRequest } from './createPullRequest.ts'
 import { accountEnvironment, findGh, listAccounts, requireGh, runGh } from './gh.ts'
 
 /** What a code forge knows, asked through the user's `gh`. */
@@ -15,6 +17,7 @@ export function createForgeModule(host: HostContext): HostModule {
         return { accounts: program ? await listAccounts(program) : [] }
       }),
       procedure('ghListRepos', async ({ account }) => ({ repos: await listRepos(requireGh(host), account) })),
+      ...onKnownFolders(host, [procedure('ghCreatePr', (request) => createPullRequest(host, request))]),
     ],
   }
 }

@@ -17,8 +17,13 @@ export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | 
   return findExecutable('gh', agentPath)
 }
 
-/** Answers also when `gh` fails. */
-export function runGh(program: string, args: readonly string[], env: Environment = {}): Promise<GhResult> {
+/** Answers also when `gh` fails. Texts go in as `input`: arguments are limited in length and seen by other programs. */
+export function runGh(
+  program: string,
+  args: readonly string[],
+  env: Environment = {},
+  input = '',
+): Promise<GhResult> {
   const options = {
     cwd: homedir(),
     env: { ...userEnvironment(), GH_PROMPT_DISABLED: '1', GH_NO_UPDATE_NOTIFIER: '1', NO_COLOR: '1', ...env },
@@ -27,11 +32,13 @@ export function runGh(program: string, args: readonly string[], env: Environment
     windowsHide: true,
   }
   return new Promise((resolve, reject) => {
-    execFile(program, args, options, (error: ExecFileException | null, output, errors) => {
+    const child = execFile(program, args, options, (error: ExecFileException | null, output, errors) => {
       if (error?.killed)
         reject(new HostError(504, 'forge_timeout', 'GitHub took too long to answer. Try again.'))
       else resolve({ succeeded: !error, output, errors })
     })
+    // It may end without reading; how it ends says why.
+    child.stdin?.on('error', () => undefined).end(input)
   })
 }
 

@@ -7,19 +7,24 @@ import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
 import { createWritingProcedures } from '../agents/writingProcedures.ts'
 import { createRoutingProcedures } from '../crossagents/routingProcedures.ts'
+import { createExperimentProcedures } from '../experiments/experimentProcedures.ts'
+import { createExperimentRoutes } from '../experiments/experimentRoutes.ts'
 import { createHistories } from '../history/histories.ts'
 import { createHistoryRoutes } from '../history/historyRoutes.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
+import { procedure } from '../http/procedure.ts'
+import { serveSchedules } from '../schedules/serveSchedules.ts'
+import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createFollowUps } from './followUps.ts'
 import { recoverThreads } from './recoverThreads.ts'
+import { withTerminalThreads } from './terminalThreads.ts'
 import { createThreadFeed } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { createThreadProcedures } from './threadProcedures.ts'
 import { createThreadRoutes } from './threadRoutes.ts'
 import { createThreadSupervisor } from './threadSupervisor.ts'
 import { tidyThreads } from './tidyThreads.ts'
-import { withTerminalThreads } from './terminalThreads.ts'
 
 /** Conversations with agents: their rows, their histories and what runs. */
 export function createThreadsModule(host: HostContext): HostModule {
@@ -33,8 +38,10 @@ export function createThreadsModule(host: HostContext): HostModule {
     createThreadSupervisor({ host, histories, feed, agents, followUps, usage }),
     { host, feed, agents },
   )
-  const parts: ThreadParts = { host, histories, feed, agents, followUps, threads }
+  const sessionFinder = createSessionFinder(host, agents)
+  const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
   recoverThreads(parts)
+  const schedules = serveSchedules(parts)
   const stopTidying = tidyThreads(parts)
   host.signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
@@ -45,12 +52,20 @@ export function createThreadsModule(host: HostContext): HostModule {
     capabilities: {
       bulkThreadRemoval: { versions: [1] },
       threadLaunchMetadata: { versions: [1] },
+      sessionImport: { versions: [1] },
       threadForks: { versions: [1] },
       flatThreadReorder: { versions: [1] },
       conversationSnapshots: { versions: [1] },
       conversationSearch: { versions: [1] },
+      experiments: { versions: [1] },
     },
-    routes: [...createAgentRoutes(host, agents), ...createHistoryRoutes(parts), ...createThreadRoutes(parts)],
+    routes: [
+      ...createAgentRoutes(host, agents),
+      ...createHistoryRoutes(parts),
+      ...createThreadRoutes(parts),
+      ...schedules.routes,
+      ...createExperimentRoutes(parts),
+    ],
     procedures: [
       ...createAgentProcedures(host, agents),
       ...createInstallProcedures(host, agents, installer),
@@ -58,9 +73,13 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),
+      procedure('listImportableSessions', (filter) => sessionFinder.list(filter)),
+      ...createExperimentProcedures(host, agents),
     ],
     async close() {
       stopTidying()
+      sessionFinder.close()
+      await schedules.close()
       await Promise.all([installer.close(), agents.close(), threads.closeAll()])
     },
   }

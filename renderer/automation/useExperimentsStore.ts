@@ -71,19 +71,14 @@ export function useCandidateIndexes(projectId?: string): ReadonlyMap<string, num
   )
 }
 
-const allExperiments = () => Object.values(useExperimentsStore.getState().experiments)
-
-export function runningExperimentThreadIds(): Set<string> {
-  const running = allExperiments().filter(({ status }) => status === 'running')
-  return new Set(running.flatMap(({ candidates }) => candidates.map(({ threadId }) => threadId)))
-}
+export const listExperiments = () => Object.values(useExperimentsStore.getState().experiments)
 
 export function getExperimentById(experimentId: string | null | undefined): Experiment | undefined {
   return experimentId ? useExperimentsStore.getState().experiments[experimentId] : undefined
 }
 
 export function findExperimentByCandidateThread(threadId: string): Experiment | undefined {
-  return allExperiments().find(({ candidates }) =>
+  return listExperiments().find(({ candidates }) =>
     candidates.some((candidate) => candidate.threadId === threadId),
   )
 }
@@ -94,7 +89,7 @@ export function findExperimentByWorktree(
   worktreePath: string | null | undefined,
 ): Experiment | undefined {
   if (!worktreePath) return undefined
-  return allExperiments().find(
+  return listExperiments().find(
     (experiment) =>
       experiment.projectId === projectId &&
       experiment.candidates.some(

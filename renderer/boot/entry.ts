@@ -69,10 +69,10 @@ async function startManagedWindow(host: HostObject) {
   const [{ installManagedRootCatalogRuntime }, { installManagedExperimentAuthorityRuntime }] =
     await Promise.all([
       import('../remote/catalog/managedRoot.ts'),
-      import('../automation/managedExperimentAuthority.ts'),
+      import('../automation/experiments/rootExperimentAuthority.ts'),
     ])
   installManagedRootCatalogRuntime()
-  ignoreFailure(installManagedExperimentAuthorityRuntime()) // The window then has no experiments.
+  installManagedExperimentAuthorityRuntime()
   const { startManagedLoopback } = await import('../runtime/managed/discovery.ts')
   ignoreFailure(startManagedLoopback()) // Tries again by itself.
 }

@@ -23,7 +23,6 @@ import { forgetThreadVisuals } from './rows/forgetRows.ts'
 import { preserveActiveTurnStart } from './rows/mergeIncomingThreadRow.ts'
 import { isProjectHostOffline } from './servers/availability.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
-import { useExperimentsStore } from '../automation/useExperimentsStore.ts'
 
 /** Hands lower folders what they need to know of hosts and their rows. */
 export function fillRemotePorts(): void {
@@ -41,7 +40,6 @@ export function fillRemotePorts(): void {
   fillHydrationPorts({
     ensureDefaultWorkspaces,
     isManagedRootHost,
-    listExperiments: () => Object.values(useExperimentsStore.getState().experiments),
   })
   fillThreadPorts({
     ...remoteThreadPorts,

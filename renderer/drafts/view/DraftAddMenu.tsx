@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react'
 import { ComputerUseChip, BuiltinToolChip } from '../../composer/attachments/BuiltinToolChip.tsx'
 import {
   BUILTIN_AGENT_TOOL_TOGGLES,
@@ -21,10 +22,11 @@ type Props = {
   choice: DraftSelectionState
   controls: readonly ComposerControl[]
   onPickFiles: (() => void) | undefined
+  experiment: ComponentProps<typeof ComposerAddMenu>['experiment']
 }
 
 /** An agent gets its tools when it starts, so this is where they are chosen. */
-export function DraftAddMenu({ project, choice, controls, onPickFiles }: Props) {
+export function DraftAddMenu({ project, choice, controls, onPickFiles, experiment }: Props) {
   const { agent, tools, patch } = choice
   const { location } = project
   const mode = choice.selection?.presentationMode ?? 'gui'
@@ -49,6 +51,7 @@ export function DraftAddMenu({ project, choice, controls, onPickFiles }: Props) 
     <ComposerAddMenu
       showFileOption={onPickFiles !== undefined}
       onPickFiles={onPickFiles}
+      experiment={experiment}
       planControl={controls.find(isModeToggleControl)}
       mcpServers={offered.map((descriptor) => ({
         descriptor,

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, Suspense, useRef } from 'react'
 import { VoiceConversationButton } from '../../composer/voice/VoiceConversation.tsx'
 import { supportsPresentationMode } from '../../agents/choosePresentationMode.ts'
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
@@ -16,6 +16,7 @@ import { requestComposerControl } from '../../composer/useComposerControlRequest
 import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
@@ -23,6 +24,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
+import { useDraftExperiment } from '../experiment/useDraftExperiment.ts'
 import { DraftNotices } from '../notices/DraftNotices.tsx'
 import { ClientSubmissionRecoveryNotice } from '../store/ClientSubmissionRecoveryNotice.tsx'
 import { DraftAddMenu, draftToolChips } from './DraftAddMenu.tsx'
@@ -34,6 +36,10 @@ import { useDraftSelection } from './useDraftSelection.ts'
 import { useDraftSubmit } from './useDraftSubmit.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
+const ExperimentCandidatesDock = createDeferredComponent(
+  async () => (await import('../experiment/ExperimentCandidatesDock.tsx')).ExperimentCandidatesDock,
+)
+
 const WORKTREE_CONTROLS =
   'flex min-w-0 items-center gap-0.5 empty:hidden [&_.button]:text-muted [&_.button:hover]:text-foreground'
 
@@ -43,13 +49,15 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
   const isPhone = useCompactLayout() && !props.quickComposer
   const choice = useDraftSelection(props)
-  const worktree = useDraftWorktree(props, choice)
+  const experiment = useDraftExperiment(props, choice)
+  const { candidates } = experiment
+  const worktree = useDraftWorktree(props, choice, candidates !== undefined)
   const commands = useDraftSlashCommands(project, choice)
   const controls = useDraftControls(props, composerKey, choice)
   const worktreePath = worktree.existing?.worktreePath
   const content = useDraftContent(props, composerKey, worktreePath, commands)
   const { editor, attachments } = content
-  const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands })
+  const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands, candidates })
   const isPending = launch.isSubmitting || props.submissionPending === true
 
   const slashList = useSlashList(commands, editor)
@@ -105,7 +113,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         attachmentDropScope="panel"
         onAttachFiles={attach}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
-        submitLabel={props.submitLabel ?? t('Send')}
+        submitLabel={props.submitLabel ?? (candidates ? t('Start experiment') : t('Send'))}
         submitDisabled={!content.hasContent || attachments.isUploading || launch.blockedReason !== undefined}
         submitDisabledReason={launch.blockedReason}
         submitPending={isPending}
@@ -131,6 +139,19 @@ export function DraftComposer(props: ThreadDraftViewProps) {
                   isMerged ? content.replace(restored) : content.recover(restored)
                 }
               />
+            )}
+            {candidates && (
+              <Suspense>
+                <ExperimentCandidatesDock
+                  candidates={candidates}
+                  agents={props.agentStatuses}
+                  isAddDisabled={isPending || !launch.isChoiceReady}
+                  isSubmitting={isPending}
+                  onAdd={experiment.add}
+                  onCancel={experiment.end}
+                  onRemove={experiment.remove}
+                />
+              </Suspense>
             )}
             {slashList.isShown && <SlashCommandList {...slashList.listProps} />}
           </>
@@ -173,6 +194,18 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             project={project}
             choice={choice}
             controls={controls}
+            experiment={
+              experiment.isOffered
+                ? {
+                    enabled: candidates !== undefined,
+                    isDisabled:
+                      isPending ||
+                      (!candidates &&
+                        !(worktree.isAvailable && launch.isChoiceReady && !project.remoteServerId)),
+                    onToggle: (isOn) => (isOn ? experiment.begin() : experiment.end()),
+                  }
+                : undefined
+            }
             onPickFiles={pick && (() => void pick().then(attach, showFailure))}
           />
         }

@@ -18,19 +18,21 @@ export function DraftWorktreeControls({ project, worktree }: { project: Project;
   if (!worktree.isAvailable) return null
   return (
     <>
-      <WorktreeModeMenu
-        mode={mode}
-        isInWorktree={worktree.existing !== undefined}
-        canBringChanges={worktree.hasChanges}
-        onChange={worktree.changeMode}
-      />
+      {!worktree.isExperiment && (
+        <WorktreeModeMenu
+          mode={mode}
+          isInWorktree={worktree.existing !== undefined}
+          canBringChanges={worktree.hasChanges}
+          onChange={worktree.changeMode}
+        />
+      )}
       {branch && (
         <BranchPicker
           projectId={project.id}
           currentBranch={currentBranch ?? ''}
           value={branch}
           isWorktree={worktree.existing !== undefined}
-          worktreeMode={mode !== 'none'}
+          worktreeMode={mode !== 'none' || worktree.isExperiment}
           hideWorktreeToggle
           showMoveBranchAction={worktree.hasChanges}
           collapseTier={3}

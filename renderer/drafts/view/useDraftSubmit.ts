@@ -17,6 +17,8 @@ import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachi
 import { hasPromptContent, segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { isFastAvailable } from '../../state/config/threadConfigFields.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
+import type { DraftExperimentStart } from '../experiment/startDraftExperiment.ts'
+import type { DraftExperimentCandidate } from '../experiment/useDraftExperiment.ts'
 import { submitDraftLaunch } from './submitDraftLaunch.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import { useDraftVoiceStart } from './useDraftVoiceStart.ts'
@@ -29,17 +31,20 @@ type Draft = {
   worktree: DraftWorktree
   content: ComposerDraft
   commands: readonly SlashCommandEntry[]
+  /** Given in experiment mode. */
+  candidates: readonly DraftExperimentCandidate[] | undefined
 }
 
 /** What Enter means in a draft: a command of the composer's own, or the launch. */
 export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const { project, onStart } = props
-  const { choice, content } = draft
+  const { choice, content, candidates } = draft
   const captureClientContext = useClientContextCapture()
   const [isSubmitting, setSubmitting] = useState(false)
   /** A second Enter may come before the next render. */
   const isRunning = useRef(false)
-  const blockedReason = useBlockedReason(props, choice)
+  const choiceReason = useBlockedReason(props, choice)
+  const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree) : choiceReason
 
   const voice = useDraftVoiceStart(draft.composerKey)
   const { selection, launchConfig: config } = choice
@@ -59,7 +64,21 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       content.replace({ ...written, segments: [] })
       return runLocalAction(action, draft)
     }
-    await launch({ prompt, segments })
+    if (candidates) await startExperiment({ prompt, segments, candidates, content: written })
+    else await launch({ prompt, segments })
+  }
+
+  async function startExperiment(start: Omit<DraftExperimentStart, 'project' | 'baseBranch'>): Promise<void> {
+    const baseBranch = draft.worktree.branch
+    if (blockedReason || !baseBranch) return
+    isRunning.current = true
+    setSubmitting(true)
+    await import('../experiment/startDraftExperiment.ts')
+      .then(({ startDraftExperiment }) => startDraftExperiment({ ...start, project, baseBranch }))
+      .finally(() => {
+        isRunning.current = false
+        setSubmitting(false)
+      })
   }
 
   async function launch(
@@ -87,12 +106,14 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   }
 
   // A conversation lives in the window that shows its thread.
-  const canTalk = selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer
+  const canTalk =
+    selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer && !candidates
   const liveVoice =
     canTalk && (voice.isActive || !content.hasContent) ? choice.agent?.capabilities.liveVoice : undefined
   return {
     isSubmitting,
     blockedReason,
+    isChoiceReady: choiceReason === undefined,
     submit: () => void submit().catch(showFailure),
     startVoice: liveVoice && (() => voice.start(liveVoice, (threadId) => launch({ prompt: '', threadId }))),
   }
@@ -112,6 +133,14 @@ function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Dra
       if (agent && selection && isFastAvailable(agent.capabilities, selection.config.model))
         choice.patch({ fast: !selection.config.fast })
   }
+}
+
+function experimentBlockedReason(
+  candidates: readonly unknown[],
+  { branch }: DraftWorktree,
+): string | undefined {
+  if (candidates.length < 2) return t('Add a second candidate: choose its model, then press + above.')
+  return branch ? undefined : t('An experiment needs a branch to start from.')
 }
 
 function useBlockedReason(

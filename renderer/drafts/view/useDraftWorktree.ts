@@ -15,6 +15,8 @@ export type DraftWorktree = ReturnType<typeof useDraftWorktree>
 export function useDraftWorktree(
   { project, isolatedDraft }: ThreadDraftViewProps,
   choice: DraftSelectionState,
+  /** Every candidate gets a new worktree, so only their base is left to choose. */
+  isExperiment: boolean,
 ) {
   const { id: projectId } = project
   const isOffered = !isolatedDraft && !isHomeProject(project)
@@ -41,13 +43,14 @@ export function useDraftWorktree(
 
   const isAvailable = isOffered && isRepository !== false
   const existing = chosen?.worktreePath ? chosen : undefined
-  const wanted = isAvailable && !existing ? choice.worktreeMode : 'none'
+  const wanted = isAvailable && !existing ? (isExperiment ? 'new' : choice.worktreeMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
   // Uncommitted changes fit the branch that they were made on.
   const defaultBase = (mode !== 'new-with-changes' && project.worktreeBaseBranch) || currentBranch
   const base = mode !== 'none' && chosen?.isWorktree ? chosen : undefined
   return {
     isAvailable,
+    isExperiment,
     mode,
     hasChanges,
     currentBranch,

@@ -14,11 +14,12 @@ import { PaneArea } from './PaneArea.tsx'
 const MobileUtilityPage = createDeferredComponent(
   async () => (await import('../phone/MobileUtilityPage.tsx')).MobileUtilityPage,
 )
-const ExperimentView = createDeferredComponent(
-  async () => (await import('../../automation/ExperimentView.tsx')).ExperimentView,
+const ExperimentComparisonView = createDeferredComponent(
+  async () =>
+    (await import('../../automation/experiments/view/ExperimentComparisonView.tsx')).ExperimentComparisonView,
 )
 const SchedulesView = createDeferredComponent(
-  async () => (await import('../../automation/SchedulesView.tsx')).SchedulesView,
+  async () => (await import('../../automation/schedules/SchedulesView.tsx')).SchedulesView,
 )
 const PullRequestsView = createDeferredComponent(
   async () => (await import('../../forge/PullRequestsView.tsx')).PullRequestsView,
@@ -37,11 +38,11 @@ function CurrentView() {
   const draftProject = useProject(view.kind === 'draft' ? view.projectId : null)
   switch (view.kind) {
     case 'experiment':
-      return <ExperimentView key={view.experimentId} experimentId={view.experimentId} onClose={openHome} />
+      return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
         <HostPage>
-          <SchedulesView onClose={openHome} />
+          <SchedulesView />
         </HostPage>
       )
     case 'pullRequests':

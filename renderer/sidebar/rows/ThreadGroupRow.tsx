@@ -1,5 +1,8 @@
 import { Archive, Columns2, FlaskConical, Pencil, Trash2, Ungroup } from 'lucide-react'
-import { notBuilt } from '../../contracts/notBuilt.ts'
+import {
+  askToDiscardExperiment,
+  useIsDiscardingExperiment,
+} from '../../automation/experiments/askToDiscardExperiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -26,13 +29,17 @@ import { useExperimentOf } from './ThreadMenu.tsx'
 type Props = { group: SidebarThreadGroup; project: Project; isTagged: boolean }
 
 const { setEditingThreadId, setWorktreeCollapsed } = useSidebarUiStore.getState()
-const changeExperiment = () => notBuilt('renaming and discarding an experiment').catch(showFailure)
+const renameExperiment = (id: string, title: string) =>
+  import('../../automation/experiments/renameExperiment.ts').then((actions) =>
+    actions.renameExperiment(id, title),
+  )
 
 /** Stands above the threads that the user has grouped, or above the candidates of an experiment. */
 export function ThreadGroupRow({ group, project, isTagged }: Props) {
   const { groupId, groupName, threads } = group
   const key = threadGroupKey(groupId)
   const experiment = useExperimentOf(groupId)
+  const isDiscarding = useIsDiscardingExperiment(groupId)
   const hasButtons = !useCompactLayout()
   const isCollapsed = useSidebarUiStore((ui) => ui.collapsedWorktrees[key] ?? false)
   const isRenaming = useSidebarUiStore((ui) => ui.editingThreadId === key)
@@ -42,14 +49,14 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
   const { openExperiment, openGroupGrid, openGroupView } = useAppStore.getState()
 
   async function remove(isDeletion: boolean) {
-    if (experiment) return changeExperiment()
+    if (experiment) return askToDiscardExperiment(groupId)
     if (isDeletion && !(await confirmDeletion(groupName, t('All threads of the group are deleted.')))) return
     dissolveThreadGroup(groupId)
     const command = isDeletion ? deleteThreadsCommand : archiveThreadsCommand
     command(threads)
   }
   function rename(name: string) {
-    if (experiment) void changeExperiment()
+    if (experiment) renameExperiment(groupId, name).catch(showFailure)
     else renameThreadGroup(groupId, name)
     setEditingThreadId(null)
   }
@@ -74,7 +81,8 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
           label: t('Discard experiment'),
           icon: <Trash2 />,
           variant: 'danger',
-          run: changeExperiment,
+          isDisabled: isDiscarding,
+          run: () => askToDiscardExperiment(groupId),
         },
       ]
     : [

@@ -1,14 +1,9 @@
 import { notBuiltPort } from '../../contracts/notBuilt.ts'
-import type { Experiment } from '../../contracts/records/automation/experiment.ts'
-import type { ExperimentCommand } from '../../contracts/records/automation/experimentCommand.ts'
 
 /*
  * What the start of a window needs of the subsystems above the stores. Start-up fills it; a port that nobody has
  * filled stands for a window without that feature.
  */
-
-type ReplaceExperiment = Extract<ExperimentCommand, { kind: 'replace' }>
-export type ExperimentChange = Pick<ReplaceExperiment, 'record' | 'rows'>
 
 export interface HydrationPorts {
   /** Whether a host's catalogue owns the threads of this machine, and decides what becomes of them. */
@@ -19,14 +14,6 @@ export interface HydrationPorts {
   setAutoResumeInactiveThreads: (isOn: boolean) => void
   ensureThreadHistoryHydrated: (threadId: string) => Promise<unknown>
   markThreadDoneCommand: (threadId: string) => Promise<unknown>
-
-  /** Reads the experiments of the host; false when there are none to read. */
-  hydrateManagedExperimentState: () => Promise<boolean>
-  listExperiments: () => readonly Experiment[]
-  commitManagedExperimentChange: (
-    experimentId: string,
-    change: (experiment: Experiment) => ExperimentChange | null,
-  ) => Promise<unknown>
 }
 
 const nothing = async () => undefined
@@ -38,9 +25,6 @@ export const ports: HydrationPorts = {
   setAutoResumeInactiveThreads: () => undefined,
   ensureThreadHistoryHydrated: nothing,
   markThreadDoneCommand: nothing,
-  hydrateManagedExperimentState: notBuiltPort('experiments', async () => false),
-  listExperiments: () => [],
-  commitManagedExperimentChange: notBuiltPort('experiments', nothing),
 }
 
 export function fillHydrationPorts(filled: Partial<HydrationPorts>): void {

@@ -1,3 +1,8 @@
+import {
+  commitManagedExperimentChange,
+  type ExperimentChange,
+} from '../../automation/experiments/rootExperimentAuthority.ts'
+import { listExperiments } from '../../automation/useExperimentsStore.ts'
 import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
 import type { WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
@@ -5,7 +10,6 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { withFields } from '../app/recordKeys.ts'
 import { useAppStore } from '../app/store.ts'
-import { type ExperimentChange, ports } from './ports.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
 /** What git says about a candidate's worktree. */
@@ -21,7 +25,7 @@ type Findings = ReadonlyMap<string, WorktreeFinding>
 
 /** Worktrees may have been moved or removed while no window was open, so experiments are checked against git. */
 export async function reconcileExperimentWorktrees(): Promise<void> {
-  const experiments = ports.listExperiments()
+  const experiments = listExperiments()
   const findings = new Map<string, WorktreeFinding>()
   for (const { id, location } of useAppStore.getState().projects) {
     const candidates = experiments
@@ -39,7 +43,7 @@ export async function reconcileExperimentWorktrees(): Promise<void> {
   for (const { id, candidates } of experiments) {
     if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
     const change = (experiment: Experiment) => applyFindingsToExperiment(experiment, findings, now)
-    ports.commitManagedExperimentChange(id, change).catch(reportHydrationFailure)
+    commitManagedExperimentChange(id, change).catch(reportHydrationFailure)
   }
 }
 

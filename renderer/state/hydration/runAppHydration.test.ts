@@ -9,12 +9,15 @@ import { useThreadWindowsStore } from '../app/threadWindows.ts'
 import { mainBranchPrKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { fillHydrationPorts, ports } from './ports.ts'
+import { commitManagedExperimentChange } from '../../automation/experiments/rootExperimentAuthority.ts'
+import { useExperimentsStore } from '../../automation/useExperimentsStore.ts'
 import { applyPrWatchStatusEvent } from './prWatchStatus.ts'
 import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
 import { runAppHydration } from './runAppHydration.ts'
 import { watchMergedPullRequests } from './watchMergedPullRequests.ts'
 
 vi.mock('../../git/actions/mergeBaseSync.ts', { spy: true })
+vi.mock('../../automation/experiments/rootExperimentAuthority.ts', { spy: true })
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 const running = (id: string, fields: Partial<Thread> = {}) =>
@@ -32,6 +35,7 @@ let host: Record<string, unknown>
 
 beforeEach(() => {
   closed = []
+  useExperimentsStore.setState({ experiments: {} })
   host = {
     getThreadSnapshots: async () => ['shown', 'side', 'window', 'hidden'].map(snapshot),
     closeThread: async ({ threadId }: { threadId: string }) => closed.push(threadId),
@@ -119,7 +123,7 @@ it('reads again which agents run when the view changes, but not right after the 
 it("gives up candidates that this window's own host doesn't run, but none of a paired host", async () => {
   host.getThreadSnapshots = async () => []
   const candidates = ['own', 'paired'].map((threadId) => ({ threadId }))
-  fillHydrationPorts({ listExperiments: () => [{ id: 'e1', status: 'running', candidates }] as never })
+  useExperimentsStore.setState({ experiments: { e1: { id: 'e1', status: 'running', candidates } as never } })
   const { undo } = await hydrate(true)
   useAppStore.setState({
     threads: [
@@ -161,9 +165,10 @@ describe("an experiment's worktree", () => {
       return { ownerToken: branch === 'moved' ? 'token moved' : 'another' }
     }
     const changes: unknown[] = []
-    fillHydrationPorts({
-      listExperiments: () => [experiment],
-      commitManagedExperimentChange: async (_id, change) => changes.push(change(experiment)?.rows),
+    useExperimentsStore.setState({ experiments: { [experiment.id]: experiment } })
+    vi.mocked(commitManagedExperimentChange).mockImplementation(async (_id, change) => {
+      changes.push(change(experiment)?.rows)
+      return null
     })
     useAppStore.setState({
       threads: experiment.candidates.map(({ threadId, worktreePath }) =>

@@ -1,4 +1,6 @@
 import { startTransition } from 'react'
+import { hydrateManagedExperimentState } from '../../automation/experiments/rootExperimentAuthority.ts'
+import { listExperiments } from '../../automation/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -45,9 +47,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   ports.setAutoResumeInactiveThreads(false)
   const { view } = store()
   const preserveHostOwnedRootRows = ports.isManagedRootHost()
-  const experimentsRead = preserveHostOwnedRootRows
-    ? ports.hydrateManagedExperimentState().catch(reportHydrationFailure)
-    : undefined
+  const experimentsRead = preserveHostOwnedRootRows ? hydrateManagedExperimentState() : undefined
   if (isRuntimeOwner || isBrowserHost()) ports.ensureDefaultWorkspaces().catch(reportHydrationFailure)
   if (isRuntimeOwner) {
     startTransition(() => {
@@ -57,7 +57,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   }
   await experimentsRead
   if (!run.isCurrent) return
-  if (view.kind === 'experiment' && !ports.listExperiments().some(({ id }) => id === view.experimentId)) {
+  if (view.kind === 'experiment' && !listExperiments().some(({ id }) => id === view.experimentId)) {
     store().openHome()
   }
   if (!isRuntimeOwner) {
@@ -81,7 +81,7 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   try {
     const snapshots = await snapshotsRead
     if (!run.isCurrent) return
-    const kept = threadsToKeepRunning(store().view, ports.listExperiments())
+    const kept = threadsToKeepRunning(store().view, listExperiments())
     const known = new Set(store().threads.map(({ id }) => id))
     for (const { threadId, status } of snapshots) {
       // The host works on for other clients too: a reload of this window must not cut their turns short.
@@ -122,7 +122,7 @@ async function readOtherWindows(): Promise<boolean> {
 
 function loadShownHistories(): void {
   const { threads, view } = useAppStore.getState()
-  const kept = threadsToKeepRunning(view, ports.listExperiments())
+  const kept = threadsToKeepRunning(view, listExperiments())
   for (const { id, presentationMode, status } of threads) {
     if (!kept.has(id) || presentationMode !== 'gui' || isActiveThreadStatus(status)) continue
     ports.ensureThreadHistoryHydrated(id).catch(reportHydrationFailure)
@@ -159,7 +159,7 @@ function setCandidateStatus(
   to: Thread['status'],
   except: ReadonlySet<string> = new Set(),
 ): void {
-  const running = ports.listExperiments().filter(({ status }) => status === 'running')
+  const running = listExperiments().filter(({ status }) => status === 'running')
   const candidates = new Set(candidateThreadIds(running))
   const { threads, updateThreadRuntime } = useAppStore.getState()
   for (const { id, status, canResumeWithConfig, remoteServerId } of threads) {

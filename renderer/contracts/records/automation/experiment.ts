@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { PromptSegmentSchema } from '../threads/promptSegment.ts'
 
 export const ExperimentAssessmentSchema = lazy(() => z.looseObject({ threadId: nonEmpty, rationale: text }))
@@ -37,6 +37,32 @@ export const ExperimentCrownSchema = lazy(() =>
   }),
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
+
+/** How far the host is with a judgement. */
+export const JudgeProgressSchema = lazy(() =>
+  z.discriminatedUnion('kind', [
+    z.object({
+      kind: z.literal('captured'),
+      threadId: nonEmpty,
+      files: count,
+      insertions: count,
+      deletions: count,
+      /** Changed files that the judge is not shown, for their size. */
+      omittedFiles: count.optional(),
+    }),
+    z.object({ kind: z.literal('captured-response'), threadId: nonEmpty, characters: count }),
+    z.object({ kind: z.literal('judging') }),
+  ]),
+)
+export type JudgeProgress = z.infer<typeof JudgeProgressSchema>
+
+export const JudgeProgressEventSchema = lazy(() =>
+  z.object({
+    type: z.literal('experiment-judge-progress'),
+    experimentId: nonEmpty,
+    progress: JudgeProgressSchema,
+  }),
+)
 
 /**
  * One prompt given to several agents, each on a worktree of its own. Open, since clients send the whole record

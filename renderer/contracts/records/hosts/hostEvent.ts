@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { JudgeProgressEventSchema } from '../automation/experiment.ts'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { SlashCommandEntrySchema } from '../agents/capabilities.ts'
 import { GitSummarySchema } from '../git/gitStatus.ts'
@@ -65,6 +66,7 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('git-changed') }),
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
+    JudgeProgressEventSchema,
     z.looseObject({ type: z.literal('lsp-message') }),
     z.looseObject({ type: z.literal('lsp-status') }),
   ]),

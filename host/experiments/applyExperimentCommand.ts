@@ -1,0 +1,92 @@
+import type { Experiment } from '../../renderer/contracts/records/automation/experiment.ts'
+import type { ExperimentCommand } from '../../renderer/contracts/records/automation/experimentCommand.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { newThread } from '../threads/newThread.ts'
+import { deleteThreads } from '../threads/threadCommands.ts'
+import { readExperiments, writeExperiment } from './experimentStore.ts'
+
+type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>
+type Row = NonNullable<CommandOf<'replace'>['rows']>[number]
+
+/** Changes an experiment together with its candidates' threads, and answers the new revision. Run it as one write. */
+export function applyExperimentCommand(host: HostContext, command: ExperimentCommand): number {
+  const { revision, experiments } = readExperiments(host.store)
+  const { experimentId } = command
+  const known = Object.hasOwn(experiments, experimentId) ? experiments[experimentId] : undefined
+  if (command.kind !== 'create' && command.revision !== revision)
+    throw new HostError(409, 'experiment_revision_conflict', 'The experiments have changed meanwhile.')
+  if (command.kind === 'remove') {
+    // Removing what is gone succeeds: its create may never have arrived.
+    if (known) remove(host, known, command.candidateDisposition)
+    return writeExperiment(host.store, experimentId, undefined)
+  }
+  if (command.record.id !== experimentId) refuse('The record is that of another experiment.')
+  if (command.kind === 'replace') replace(host, known ?? refuse('This experiment no longer exists.'), command)
+  else if (known) refuse('This experiment has already been created.')
+  else create(host, command)
+  return writeExperiment(host.store, experimentId, command.record)
+}
+
+function create({ catalog }: HostContext, { record, threads }: CommandOf<'create'>): void {
+  const { id: groupId, title: groupName, projectId } = record
+  if (!catalog.project(projectId)) refuse('This project no longer exists.')
+  if (threadIdsOf(threads) !== threadIdsOf(record.candidates)) refuse('Each candidate needs one thread.')
+  // A new thread comes first in the list.
+  for (const { threadId: id, presentationMode = 'gui', ...entry } of threads.toReversed()) {
+    if (catalog.thread(id)) refuse('A candidate needs a thread of its own.')
+    catalog.saveThread({
+      ...newThread({ ...entry, id, projectId }, entry),
+      presentationMode,
+      groupId,
+      groupName,
+    })
+  }
+}
+
+function replace(
+  { catalog }: HostContext,
+  known: Experiment,
+  { record, rows = [] }: CommandOf<'replace'>,
+): void {
+  if (
+    record.projectId !== known.projectId ||
+    threadIdsOf(record.candidates) !== threadIdsOf(known.candidates)
+  )
+    refuse('An experiment keeps its project and its candidates.')
+  for (const row of rows) {
+    if (!known.candidates.some(({ threadId }) => threadId === row.threadId))
+      refuse('This thread is no candidate of the experiment.')
+    const thread = catalog.thread(row.threadId)
+    if (thread) catalog.saveThread(withRow(thread, row))
+  }
+}
+
+function withRow(thread: Thread, { worktree, fail, retire, groupName }: Row): Thread {
+  const now = new Date().toISOString()
+  const { worktreePath: _path, worktreeBranch: _branch, ...withoutWorktree } = thread
+  return {
+    ...(worktree === null ? withoutWorktree : thread),
+    ...(worktree && { worktreePath: worktree.path, worktreeBranch: worktree.branch }),
+    ...(fail && { status: 'error', attention: 'error', canResumeWithConfig: false }),
+    ...(retire && { status: 'inactive', attention: 'none', done: true, doneAt: now }),
+    ...(groupName !== undefined && { groupName }),
+    updatedAt: now,
+  }
+}
+
+function remove(host: HostContext, { candidates }: Experiment, disposition: 'delete' | 'release'): void {
+  const threadIds = candidates.map(({ threadId }) => threadId)
+  if (disposition === 'delete') return deleteThreads(host, threadIds)
+  for (const thread of threadIds.flatMap((id) => host.catalog.thread(id) ?? [])) {
+    const { groupId: _id, groupName: _name, ...released } = thread
+    host.catalog.saveThread({ ...released, updatedAt: new Date().toISOString() })
+  }
+}
+
+const threadIdsOf = (list: readonly { threadId: string }[]) => list.map(({ threadId }) => threadId).join('\0')
+
+function refuse(message: string): never {
+  throw new HostError(422, 'command_failed', message)
+}

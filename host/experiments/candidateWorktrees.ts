@@ -1,0 +1,53 @@
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
+import { hasBranch, deleteBranch } from '../git/branches.ts'
+import { checkRef } from '../git/checkNames.ts'
+import { git, runGit } from '../git/git.ts'
+import { noteOnBranch, readBranchNote, requireOwner } from '../git/worktreeOwner.ts'
+import { addWorktree, findWorktree, listWorktrees, removeWorktree } from '../git/worktrees.ts'
+import { HostError } from '../http/hostError.ts'
+
+export type Candidate = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
+type Origin = Omit<ProcedurePayload<'createExperimentWorktrees'>, 'projectLocation' | 'candidates'>
+
+/** Answers the path. Asked again, it finds the worktree that it made. */
+export async function createCandidateWorktree(
+  folder: string,
+  candidate: Candidate,
+  { sourceBranch, baseCommit, ...place }: Origin,
+): Promise<string> {
+  const branch = checkRef(candidate.branch)
+  if (await hasBranch(folder, branch)) {
+    const made = await findCandidateWorktree(folder, candidate)
+    if (made) return made.path
+    throw new HostError(409, 'branch_exists', `The branch "${branch}" exists already.`)
+  }
+  // Noted first: when a hook fails or the host is killed halfway, what is left must be known as ours to be removed.
+  await noteOnBranch(folder, branch, 'owner', candidate.ownerToken)
+  await noteOnBranch(folder, branch, 'source', checkRef(sourceBranch))
+  return (await addWorktree(folder, { ...place, branch, createBranch: true, startPoint: baseCommit })).path
+}
+
+/** None when it is gone. Refuses one that somebody else owns, or in which another branch is checked out. */
+export async function findCandidateWorktree(
+  folder: string,
+  { branch, ownerToken, worktreePath }: Candidate,
+): Promise<WorktreeInfo | undefined> {
+  const atPath = worktreePath === undefined ? undefined : await findWorktree(folder, worktreePath)
+  if (atPath && atPath.branch !== branch)
+    throw new HostError(409, 'worktree_branch_changed', "The candidate's worktree is on another branch now.")
+  const worktree = atPath ?? (await listWorktrees(folder)).find((one) => one.branch === branch)
+  if (worktree) await requireOwner(folder, branch, ownerToken)
+  return worktree
+}
+
+/** With its branch and all work in it. One that is gone already counts as removed. */
+export async function removeCandidateWorktree(folder: string, candidate: Candidate): Promise<void> {
+  const branch = checkRef(candidate.branch)
+  const worktree = await findCandidateWorktree(folder, candidate)
+  if (worktree) await removeWorktree(folder, { path: worktree.path, force: true, deleteBranch: false })
+  else await git(folder, ['worktree', 'prune'])
+  if ((await readBranchNote(folder, branch, 'owner')) !== candidate.ownerToken) return
+  if (await hasBranch(folder, branch)) await deleteBranch(folder, { branch, force: true })
+  else await runGit(folder, ['config', '--local', '--remove-section', `branch.${branch}`])
+}

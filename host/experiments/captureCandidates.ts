@@ -1,0 +1,61 @@
+import { createHash } from 'node:crypto'
+import { checkRef } from '../git/checkNames.ts'
+import { git } from '../git/git.ts'
+import { snapshotFolder } from '../git/snapshotFolder.ts'
+import { type Candidate, findCandidateWorktree } from './candidateWorktrees.ts'
+
+export type CapturedCandidate = { threadId: string; headCommit: string; tree: string }
+
+/**
+ * The files of every candidate that still has a worktree. The hash is of their content alone, so it stays the same
+ * when pending work is committed.
+ */
+export async function captureCandidates(
+  folder: string,
+  baseCommit: string,
+  candidates: readonly Candidate[],
+): Promise<{ hash: string; captured: CapturedCandidate[] }> {
+  const found = await Promise.all(
+    candidates.map(async (candidate) => {
+      const worktree = await findCandidateWorktree(folder, candidate)
+      if (!worktree) return []
+      const { tree } = await snapshotFolder(worktree.path)
+      return [{ threadId: candidate.threadId, headCommit: worktree.commit, tree }]
+    }),
+  )
+  const captured = found.flat()
+  const content = JSON.stringify([baseCommit, captured.map(({ threadId, tree }) => [threadId, tree])])
+  return { hash: createHash('sha256').update(content).digest('hex'), captured }
+}
+
+export async function countChanges(folder: string, base: string, tree: string) {
+  const lines = (await diff(folder, base, tree, '--numstat')).split('\n').filter(Boolean)
+  // A binary file has dashes for numbers.
+  const sum = (column: number) =>
+    lines.reduce((all, line) => all + (Number(line.split('\t')[column]) || 0), 0)
+  return { files: lines.length, insertions: sum(0), deletions: sum(1) }
+}
+
+/** Whole files only, as many as fit: half a change would look like a broken one. */
+export async function readPatch(folder: string, base: string, tree: string, maxLength: number) {
+  let patch = ''
+  let omittedFiles = 0
+  for (const file of (await diff(folder, base, tree, '--patch')).split(/^(?=diff --git )/m)) {
+    if (patch.length + file.length <= maxLength) patch += file
+    else omittedFiles += 1
+  }
+  return { patch, omittedFiles }
+}
+
+function diff(folder: string, base: string, tree: string, form: string): Promise<string> {
+  return git(folder, [
+    'diff',
+    '--no-ext-diff',
+    '--no-textconv',
+    '--no-relative',
+    form,
+    checkRef(base),
+    tree,
+    '--',
+  ])
+}

@@ -1,0 +1,78 @@
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import { snapshotFolder } from '../git/snapshotFolder.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure, type Procedure } from '../http/procedure.ts'
+import { type Candidate, createCandidateWorktree, removeCandidateWorktree } from './candidateWorktrees.ts'
+import { captureCandidates, countChanges } from './captureCandidates.ts'
+import { judgeCandidates } from './judgeCandidates.ts'
+
+/** The candidates' worktrees and their judge. None of these has a route: only desktop windows ask. */
+export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
+  const judgements = new Map<string, AbortController>()
+
+  /** One after another, since all write the repository's settings. A failure is that candidate's alone. */
+  async function changeEach<Result>(
+    location: ProjectLocation,
+    candidates: readonly Candidate[],
+    change: (folder: string, candidate: Candidate) => Promise<Result>,
+  ) {
+    const folder = locationHostPath(location)
+    const answers = []
+    for (const candidate of candidates) {
+      const outcome = await inCheckoutQueue(folder, () => change(folder, candidate)).catch(
+        ({ message }: Error) => ({ error: message }),
+      )
+      answers.push({ threadId: candidate.threadId, branch: candidate.branch, ...outcome })
+    }
+    host.signals.filesChanged(location)
+    return { candidates: answers }
+  }
+
+  return [
+    procedure('createExperimentWorktrees', ({ projectLocation, candidates, ...origin }) =>
+      changeEach(projectLocation, candidates, async (folder, candidate) => ({
+        path: await createCandidateWorktree(folder, candidate, origin),
+      })),
+    ),
+    procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
+      changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
+        await removeCandidateWorktree(folder, candidate)
+        return {}
+      }),
+    ),
+    procedure('captureExperimentSnapshot', async ({ projectLocation, baseCommit, candidates }) => {
+      const { hash, captured } = await captureCandidates(
+        locationHostPath(projectLocation),
+        baseCommit,
+        candidates,
+      )
+      return { hash, candidates: captured.map(({ threadId, headCommit }) => ({ threadId, headCommit })) }
+    }),
+    procedure('getExperimentCandidateStats', async ({ projectLocation, baseRef }) => {
+      const folder = locationHostPath(projectLocation)
+      return countChanges(folder, baseRef, (await snapshotFolder(folder)).tree)
+    }),
+    procedure('judgeExperimentSnapshot', async (request, call) => {
+      const { experimentId, agentKind } = request
+      // The window that waited for an earlier one may have been reloaded.
+      judgements.get(experimentId)?.abort()
+      const judgement = new AbortController()
+      judgements.set(experimentId, judgement)
+      const signal = AbortSignal.any([judgement.signal, call.signal])
+      try {
+        return await judgeCandidates(host, agents.require(agentKind), request, signal)
+      } catch (error) {
+        // Clients know a cancelled judgement by this word, and say nothing then.
+        if (signal.aborted) throw new HostError(409, 'judge_cancelled', 'The judgement was aborted.')
+        if (!/\babort/i.test(String(error))) throw error
+        throw new HostError(504, 'judge_stopped', "The judge didn't answer. Judge again.", { cause: error })
+      } finally {
+        if (judgements.get(experimentId) === judgement) judgements.delete(experimentId)
+      }
+    }),
+    procedure('cancelJudgeExperiment', ({ experimentId }) => judgements.get(experimentId)?.abort()),
+  ]
+}

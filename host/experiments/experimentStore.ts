@@ -1,0 +1,31 @@
+import type { Experiment } from '../../renderer/contracts/records/automation/experiment.ts'
+import { HostError } from '../http/hostError.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import type { Store } from '../store/openStore.ts'
+
+/** All experiments under one revision, which every command raises. */
+export type ExperimentDocument = { revision: number; experiments: Record<string, Experiment> }
+
+const NAME = 'experiments'
+
+export function readExperiments(store: Store): ExperimentDocument {
+  return readHostValue<ExperimentDocument>(store, NAME) ?? { revision: 0, experiments: {} }
+}
+
+/** Stores one record, or removes it. Answers the new revision. */
+export function writeExperiment(store: Store, id: string, record: Experiment | undefined): number {
+  const { revision, experiments } = readExperiments(store)
+  if (record) experiments[id] = record
+  else delete experiments[id]
+  writeHostValue(store, NAME, { revision: revision + 1, experiments })
+  return revision + 1
+}
+
+/** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */
+export function removeProjectExperiments(store: Store, projectId: string): void {
+  const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)
+  if (own.some(({ candidates }) => candidates.some(({ worktreeState }) => worktreeState !== 'removed'))) {
+    throw new HostError(409, 'experiment_owned', 'An experiment still uses this. End the experiment first.')
+  }
+  for (const { id } of own) writeExperiment(store, id, undefined)
+}

@@ -1,0 +1,82 @@
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { JudgeProgress } from '../../renderer/contracts/records/automation/experiment.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import { askOnce } from '../agents/askOnce.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { type CapturedCandidate, captureCandidates, countChanges, readPatch } from './captureCandidates.ts'
+import { type Solution, judgeQuestion, readVerdict } from './judgeQuestion.ts'
+
+type Request = ProcedurePayload<'judgeExperimentSnapshot'>
+type Report = (progress: JudgeProgress) => void
+
+/** Characters of all candidates together; each gets an equal share. */
+const MAX_MATERIAL_LENGTH = 300_000
+const LIMIT_MS = 10 * 60_000
+
+/** Has an agent without tools choose among the candidates, and tells clients how far it is. */
+export async function judgeCandidates(
+  { events, appVersion }: HostContext,
+  definition: AgentDefinition,
+  request: Request,
+  signal: AbortSignal,
+): Promise<ProcedureResult<'judgeExperimentSnapshot'>> {
+  const { experimentId, baseCommit, candidates, mode, model = '', effort, fast } = request
+  const report: Report = (progress) =>
+    events.publish({ type: 'experiment-judge-progress', experimentId, progress })
+  const { hash, captured } = await captureCandidates(
+    locationHostPath(request.projectLocation),
+    baseCommit,
+    candidates,
+  )
+  const solutions =
+    mode === 'changes' ? await changesOf(request, captured, report) : responsesOf(request, report)
+  if (solutions.length < 2)
+    throw new HostError(422, 'too_few_candidates', 'Judging needs at least two candidates.')
+
+  signal.throwIfAborted()
+  report({ kind: 'judging' })
+  const prompt = judgeQuestion(request.prompt, solutions, mode)
+  const config = { model, effort, fast }
+  const answer = await askOnce({ definition, config, prompt, appVersion, signal, limitMs: LIMIT_MS })
+  return { ...readVerdict(answer, solutions), hash }
+}
+
+async function changesOf(request: Request, captured: readonly CapturedCandidate[], report: Report) {
+  const { baseCommit } = request
+  const folder = locationHostPath(request.projectLocation)
+  const solutions: Solution[] = []
+  let changedFiles = 0
+  for (const { threadId, tree } of captured) {
+    const counts = await countChanges(folder, baseCommit, tree)
+    const { patch, omittedFiles } = await readPatch(
+      folder,
+      baseCommit,
+      tree,
+      MAX_MATERIAL_LENGTH / captured.length,
+    )
+    report({ kind: 'captured', threadId, ...counts, ...(omittedFiles > 0 && { omittedFiles }) })
+    changedFiles += counts.files
+    const note = omittedFiles > 0 ? `[${omittedFiles} more changed files are too large to show]` : ''
+    solutions.push({ number: numberOf(request, threadId), threadId, text: patch + note || '[no changes]' })
+  }
+  if (changedFiles > 0) return solutions
+  throw new HostError(422, 'nothing_to_judge', 'No candidate changed anything, so there is nothing to judge.')
+}
+
+function responsesOf(request: Request, report: Report): Solution[] {
+  const responses = (request.responses ?? []).filter(
+    ({ threadId, response }) => response !== '' && numberOf(request, threadId) > 0,
+  )
+  return responses.map(({ threadId, response }) => {
+    report({ kind: 'captured-response', threadId, characters: response.length })
+    // The end of a conversation holds its result.
+    const text = response.slice(-Math.floor(MAX_MATERIAL_LENGTH / responses.length))
+    return { number: numberOf(request, threadId), threadId, text }
+  })
+}
+
+/** The number that the user sees, also when a candidate before it has dropped out. */
+const numberOf = ({ candidates }: Request, threadId: string) =>
+  candidates.findIndex((candidate) => candidate.threadId === threadId) + 1

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { readVerdict } from './judgeQuestion.ts'
+
+/** The second candidate has dropped out. */
+const solutions = [
+  { number: 1, threadId: 'a', text: '' },
+  { number: 3, threadId: 'c', text: '' },
+]
+
+it('finds the verdict among other words, and keeps only what it says of real candidates', () => {
+  const assessments = [3, 2].map((solution) => ({ solution, rationale: `On ${solution}` }))
+  const answer = `Sure:\n\`\`\`json\n${JSON.stringify({ winner: '3', rationale: 'Uses {braces}', assessments })}\n\`\`\``
+  expect(readVerdict(answer, solutions)).toEqual({
+    winnerThreadId: 'c',
+    rationale: 'Uses {braces}',
+    assessments: [{ threadId: 'c', rationale: 'On 3' }],
+  })
+})
+
+it.each([
+  ['', /didn't answer/],
+  ['The first one.', /can't be read/],
+  ['{"winner": 1}', /incomplete/],
+  ['{"winner": 2, "rationale": "Best"}', /doesn't exist/],
+  ['{"winner": 1, "rationale": " "}', /no reason/],
+])('refuses the answer %j', (answer, message) => {
+  expect(() => readVerdict(answer, solutions)).toThrow(message)
+})

@@ -1,0 +1,17 @@
+import { createStore } from 'zustand/vanilla'
+
+export type ExperimentAuthorityStatus =
+  | { status: 'idle' | 'offline' | 'unsupported' | 'ready'; message?: undefined }
+  | { status: 'failed'; message: string }
+
+const published = createStore<ExperimentAuthorityStatus>(() => ({ status: 'idle' }))
+
+/** Stays `idle` in every window but those of a desktop with its own back end. */
+export const getManagedExperimentAuthorityStatus = published.getState
+export const subscribeManagedExperimentAuthorityStatus: (listener: () => void) => () => void =
+  published.subscribe
+
+export function publishExperimentAuthorityStatus(next: ExperimentAuthorityStatus): void {
+  const { status, message } = published.getState()
+  if (next.status !== status || next.message !== message) published.setState(next, true)
+}

@@ -1,0 +1,53 @@
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
+
+/* The candidates' rows in this window. The host's follow from the commands that change the experiment. */
+
+export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
+
+export function hasActiveCandidate(experiment: Experiment): boolean {
+  const { liveThreadIds } = useThreadLiveWorkflowStore.getState()
+  return candidateIds(experiment).some((id) => {
+    const thread = getThread(id)
+    return thread !== undefined && (isActiveThreadStatus(thread.status) || liveThreadIds.has(id))
+  })
+}
+
+/** A field that is undefined is taken off. */
+export function patchThreads(threadIds: readonly string[], fields: Partial<Thread>): void {
+  useAppStore.setState(({ threads }) => ({
+    threads: threads.map((thread) => (threadIds.includes(thread.id) ? withFields(thread, fields) : thread)),
+  }))
+}
+
+export function failThreads(threadIds: readonly string[]): void {
+  const { updateThreadRuntime } = useAppStore.getState()
+  for (const id of threadIds)
+    updateThreadRuntime(id, { status: 'error', attention: 'error', canResumeWithConfig: false })
+}
+
+export function retireThreads(threadIds: readonly string[]): void {
+  patchThreads(threadIds, {
+    worktreePath: undefined,
+    worktreeBranch: undefined,
+    status: 'inactive',
+    attention: 'none',
+    done: true,
+    doneAt: new Date().toISOString(),
+  })
+}
+
+export function deleteCandidateThreads(experiment: Experiment): void {
+  leaveExperimentView(experiment.id)
+  for (const id of candidateIds(experiment)) useAppStore.getState().deleteThread(id)
+}
+
+export function leaveExperimentView(experimentId: string): void {
+  const { view, openHome } = useAppStore.getState()
+  if (view.kind === 'experiment' && view.experimentId === experimentId) openHome()
+}

@@ -1,0 +1,158 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ExperimentCandidate, Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
+import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { refreshProjectGitStatus } from '../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { runWorktreeCleanup } from '../../threads/actions/worktrees/removeProjectWorktree.ts'
+import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktreeOperations.ts'
+
+/** Whose worktrees are gone, and why another is not. */
+export type Removal = { removedIds: string[]; isComplete: boolean; reason?: string | undefined }
+
+/** Where a candidate works. Fails when that is gone, or no longer the candidate's. */
+export async function candidateWorktreeLocation(
+  project: Project,
+  candidate: ExperimentCandidate,
+): Promise<ProjectLocation> {
+  const { worktrees } = await callHost('gitListWorktrees', { projectLocation: project.location })
+  const path = await findOwnedCandidateWorktree(project, candidate, worktrees)
+  if (!path) throw missingWorktreeError()
+  return locationAtPath(project.location, path)
+}
+
+async function findOwnedCandidateWorktree(
+  { location: projectLocation }: Project,
+  { threadId, worktreePath, worktreeBranch: branch, worktreeOwnerToken }: ExperimentCandidate,
+  worktrees: readonly WorktreeInfo[],
+): Promise<string | undefined> {
+  const keyOf = (path: string) => normalizeWorktreePathKey(path, projectLocation.kind === 'windows')
+  const known = [getThread(threadId)?.worktreePath, worktreePath].flatMap((path) => (path ? keyOf(path) : []))
+  const atKnownPath = worktrees.filter(({ path }) => known.includes(keyOf(path)))
+  const found = (atKnownPath.length > 0 ? atKnownPath : worktrees).find(
+    (worktree) => worktree.branch === branch,
+  )
+  if (!found && atKnownPath.length > 0) throw wrongBranchError(branch)
+  if (!found) return undefined
+  const { ownerToken } = await callHost('gitGetWorktreeOwner', { projectLocation, branch })
+  if (ownerToken !== worktreeOwnerToken) throw missingWorktreeError()
+  return found.path
+}
+
+/** The worktree's status. Fails when another branch is checked out there. */
+export async function requireCandidateBranch(
+  projectLocation: ProjectLocation,
+  candidate: ExperimentCandidate,
+) {
+  const status = await callHost('getGitStatus', { projectLocation })
+  if (status.branch !== candidate.worktreeBranch) throw wrongBranchError(candidate.worktreeBranch)
+  return status
+}
+
+export async function commitCandidateChanges(
+  projectLocation: ProjectLocation,
+  candidate: ExperimentCandidate,
+  message: string,
+): Promise<void> {
+  const { staged, unstaged } = await requireCandidateBranch(projectLocation, candidate)
+  if (staged.length + unstaged.length > 0)
+    await callHost('gitCommit', { projectLocation, message, addAll: true })
+}
+
+export const captureCandidateSnapshot = (experiment: Experiment, project: Project) =>
+  callHost('captureExperimentSnapshot', snapshotRequest(experiment, project))
+
+export function snapshotRequest({ id, baseCommit, candidates }: Experiment, { location }: Project) {
+  return { experimentId: id, projectLocation: location, baseCommit, candidates: candidates.map(hostEntry) }
+}
+
+export function hostEntry({
+  threadId,
+  worktreeBranch,
+  worktreeOwnerToken,
+  worktreePath,
+}: ExperimentCandidate) {
+  return {
+    threadId,
+    branch: worktreeBranch,
+    ownerToken: worktreeOwnerToken,
+    ...(worktreePath && { worktreePath }),
+  }
+}
+
+/** Never rejects. What could not be verified or removed stays as it is. */
+export async function removeCandidateWorktrees(
+  project: Project,
+  candidates: readonly ExperimentCandidate[],
+): Promise<Removal> {
+  const projectLocation = project.location
+  const removedIds = candidates.filter(isRemoved).map(({ threadId }) => threadId)
+  const left = candidates.filter((candidate) => !isRemoved(candidate))
+  if (left.length === 0) return { removedIds, isComplete: true }
+  let reason: string | undefined
+  const noteFailure = (error: unknown) => void (reason ??= translateErrorMessage(error))
+  try {
+    const { worktrees } = await callHost('gitListWorktrees', { projectLocation })
+    const prepare = async (candidate: ExperimentCandidate) => {
+      const worktreePath = await findOwnedCandidateWorktree(project, candidate, worktrees)
+      if (worktreePath) await runWorktreeCleanup(project, worktreePath)
+      // Also without a worktree: its branch may be left.
+      return hostEntry(withFields(candidate, { worktreePath }))
+    }
+    const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))
+    const entries = prepared.filter((entry) => entry !== undefined)
+    const answers = await callHost('removeExperimentWorktrees', { projectLocation, candidates: entries })
+    answers.candidates.forEach(({ error }, index) => {
+      if (error !== undefined) noteFailure(new Error(error))
+      else removedIds.push(entries[index]!.threadId)
+    })
+  } catch (error) {
+    noteFailure(error)
+  }
+  return { removedIds, isComplete: removedIds.length === candidates.length, reason }
+}
+
+/** Never rejects. The worktree of an agent that could not be stopped stays: it would go on writing there. */
+export async function closeAndRemoveCandidates(
+  project: Project | undefined,
+  candidates: readonly ExperimentCandidate[],
+): Promise<Removal> {
+  const closings = await Promise.allSettled(candidates.map(closeCandidate))
+  const closed = candidates.filter((_candidate, index) => closings[index]?.status === 'fulfilled')
+  const refusal = closings.find((closing) => closing.status === 'rejected')
+  const { removedIds, reason } = project
+    ? await removeCandidateWorktrees(project, closed)
+    : { removedIds: closed.map(({ threadId }) => threadId), reason: undefined }
+  return {
+    removedIds,
+    isComplete: removedIds.length === candidates.length,
+    reason: refusal ? translateErrorMessage(refusal.reason) : reason,
+  }
+}
+
+async function closeCandidate({ threadId }: ExperimentCandidate): Promise<void> {
+  // A thread that was deleted elsewhere has no agent any more.
+  await callHost('closeThread', { threadId }).catch((error: unknown) => {
+    if (getThread(threadId)) throw error
+  })
+}
+
+export const isRemoved = ({ worktreeState }: ExperimentCandidate) => worktreeState === 'removed'
+
+export const asRemoved = (candidate: ExperimentCandidate): ExperimentCandidate =>
+  withFields(candidate, { worktreeState: 'removed', worktreePath: undefined })
+
+export function refreshProject(project: Project): void {
+  ignoreFailure(refreshProjectGitStatus(project, 'manual', 'full')) // The project's next change reads it again.
+}
+
+export const missingWorktreeError = () =>
+  new Error(t("The candidate's worktree is gone, or no longer belongs to this experiment."))
+
+const wrongBranchError = (branch: string) =>
+  new Error(t("The candidate's worktree is on another branch now. Switch it back to {branch}.", { branch }))

@@ -1,0 +1,89 @@
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { getExperimentById } from '../useExperimentsStore.ts'
+import { deleteCandidateThreads, retireThreads } from './candidateThreads.ts'
+import {
+  asRemoved,
+  closeAndRemoveCandidates,
+  isRemoved,
+  refreshProject,
+  type Removal,
+} from './candidateWorktrees.ts'
+import { commitManagedExperimentChange, commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
+import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExperimentOperation.ts'
+
+/** Removes the worktrees that a decided experiment still has. True when none is left. */
+export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
+  return withExperimentOperation(
+    experimentId,
+    async (experiment, project) => experiment.status === 'decided' && cleanUpExperiment(experiment, project),
+  )
+}
+
+/** Never rejects: trouble is a warning, and what is left stays in the record. */
+export async function cleanUpExperiment(experiment: Experiment, project: Project): Promise<boolean> {
+  const left = experiment.candidates.filter((candidate) => !isRemoved(candidate))
+  const isComplete = await recordRemoval(experiment.id, await closeAndRemoveCandidates(project, left))
+  refreshProject(project)
+  return isComplete
+}
+
+/** Deletes the experiment with its threads and worktrees. While a worktree is left, so is the record that names it. */
+export async function discardExperiment(experimentId: string): Promise<boolean> {
+  if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
+  return inTurn(experimentId, async () => {
+    // What was waited for may have ended the experiment, and released its threads.
+    const experiment = getExperimentById(experimentId)
+    if (!experiment) return false
+    const project = getProject(experiment.projectId)
+    const removal = await closeAndRemoveCandidates(project, experiment.candidates)
+    if (project) refreshProject(project)
+    if (!removal.isComplete) return recordRemoval(experimentId, removal)
+    try {
+      await commitManagedExperimentRemoval(experimentId, 'delete')
+    } catch (error) {
+      showFailure(error)
+      return false
+    }
+    deleteCandidateThreads(experiment)
+    captureProductEvent('experiment.completed', () => ({
+      action: 'discarded',
+      candidate_count: experiment.candidates.length,
+      cleanup_complete: true,
+    }))
+    return true
+  })
+}
+
+async function recordRemoval(
+  experimentId: string,
+  { removedIds, isComplete, reason }: Removal,
+): Promise<boolean> {
+  retireThreads(removedIds)
+  try {
+    await commitManagedExperimentChange(experimentId, (experiment) => {
+      const gone = experiment.candidates.filter((one) => removedIds.includes(one.threadId) && !isRemoved(one))
+      if (gone.length === 0) return null
+      const candidates = experiment.candidates.map((one) => (gone.includes(one) ? asRemoved(one) : one))
+      return {
+        record: { ...experiment, candidates, updatedAt: new Date().toISOString() },
+        rows: gone.map(({ threadId }) => ({ threadId, worktree: null, retire: 'done' })),
+      }
+    })
+  } catch (error) {
+    warnOfIncompleteCleanup(translateErrorMessage(error))
+    return false
+  }
+  if (!isComplete) warnOfIncompleteCleanup(reason)
+  return isComplete
+}
+
+export function warnOfIncompleteCleanup(reason = ''): void {
+  toast.warning(t("The experiment's clean-up is incomplete. {reason}", { reason }))
+}

@@ -1,0 +1,92 @@
+import { notBuilt } from '../../contracts/notBuilt.ts'
+import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { generatedTextLanguageName } from '../../frame/text/locales.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { definedOnly } from '../../runtime/client/apiPath.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { candidateIds, leaveExperimentView, patchThreads } from './candidateThreads.ts'
+import { candidateWorktreeLocation, commitCandidateChanges, refreshProject } from './candidateWorktrees.ts'
+import { commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
+import { withExperimentOperation } from './withExperimentOperation.ts'
+
+/** Opens a candidate's pull request and ends the experiment. Its threads stay, with their worktrees. */
+export function createExperimentPr(experimentId: string, threadId: string): Promise<boolean> {
+  async function create(experiment: Experiment, project: Project): Promise<boolean> {
+    const candidate = experiment.candidates.find((one) => one.threadId === threadId)
+    if (!candidate) return false
+    const number = await openPullRequest(experiment, project, candidate)
+
+    // The pull request exists: whatever goes wrong from here on is told apart.
+    toast.success(t('Pull request #{number} was opened.', { number: String(number) }))
+    if (useSharedSettingsStore.getState().prAutomationDefault !== 'off')
+      await notBuilt('watching a pull request').catch((error: unknown) =>
+        toast.warning(translateErrorMessage(error)),
+      )
+    await release(experiment).catch((error: unknown) =>
+      toast.warning(
+        t("The experiment couldn't be ended. {reason}", { reason: translateErrorMessage(error) }),
+      ),
+    )
+    captureProductEvent('experiment.completed', () => ({
+      action: 'pull_request',
+      candidate_count: experiment.candidates.length,
+    }))
+    refreshProject(project)
+    return true
+  }
+  return withExperimentOperation(experimentId, create, (reason) =>
+    t("The pull request couldn't be opened. {reason}", { reason }),
+  )
+}
+
+async function openPullRequest(experiment: Experiment, project: Project, candidate: ExperimentCandidate) {
+  const { worktreeBranch: branch } = candidate
+  const worktree = await candidateWorktreeLocation(project, candidate)
+  await commitCandidateChanges(worktree, candidate, 'chore: apply experiment candidate')
+  await callHost('gitPush', { projectLocation: worktree, branch, setUpstream: true })
+
+  const branches = { projectLocation: project.location, branch, baseBranch: experiment.baseBranch }
+  // The experiment's own words do as well.
+  const summary = await callHost('generatePrSummary', { ...branches, ...writerOf(candidate) }).catch(
+    () => undefined,
+  )
+  const { title, body } = summary?.title.trim()
+    ? { title: summary.title.trim(), body: summary.description.trim() }
+    : { title: experiment.title || branch, body: experiment.prompt }
+  const create = () => callHost('ghCreatePr', { ...branches, title, body, isDraft: false })
+  // The first may have lost only its answer. The host then finds the pull request, and opens no second one.
+  return (await create().catch(create)).number
+}
+
+/** The candidate describes its own work. */
+function writerOf(candidate: ExperimentCandidate) {
+  const config = getThread(candidate.threadId)?.config
+  const { model = '', effort, fast } = config ?? candidate
+  return definedOnly({
+    agentKind: candidate.agentKind,
+    selection: definedOnly({
+      model,
+      effort,
+      fast,
+      thinking: config?.thinking,
+      contextSize: config?.contextSize,
+    }),
+    language: generatedTextLanguageName(
+      'match-app',
+      useSharedSettingsStore.getState().locale,
+      navigator.languages,
+    ),
+  })
+}
+
+async function release(experiment: Experiment): Promise<void> {
+  await commitManagedExperimentRemoval(experiment.id, 'release')
+  leaveExperimentView(experiment.id)
+  patchThreads(candidateIds(experiment), { groupId: undefined, groupName: undefined })
+}

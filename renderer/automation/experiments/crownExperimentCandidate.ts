@@ -1,0 +1,32 @@
+import type { Experiment, ExperimentCrown } from '../../contracts/records/automation/experiment.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { getExperimentById, useExperimentsStore } from '../useExperimentsStore.ts'
+import { candidateIds } from './candidateThreads.ts'
+import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
+
+/** The user's own choice. It shows at once. */
+export async function crownExperimentCandidate(experimentId: string, threadId: string): Promise<void> {
+  const experiment = getExperimentById(experimentId)
+  if (!experiment || experiment.status === 'decided' || !candidateIds(experiment).includes(threadId)) return
+  const crown = { threadId, source: 'user', createdAt: new Date().toISOString() } as const
+  useExperimentsStore.getState().upsertExperiment(withCrown(experiment, crown))
+  if (!(await storeCrown(experimentId, crown).catch(showFailure))) return
+  captureProductEvent('experiment.winner_selected', () => ({
+    candidate_count: experiment.candidates.length,
+    source: 'user',
+  }))
+}
+
+/** Null when another window has merged a winner meanwhile. */
+export function storeCrown(experimentId: string, crown: ExperimentCrown): Promise<Experiment | null> {
+  return commitManagedExperimentChange(experimentId, (experiment) =>
+    experiment.status === 'decided' ? null : { record: withCrown(experiment, crown) },
+  )
+}
+
+const withCrown = (experiment: Experiment, crown: ExperimentCrown): Experiment => ({
+  ...experiment,
+  crown,
+  updatedAt: crown.createdAt,
+})

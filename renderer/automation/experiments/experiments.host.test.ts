@@ -1,0 +1,398 @@
+import { chmodSync, existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { installStandInAgent } from '../../../e2e/world/standInAgent.ts'
+import { type TestFolder, testFolder, testRepository } from '../../../host/git/testRepository.ts'
+import { installStandInGh } from '../../../host/testing/installStandInGh.ts'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import type { TestRequestError } from '../../../host/testing/testClient.ts'
+import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import type {
+  ExperimentCommand,
+  ExperimentState,
+} from '../../contracts/records/automation/experimentCommand.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { launchThread } from '../../threads/actions/launch/launchThread.ts'
+import { getExperimentById, listExperiments, useExperimentsStore } from '../useExperimentsStore.ts'
+import { getManagedExperimentAuthorityStatus } from './authorityStatus.ts'
+import { discardExperiment, retryExperimentCleanup } from './cleanUpExperiment.ts'
+import { createExperimentPr } from './createExperimentPr.ts'
+import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
+import { cancelExperimentJudge, judgeExperiment } from './judgeExperiment.ts'
+import { type ExperimentLaunchRequest, launchExperiment } from './launchExperiment.ts'
+import { mergeExperimentWinner } from './mergeExperimentWinner.ts'
+import { storeExperimentTitle } from './renameExperiment.ts'
+import { hydrateManagedExperimentState } from './rootExperimentAuthority.ts'
+import { runAppExperiment } from './runAppExperiment.ts'
+
+/* The actions on a real host with real git, over a line that loses and refuses what a test tells it to. */
+
+vi.mock('../../threads/actions/launch/launchThread.ts')
+vi.mock('../../threads/actions/titles/generateThreadTitle.ts')
+vi.mock('../../threads/actions/worktrees/watchProjectWorktrees.ts')
+vi.mock('../../sidebar/gitStatus/refreshProjectGitStatus.ts', () => ({
+  refreshProjectGitStatus: async () => {},
+}))
+vi.mock('../../remote/catalog/capabilities.ts', () => ({ hostSupportsExperiments: async () => true }))
+vi.mock('../../frame/toast/toast.ts')
+
+type Fault = (send: () => Promise<unknown>) => Promise<unknown>
+const lost = () => new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
+const pass: Fault = (send) => send()
+const loseRequest: Fault = () => Promise.reject(lost())
+const loseAnswer: Fault = (send) => send().then(loseRequest as () => Promise<never>)
+const thrice = (fault: Fault) => [fault, fault, fault]
+/** Another window's command comes first. */
+const overtake: Fault = async (send) => {
+  const { revision } = await onHost()
+  const command = { kind: 'remove', experimentId: 'other', revision, candidateDisposition: 'delete' }
+  await host.client.post('/api/experiments/other/command', command)
+  return send()
+}
+
+let host: TestHost
+let repository: TestFolder
+let scratch: TestFolder
+let project: Project
+/** By procedure or kind of command, for its next calls. */
+let faults: Record<string, Fault[]>
+
+const overLine = (name: string, send: () => Promise<unknown>) => (faults[name]?.shift() ?? pass)(send)
+const onHost = () => host.client.get<ExperimentState>('/api/experiments')
+const threadsOnHost = async () => (await host.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
+const branches = () => repository.git('branch', '--list', 'quorvane/*').split('\n').filter(Boolean)
+const said = (tone: 'danger' | 'warning' | 'success') => vi.mocked(toast[tone]).mock.calls.join('\n')
+
+beforeEach(async () => {
+  vi.clearAllMocks()
+  faults = {}
+  scratch = testFolder()
+  repository = testRepository({ 'a.txt': 'a\n' })
+  host = await startTestHost({ agentPath: scratch.path })
+  const added = await host.client.post<{ project: Project }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: repository.path,
+  })
+  project = added.project
+  useSharedSettingsStore.setState({ worktreeBasePath: join(scratch.path, 'worktrees') })
+  useAppStore.setState({ projects: [project], threads: [], view: { kind: 'home' } })
+  useExperimentsStore.setState({ experiments: {} })
+  vi.mocked(launchThread).mockImplementation(async ({ thread }) =>
+    useAppStore
+      .getState()
+      .updateThreadRuntime(thread.id, { status: 'idle', attention: 'none', canResumeWithConfig: true }),
+  )
+  const call = (name: string) => (payload: { threadId?: string }) =>
+    overLine(name, () =>
+      name === 'closeThread'
+        ? host.client.post(`/api/threads/${payload.threadId}/close`, {})
+        : host.callAsWindow(name, payload),
+    )
+  vi.stubGlobal(
+    'quorvane',
+    new Proxy({}, { get: (_bridge, name: string) => (name.startsWith('on') ? undefined : call(name)) }),
+  )
+  const sendExperimentCommand = (command: ExperimentCommand, options: { commandId: string }) =>
+    overLine(command.kind, () =>
+      host.client
+        .post(`/api/experiments/${command.experimentId}/command`, command, options)
+        .catch(({ message, status, code }: TestRequestError) =>
+          Promise.reject(new RemoteRequestError(message, status, code)),
+        ),
+    )
+  const client = { experimentState: () => overLine('read', onHost), sendExperimentCommand }
+  publishManagedLoopbackHost({ seq: 1, endpoint: '', authority: '', client: client as never })
+})
+
+afterEach(async () => {
+  await host.stop()
+  for (const { path } of [repository, scratch]) rmSync(path, { recursive: true, force: true })
+})
+
+const request = (count = 3): ExperimentLaunchRequest => ({
+  projectId: project.id,
+  baseBranch: 'main',
+  prompt: 'Wait... fix login',
+  candidates: Array.from({ length: count }, (_, index) => ({
+    agentKind: 'none',
+    config: { model: `m${index + 1}` },
+  })),
+})
+
+/** Each candidate has written a file of its own. */
+async function finishedExperiment() {
+  const id = (await launchExperiment(request()))!
+  const { candidates } = getExperimentById(id)!
+  const worktrees = candidates.map(({ worktreePath }) => testFolder(worktreePath))
+  worktrees.forEach((worktree, index) => worktree.write({ [`from-${index + 1}.txt`]: 'work\n' }))
+  return { id, worktrees, threadIds: candidates.map(({ threadId }) => threadId) }
+}
+
+/** Git then leaves the worktree behind, though it fails. */
+function failCheckoutOf(number: number): void {
+  repository.write({ '.git/hooks/post-checkout': `#!/bin/sh\ncase "$PWD" in *-${number}) exit 1 ;; esac\n` })
+  chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
+}
+
+async function expectNothingLeft(): Promise<void> {
+  expect((await onHost()).experiments).toEqual({})
+  expect([await threadsOnHost(), useAppStore.getState().threads, listExperiments(), branches()]).toEqual([
+    [],
+    [],
+    [],
+    [],
+  ])
+  expect(repository.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
+}
+
+describe('a launch', () => {
+  it('stands lost answers and conflicts, and the host keeps it over a restart', async () => {
+    faults = { create: [loseAnswer], replace: [overtake, loseAnswer] }
+    const onAccepted = vi.fn(async () => undefined)
+    const id = (await launchExperiment({ ...request(), onAccepted }))!
+    expect(said('danger')).toBe('')
+    expect(onAccepted).toHaveBeenCalledOnce()
+    await host.restart()
+    const stored = (await onHost()).experiments[id]!
+    expect(stored).toEqual(getExperimentById(id))
+    const rows = stored.candidates.map(({ threadId: id, worktreePath }) => ({
+      id,
+      worktreePath,
+      groupId: stored.id,
+    }))
+    expect(await threadsOnHost()).toMatchObject(rows)
+    expect(rows.every(({ worktreePath }) => existsSync(join(worktreePath!, 'a.txt')))).toBe(true)
+    const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
+    await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
+  })
+
+  it.each([
+    ['one candidate', { candidates: [{ agentKind: 'none', config: { model: 'm' } }] }, /at least two/],
+    ['a prompt of spaces', { prompt: '  ' }, /needs a prompt/],
+    ['too long a prompt', { prompt: 'x'.repeat(100_001) }, /too long/],
+    ['a branch that is not here', { baseBranch: 'origin/main' }, /local branch/],
+  ])('refuses %s before anything is prepared', async (_name, fields, message) => {
+    const prepareSegments = vi.fn(async () => [])
+    expect(await launchExperiment({ ...request(), ...fields, prepareSegments })).toBeNull()
+    expect(said('danger')).toMatch(message)
+    expect(prepareSegments).not.toHaveBeenCalled()
+  })
+
+  it('goes on with two when the third worktree fails, and removes what is left of that', async () => {
+    failCheckoutOf(2)
+    const onAccepted = vi.fn(async () => undefined)
+    const id = (await launchExperiment({ ...request(), onAccepted }))!
+    expect(getExperimentById(id)!.candidates.map((one) => one.worktreeState)).toEqual([
+      'owned',
+      'removed',
+      'owned',
+    ])
+    expect((await threadsOnHost())[1]!.status).toBe('error')
+    expect(branches()).toHaveLength(2)
+    expect(onAccepted).not.toHaveBeenCalled()
+  })
+
+  it.each([
+    ['only one worktree could be made', () => failCheckoutOf(2)],
+    ['the answer about the worktrees was lost', () => (faults.createExperimentWorktrees = [loseAnswer])],
+  ])('leaves nothing behind when %s', async (_name, provoke) => {
+    provoke()
+    expect(await launchExperiment(request(2))).toBeNull()
+    await expectNothingLeft()
+  })
+
+  it('keeps the record of worktrees that it could not remove, for a discard', async () => {
+    faults = { createExperimentWorktrees: [loseAnswer], removeExperimentWorktrees: [loseRequest] }
+    const id = (await launchExperiment(request()))!
+    expect(branches()).toHaveLength(3)
+    expect(launchThread).not.toHaveBeenCalled()
+    expect(await discardExperiment(id)).toBe(true)
+    await expectNothingLeft()
+  })
+
+  it('keeps showing one whose create may have arrived, and lets it be discarded', async () => {
+    faults.create = thrice(loseRequest)
+    expect(await launchExperiment(request())).toBeNull()
+    await hydrateManagedExperimentState()
+    expect(await discardExperiment(listExperiments()[0]!.id)).toBe(true)
+    await hydrateManagedExperimentState()
+    await expectNothingLeft()
+  })
+})
+
+describe('the authority', () => {
+  it('gives up after three conflicts, and keeps a title that the user gave', async () => {
+    const { id } = await finishedExperiment()
+    faults.replace = thrice(overtake)
+    await expect(storeExperimentTitle(id, 'Lost')).rejects.toMatchObject({
+      name: 'ManagedExperimentConflictError',
+    })
+    await storeExperimentTitle(id, 'Mine')
+    await storeExperimentTitle(id, 'Generated', 'Wait... fix login')
+    expect((await threadsOnHost()).map(({ groupName }) => groupName)).toEqual(['Mine', 'Mine', 'Mine'])
+  })
+
+  it('drops a read that a command has overtaken, and keeps what it holds when a read fails', async () => {
+    const { id } = await finishedExperiment()
+    faults.read = [
+      (send) => send().then((old) => storeExperimentTitle(id, 'New').then(() => old)),
+      pass,
+      loseRequest,
+    ]
+    expect(await hydrateManagedExperimentState()).toBe(true)
+    expect(await hydrateManagedExperimentState()).toBe(false)
+    expect(getManagedExperimentAuthorityStatus().status).toBe('failed')
+    expect(getExperimentById(id)!.title).toBe('New')
+  })
+
+  it('admits an action only at the revision that its caller has seen', async () => {
+    const { id: experimentId } = await finishedExperiment()
+    const discard = async (behind: number, admit: () => Promise<void>) => {
+      const revision = Number((await onHost()).revision) - behind
+      return runAppExperiment({ experimentId, input: { action: 'discard', experimentId, revision } }, admit)
+    }
+    await expect(discard(1, () => expect.unreachable())).rejects.toThrow('revision changed. Read')
+    await expect(discard(0, () => storeExperimentTitle(experimentId, 'Moved'))).rejects.toThrow(
+      'during admission',
+    )
+    expect(await discard(0, async () => undefined)).toEqual({ experimentId, ok: true })
+  })
+})
+
+describe('a merge', () => {
+  async function crowned() {
+    const experiment = await finishedExperiment()
+    await crownExperimentCandidate(experiment.id, experiment.threadIds[1]!)
+    return experiment
+  }
+
+  it.each<[string, typeof faults, boolean]>([
+    [
+      'its answer is lost and the revision moves',
+      { gitMergeToSource: [loseAnswer], replace: [overtake, pass, overtake] },
+      true,
+    ],
+    ['the worktrees stay', { removeExperimentWorktrees: [loseRequest] }, false],
+    ['an agent goes on running', { closeThread: [loseRequest] }, false],
+    ['their removal does not get on record', { replace: [pass, ...thrice(loseRequest)] }, false],
+  ])('is a success when %s', async (_name, provoked, isClean) => {
+    const { id, threadIds } = await crowned()
+    faults = provoked
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(repository.git('ls-files')).toBe('a.txt\nfrom-2.txt\n')
+    expect([said('danger'), said('warning') === '']).toEqual(['', isClean])
+    expect((await onHost()).experiments[id]).toMatchObject({
+      status: 'decided',
+      winnerThreadId: threadIds[1],
+    })
+
+    expect(await retryExperimentCleanup(id)).toBe(true)
+    expect(branches()).toEqual([])
+    expect((await threadsOnHost()).filter(({ done, worktreePath }) => done && !worktreePath)).toHaveLength(3)
+  })
+
+  it('keeps the worktrees while the decision is not on record, and finishes when asked again', async () => {
+    const { id } = await crowned()
+    faults.replace = thrice(loseRequest)
+    await mergeExperimentWinner(id)
+    expect([said('danger'), branches().length]).toEqual(['', 3])
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(repository.git('log', '--format=%s')).toBe('chore: apply experiment winner\nfirst\n')
+  })
+
+  it('loses nothing when it conflicts, and admits nothing else meanwhile', async () => {
+    const { id, worktrees, threadIds } = await crowned()
+    repository.write({ 'from-2.txt': 'mine\n' })
+    repository.git('add', '--all')
+    repository.git('commit', '--message=mine')
+    expect(await Promise.all([mergeExperimentWinner(id), createExperimentPr(id, threadIds[1]!)])).toEqual([
+      false,
+      false,
+    ])
+    expect([said('danger'), said('warning')]).toEqual([
+      expect.stringMatching(/conflicts/),
+      expect.stringMatching(/still being done/),
+    ])
+    expect(worktrees.map((worktree, index) => worktree.read(`from-${index + 1}.txt`))).toEqual(
+      Array(3).fill('work\n'),
+    )
+  })
+})
+
+describe('a judge', () => {
+  beforeEach(async () => {
+    const says = JSON.stringify({ winner: 3, rationale: 'Simplest.', assessments: [] })
+    installStandInAgent({ bin: scratch.path }, 'opencode', { models: { large: 'Large' }, says })
+    const { windows } = await host.client.call<{ windows: AgentStatus[] }>('refreshAgentStatuses', {
+      wslDistros: [],
+    })
+    useAgentDiscoveryStore.setState({ agentStatuses: windows })
+  })
+
+  it('crowns a winner, which is merged only as it was judged', async () => {
+    const { id, worktrees } = await finishedExperiment()
+    expect(await judgeExperiment(id)).toBe(true)
+    worktrees[2]!.write({ 'late.txt': 'unseen\n' })
+    expect(await mergeExperimentWinner(id)).toBe(false)
+    expect(worktrees[2]!.git('log', '--format=%s')).toBe('first\n')
+    rmSync(join(worktrees[2]!.path, 'late.txt'))
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(repository.read('from-3.txt')).toBe('work\n')
+  })
+
+  it('is cancelled without a word', async () => {
+    const { id } = await finishedExperiment()
+    const cancel: Fault = (send) => {
+      const judged = send()
+      cancelExperimentJudge(id)
+      return judged
+    }
+    faults.judgeExperimentSnapshot = [cancel]
+    expect(await judgeExperiment(id)).toBe(false)
+    expect([said('danger'), getExperimentById(id)!.crown]).toEqual(['', undefined])
+  })
+})
+
+it('opens one pull request though an answer is lost, and a discard that waited for it deletes nothing', async () => {
+  const opened = installStandInGh(scratch.path)
+  scratch.git('init', '--bare', 'remote.git')
+  repository.git('remote', 'add', 'origin', 'https://github.com/team/shop.git')
+  repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
+  const { id, threadIds } = await finishedExperiment()
+  faults.ghCreatePr = [loseAnswer]
+  expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
+    true,
+    false,
+  ])
+  expect(opened()).toMatchObject([{ title: 'Wait... fix login', baseRefName: 'main' }])
+  expect(scratch.git('--git-dir=remote.git', 'show', `${opened()[0]!.headRefName}:from-1.txt`)).toBe('work\n')
+  expect(
+    (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),
+  ).toHaveLength(3)
+})
+
+it('discards no worktree that is on another branch or has another owner, and keeps naming them', async () => {
+  const { id, worktrees } = await finishedExperiment()
+  const { worktreeBranch, worktreeOwnerToken } = getExperimentById(id)!.candidates[1]!
+  worktrees[0]!.git('switch', '--create', 'mine')
+  repository.git('config', `branch.${worktreeBranch}.quorvane-owner`, 'somebody')
+  expect(await discardExperiment(id)).toBe(false)
+  expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
+  expect((await onHost()).experiments[id]!.candidates.map((one) => one.worktreeState)).toEqual([
+    'owned',
+    'owned',
+    'removed',
+  ])
+
+  // The host checks by itself, too.
+  const candidates = [{ threadId: 'any', branch: worktreeBranch, ownerToken: worktreeOwnerToken }]
+  await host.callAsWindow('removeExperimentWorktrees', { projectLocation: project.location, candidates })
+  expect(worktrees[1]!.read('from-2.txt')).toBe('work\n')
+})

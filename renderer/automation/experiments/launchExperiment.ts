@@ -1,0 +1,224 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
+import { locationAtPath } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import type { PresentationMode, ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import { DEFAULT_TERMINAL_SIZE } from '../../contracts/wire/names.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { definedOnly } from '../../runtime/client/apiPath.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getProject, getThread } from '../../state/selectors/records.ts'
+import { makeThreadTitle } from '../../state/threads/threadTitles.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { launchThread } from '../../threads/actions/launch/launchThread.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { generateThreadTitle } from '../../threads/actions/titles/generateThreadTitle.ts'
+import { watchProjectWorktrees } from '../../threads/actions/worktrees/watchProjectWorktrees.ts'
+import { runWorktreeSetupScript } from '../../threads/actions/worktrees/worktreeSetup.ts'
+import { useExperimentsStore } from '../useExperimentsStore.ts'
+import { candidateBranch, candidateName, fullName } from './candidateNames.ts'
+import { candidateIds, deleteCandidateThreads, failThreads } from './candidateThreads.ts'
+import { refreshProject } from './candidateWorktrees.ts'
+import { isManagedExperimentOutcomeUncertain } from './errors.ts'
+import { projectAgents } from './projectAgents.ts'
+import { provideWorktrees } from './provideWorktrees.ts'
+import { storeExperimentTitle } from './renameExperiment.ts'
+import {
+  commitManagedExperimentCreate,
+  requireManagedExperimentAuthority,
+} from './rootExperimentAuthority.ts'
+import { inTurn } from './withExperimentOperation.ts'
+
+export type ExperimentCandidateSpec = {
+  agentKind: string
+  agentInstanceId?: string | undefined
+  agentLabel?: string | undefined
+  config: ThreadConfig
+  presentationMode?: PresentationMode | undefined
+}
+
+export type ExperimentLaunchRequest = {
+  experimentId?: string
+  projectId: string
+  baseBranch: string
+  prompt: string
+  segments?: PromptSegment[] | undefined
+  candidates: readonly ExperimentCandidateSpec[]
+  /** Called once the request has passed its checks, before anything is made. */
+  prepareSegments?: () => Promise<PromptSegment[]>
+  /** Called only when every candidate's agent was started. */
+  onAccepted?: (experimentId: string) => Promise<void>
+}
+
+const MAX_PROMPT_LENGTH = 100_000
+
+/** Answers the experiment's id, or null when nothing was started. Only what the caller's own functions throw is thrown. */
+export async function launchExperiment(request: ExperimentLaunchRequest): Promise<string | null> {
+  const project = getProject(request.projectId)
+  const baseCommit = project && (await checkRequest(project, request).catch(showFailure))
+  if (!project || !baseCommit) return null
+  const segments = (await request.prepareSegments?.()) ?? request.segments
+  const experiment = describeExperiment(project, { ...request, segments }, baseCommit)
+
+  // A discard that comes now waits, or it would miss the worktrees that are still being made.
+  const startedCount = await inTurn(experiment.id, async () => {
+    if (!(await register(experiment, project, request.candidates))) return undefined
+    useAppStore.getState().openExperiment(experiment.id, project.id)
+    ignoreFailure(generateTitle(experiment, project)) // The title made from the prompt stays.
+    const placed = await provideWorktrees(experiment, project)
+    const count = placed && (await startCandidates(experiment, project, placed))
+    refreshProject(project)
+    return count
+  })
+  if (startedCount === undefined) return null
+  if (startedCount === experiment.candidates.length) await request.onAccepted?.(experiment.id)
+  return experiment.id
+}
+
+/** Answers the commit that the candidates will start from. */
+async function checkRequest(project: Project, { prompt, candidates, baseBranch }: ExperimentLaunchRequest) {
+  const { length } = prompt.trim()
+  if (project.remoteServerId) throw new Error(t('Experiments need a project on this desktop.'))
+  if (length === 0 || candidates.length < 2)
+    throw new Error(t('An experiment needs a prompt and at least two candidates.'))
+  if (length > MAX_PROMPT_LENGTH) throw new Error(t('The prompt is too long for an experiment. Shorten it.'))
+  await requireManagedExperimentAuthority()
+  const { branches } = await callHost('gitListBranches', {
+    projectLocation: project.location,
+    includeRemote: false,
+  })
+  const commit = branches.find(({ name, isRemote }) => name === baseBranch && !isRemote)?.commit
+  if (commit) return commit
+  throw new Error(
+    t('An experiment starts from a local branch with a commit. Choose another than {baseBranch}.', {
+      baseBranch,
+    }),
+  )
+}
+
+function describeExperiment(
+  project: Project,
+  request: ExperimentLaunchRequest,
+  baseCommit: string,
+): Experiment {
+  const { experimentId: id = crypto.randomUUID(), baseBranch, segments } = request
+  const prompt = request.prompt.trim()
+  const title = makeThreadTitle(prompt) || t('Experiment')
+  const now = new Date().toISOString()
+  const candidates = request.candidates.map(
+    ({ agentKind, agentLabel, config }, index): ExperimentCandidate => {
+      const threadId = crypto.randomUUID()
+      const { model, effort, fast } = config
+      const agent = definedOnly({
+        agentKind,
+        agentLabel,
+        model: model || undefined,
+        effort: effort || undefined,
+        fast,
+      })
+      const label = fullName(candidateName(agent, projectAgents(project)))
+      return {
+        threadId,
+        ...agent,
+        worktreeBranch: candidateBranch({ id, title }, label, index + 1),
+        worktreeOwnerToken: `${id}:${threadId}`,
+        worktreeState: 'pending',
+      }
+    },
+  )
+  const record = { id, projectId: project.id, title, prompt, baseBranch, baseCommit, candidates }
+  return {
+    ...record,
+    ...(segments?.length && { segments }),
+    status: 'running',
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** Shows the experiment and its threads at once, then has the host keep them. */
+async function register(experiment: Experiment, project: Project, specs: readonly ExperimentCandidateSpec[]) {
+  const { id: groupId, title: groupName, projectId, prompt } = experiment
+  const { addExperiment, removeExperiment } = useExperimentsStore.getState()
+  const entries = experiment.candidates.map((candidate, index) => {
+    const { threadId, agentKind, worktreeBranch } = candidate
+    const { agentInstanceId, config, presentationMode } = specs[index]!
+    const title = fullName(candidateName(candidate, projectAgents(project)))
+    const entry = definedOnly({ threadId, projectId, title, agentKind, agentInstanceId, worktreeBranch })
+    const thread = useAppStore.getState().createThread({
+      ...entry,
+      config,
+      presentationMode,
+      prompt,
+      groupId,
+      groupName,
+      focus: false,
+      suppressHostCreateIntent: true,
+    })
+    return { ...entry, config: thread.config, presentationMode: thread.presentationMode }
+  })
+  addExperiment(experiment)
+  try {
+    await commitManagedExperimentCreate(experiment, entries)
+    return true
+  } catch (error) {
+    if (isManagedExperimentOutcomeUncertain(error)) failThreads(candidateIds(experiment))
+    else {
+      deleteCandidateThreads(experiment)
+      removeExperiment(experiment.id)
+    }
+    showFailure(error)
+    return false
+  }
+}
+
+async function generateTitle({ id, title, prompt }: Experiment, project: Project): Promise<void> {
+  const generated = (await generateThreadTitle(project.location, projectAgents(project), prompt))?.trim()
+  if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
+}
+
+/** Answers how many agents were started. */
+async function startCandidates(experiment: Experiment, project: Project, paths: ReadonlyMap<string, string>) {
+  if (paths.size === 0) return 0
+  watchProjectWorktrees(project, [...paths.values()])
+  const started = await Promise.all(
+    [...paths].map(([id, path]) => startCandidate(experiment, project, id, path)),
+  )
+  captureProductEvent('experiment.started', () => ({
+    candidate_count: paths.size,
+    outcome: [...paths.keys()].some((id) => getThread(id)?.status === 'error') ? 'partial' : 'started',
+  }))
+  return started.filter(Boolean).length
+}
+
+async function startCandidate(
+  { prompt, segments }: Experiment,
+  project: Project,
+  threadId: string,
+  worktreePath: string,
+) {
+  const thread = getThread(threadId)
+  if (!thread) return false
+  let isStarted = false
+  try {
+    await launchThread({
+      thread: { ...thread, worktreePath },
+      projectLocation: locationAtPath(project.location, worktreePath),
+      prompt,
+      ...(segments && { segments }),
+      initialSize: DEFAULT_TERMINAL_SIZE,
+    })
+    isStarted = getThread(threadId)?.archived === false
+  } catch (error) {
+    if (isOutcomeUncertainError(error)) return false
+    failThreads([threadId])
+    showFailure(error)
+  }
+  const script = project.scripts?.setupScript
+  if (script)
+    runWorktreeSetupScript(project, worktreePath, script, { openTerminalPanel: false }).catch(showFailure)
+  return isStarted
+}

@@ -1,0 +1,110 @@
+import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
+import { mergeWorktreeToSource } from '../../threads/actions/git/gitSync.ts'
+import {
+  candidateWorktreeLocation,
+  captureCandidateSnapshot,
+  commitCandidateChanges,
+  missingWorktreeError,
+  refreshProject,
+  requireCandidateBranch,
+} from './candidateWorktrees.ts'
+import { cleanUpExperiment } from './cleanUpExperiment.ts'
+import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
+import { withExperimentOperation } from './withExperimentOperation.ts'
+
+/** Merges the crowned candidate into the base branch, then removes all worktrees. True when the decision is on record. */
+export function mergeExperimentWinner(experimentId: string): Promise<boolean> {
+  return withExperimentOperation(experimentId, mergeWinner, (reason) =>
+    t("The winner couldn't be merged. {reason}", { reason }),
+  )
+}
+
+async function mergeWinner(experiment: Experiment, project: Project): Promise<boolean> {
+  const { crown, candidates, baseBranch: sourceBranch } = experiment
+  const winner = candidates.find(({ threadId }) => threadId === crown?.threadId)
+  if (!crown || !winner || experiment.status === 'decided') return false
+  if (!(await mergeCandidate(experiment, project, winner))) return false
+
+  // Git has merged: whatever goes wrong from here on is no failed merge.
+  toast.success(t('The winner was merged into {sourceBranch}.', { sourceBranch }))
+  const decided = await commitManagedExperimentChange(experiment.id, (current) => ({
+    record: {
+      ...current,
+      status: 'decided',
+      winnerThreadId: winner.threadId,
+      updatedAt: new Date().toISOString(),
+    },
+  })).catch((error: unknown) => {
+    // The worktrees stay, so that merging again can finish it.
+    const reason = translateErrorMessage(error)
+    toast.warning(
+      t("The experiment couldn't be marked as done. Merge again to finish it. {reason}", { reason }),
+    )
+    refreshProject(project)
+  })
+  if (!decided) return false
+  const isComplete = await cleanUpExperiment(decided, project)
+  captureProductEvent('experiment.completed', () => ({
+    action: 'merged',
+    candidate_count: candidates.length,
+    cleanup_complete: isComplete,
+    winner_source: crown.source,
+  }))
+  return true
+}
+
+async function mergeCandidate(
+  experiment: Experiment,
+  project: Project,
+  winner: ExperimentCandidate,
+): Promise<boolean> {
+  const { crown, baseBranch } = experiment
+  const { location: projectLocation } = project
+  const { worktreeBranch } = winner
+  const judgedHash = crown?.source === 'ai' ? crown.snapshotHash : undefined
+  const worktreeLocation = await candidateWorktreeLocation(project, winner)
+  if (judgedHash && (await captureCandidateSnapshot(experiment, project)).hash !== judgedHash)
+    return warnOfChanges()
+
+  await commitCandidateChanges(worktreeLocation, winner, 'chore: apply experiment winner')
+  // A hook of the commit may have changed files.
+  const snapshot = await captureCandidateSnapshot(experiment, project)
+  if (judgedHash && snapshot.hash !== judgedHash) return warnOfChanges()
+  const expectedWorktreeCommit = snapshot.candidates.find(
+    ({ threadId }) => threadId === winner.threadId,
+  )?.headCommit
+  if (!expectedWorktreeCommit) throw missingWorktreeError()
+
+  const { sourceBranch } = await callHost('gitGetWorktreeSourceBranch', {
+    projectLocation,
+    branch: worktreeBranch,
+  })
+  if (sourceBranch !== baseBranch)
+    throw new Error(t("The candidate's worktree no longer goes out from {baseBranch}.", { baseBranch }))
+  await requireCandidateBranch(worktreeLocation, winner)
+
+  const merge = () =>
+    mergeWorktreeToSource({
+      projectLocation,
+      worktreeLocation,
+      worktreeBranch,
+      sourceBranch,
+      expectedWorktreeCommit,
+    })
+  // The first may have lost only its answer. Merging the same commit again changes nothing, and says how things stand.
+  const result = await merge().catch(merge)
+  if (!result.merged) showMergeFailure(result)
+  return result.merged
+}
+
+function warnOfChanges(): false {
+  toast.warning(t('The candidates have changed since they were judged. Judge again, or crown one yourself.'))
+  return false
+}

@@ -1,0 +1,34 @@
+import { buildChatTranscript } from '../../drafts/store/transcripts.ts'
+import { t } from '../../frame/text/t.ts'
+import { readRuntimeHistoryPage } from '../../runtime/history/readRuntimeHistoryPage.ts'
+import type { RuntimeItem } from '../../threads/runtime/types.ts'
+
+const PAGE_SIZE = 500
+const MAX_PAGES = 20
+
+export class ExperimentResponseTooLargeError extends Error {
+  override name = 'ExperimentResponseTooLargeError'
+  readonly threadId: string
+
+  constructor(threadId: string) {
+    super(t("A candidate's response is too large to compare."))
+    this.threadId = threadId
+  }
+}
+
+/** All that was said in a candidate's thread. */
+export async function readCandidateResponse(threadId: string): Promise<string> {
+  const items: RuntimeItem[] = []
+  let beforePosition: number | undefined
+  for (let pages = 0; pages < MAX_PAGES; pages += 1) {
+    const page = await readRuntimeHistoryPage({
+      threadId,
+      limit: PAGE_SIZE,
+      ...(beforePosition !== undefined && { beforePosition }),
+    })
+    items.unshift(...((page?.items ?? []) as RuntimeItem[]))
+    beforePosition = page?.nextCursor ?? undefined
+    if (beforePosition === undefined) return buildChatTranscript(items)
+  }
+  throw new ExperimentResponseTooLargeError(threadId)
+}

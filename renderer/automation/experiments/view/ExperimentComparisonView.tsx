@@ -1,0 +1,168 @@
+import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { Experiment } from '../../../contracts/records/automation/experiment.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
+import { HomeView } from '../../../shell/home/HomeView.tsx'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useProjectAgentStatuses } from '../../../state/selectors/agentStatuses.ts'
+import { useProject, useThread, getThread, threadsById } from '../../../state/selectors/records.ts'
+import { useThreadLiveWorkflowStore } from '../../../threads/workflows/useThreadLiveWorkflowStore.ts'
+import { useExperimentsStore } from '../../useExperimentsStore.ts'
+import { candidateName, type CandidateName, fullName } from '../candidateNames.ts'
+import { candidateIds, patchThreads } from '../candidateThreads.ts'
+import { isRemoved } from '../candidateWorktrees.ts'
+import { retryExperimentCleanup } from '../cleanUpExperiment.ts'
+import { createExperimentPr } from '../createExperimentPr.ts'
+import { crownExperimentCandidate } from '../crownExperimentCandidate.ts'
+import { isJudgeEligibleAgent } from '../judgeExperiment.ts'
+import { mergeExperimentWinner } from '../mergeExperimentWinner.ts'
+import { ExperimentCandidateRow } from './ExperimentCandidateRow.tsx'
+import { ExperimentHeader } from './ExperimentHeader.tsx'
+import { ExperimentJudgeDialog } from './ExperimentJudgeDialog.tsx'
+import { ExperimentJudgeRunDialog } from './ExperimentJudgeRunDialog.tsx'
+import { ExperimentPromptCard } from './ExperimentPromptCard.tsx'
+import { ExperimentWinnerCrewCard } from './ExperimentWinnerCrewCard.tsx'
+import { useExperimentJudge } from './useExperimentJudge.ts'
+import { useOperation } from './useOperation.ts'
+
+/** One prompt and what each candidate made of it. An experiment that is gone shows home. */
+export function ExperimentComparisonView({ experimentId }: { experimentId: string }) {
+  const experiment = useExperimentsStore(({ experiments }) => experiments[experimentId])
+  const project = useProject(experiment?.projectId)
+  return experiment && project ? <Comparison experiment={experiment} project={project} /> : <HomeView />
+}
+
+function Comparison({ experiment, project }: { experiment: Experiment; project: Project }) {
+  const { id, candidates, crown, baseBranch } = experiment
+  const { agentStatuses: agents } = useProjectAgentStatuses(project)
+  const disabledAgents = useSharedSettingsStore((settings) => settings.disabledAgents)
+  const judges = agents.filter((agent) => isJudgeEligibleAgent(agent, disabledAgents))
+  const { operation, run } = useOperation(id)
+  const judge = useExperimentJudge(experiment, judges, agents, run)
+  const [isAskingToMerge, setAskingToMerge] = useState(false)
+  const isActive = useHasActiveCandidate(experiment)
+  const winnerThread = useThread(experiment.winnerThreadId)
+  const isDecided = experiment.status === 'decided'
+  const isCleanupIncomplete = isDecided && !candidates.every(isRemoved)
+  const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
+
+  useEffect(() => {
+    for (const candidate of candidates)
+      putConfigurationFirst(candidate.threadId, candidateName(candidate, agents))
+  }, [candidates, agents])
+
+  return (
+    <section aria-label={t('Experiment')} className="flex h-full min-h-0 flex-col">
+      <ExperimentHeader
+        experiment={experiment}
+        operation={operation}
+        isActive={isActive}
+        hasJudge={judges.length > 0}
+        onJudge={judge.open}
+        onShowResults={judge.showResults}
+        onRetryCleanup={
+          isCleanupIncomplete ? () => run('cleanup', () => retryExperimentCleanup(id)) : undefined
+        }
+      />
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-conversation flex-col gap-3 p-4">
+          <ExperimentPromptCard experiment={experiment} project={project} />
+          {isDecided && (
+            <output className="flex items-center gap-2 px-3">
+              {isCleanupIncomplete ? (
+                <TriangleAlert aria-hidden className="size-4 shrink-0 text-warning" />
+              ) : (
+                <CircleCheck aria-hidden className="size-4 shrink-0 text-success" />
+              )}
+              {isCleanupIncomplete
+                ? t('The winner is merged, but some worktrees are left. Retry the clean-up.')
+                : t('This experiment is done. Its winner is in {baseBranch}.', { baseBranch })}
+            </output>
+          )}
+          <ContentSurface variant="group" role="list" aria-label={t('Candidates')}>
+            {candidates.map((candidate, index) => (
+              <ExperimentCandidateRow
+                key={candidate.threadId}
+                experiment={experiment}
+                project={project}
+                candidate={candidate}
+                number={index + 1}
+                name={candidateName(candidate, agents)}
+                operation={operation}
+                isActive={isActive}
+                onCrown={() => run('crown', () => crownExperimentCandidate(id, candidate.threadId))}
+                onCreatePr={() => run('pr', () => createExperimentPr(id, candidate.threadId))}
+                onMerge={() => setAskingToMerge(true)}
+              />
+            ))}
+          </ContentSurface>
+          {isDecided && winnerThread && <ExperimentWinnerCrewCard project={project} winner={winnerThread} />}
+        </div>
+      </div>
+
+      <ConfirmDialog
+        isOpen={isAskingToMerge}
+        title={t('Merge the winner?')}
+        status="warning"
+        confirmVariant="primary"
+        confirmLabel={t('Merge')}
+        body={
+          <div className="flex flex-col gap-2">
+            <p>
+              {t('The work of {crownedLabel} is committed and merged into {mergeTarget}.', {
+                crownedLabel: crowned ? fullName(candidateName(crowned, agents)) : t('the crowned candidate'),
+                mergeTarget: baseBranch,
+              })}
+            </p>
+            {candidates.length > 1 && (
+              <p>
+                {t(
+                  "The other candidates' worktrees are removed with their changes. Their conversations stay.",
+                )}
+              </p>
+            )}
+          </div>
+        }
+        onClose={() => setAskingToMerge(false)}
+        onConfirm={() => {
+          setAskingToMerge(false)
+          run('merge', () => mergeExperimentWinner(id))
+        }}
+      />
+      {judge.choice && (
+        <ExperimentJudgeDialog
+          judges={judges}
+          choice={judge.choice}
+          onChange={judge.setChoice}
+          onConfirm={judge.start}
+          onClose={() => judge.setChoice(undefined)}
+        />
+      )}
+      {judge.run && (
+        <ExperimentJudgeRunDialog run={judge.run} onCancel={judge.cancel} onClose={judge.close} />
+      )}
+    </section>
+  )
+}
+
+function useHasActiveCandidate(experiment: Experiment): boolean {
+  const ids = candidateIds(experiment)
+  const hasWorkflow = useThreadLiveWorkflowStore(({ liveThreadIds }) =>
+    ids.some((id) => liveThreadIds.has(id)),
+  )
+  const isAtWork = useAppStore(({ threads }) =>
+    ids.some((id) => isActiveThreadStatus(threadsById(threads).get(id)?.status ?? 'inactive')),
+  )
+  return isAtWork || hasWorkflow
+}
+
+/** In a narrow list, titles that begin with the agent would all read the same. */
+function putConfigurationFirst(threadId: string, name: CandidateName): void {
+  if (name.details && getThread(threadId)?.title === `${name.details} · ${name.name}`)
+    patchThreads([threadId], { title: fullName(name) })
+}

@@ -1,0 +1,95 @@
+import { Input } from '@heroui/react/input'
+import { Users } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { makeCrew, toAgentSelection } from '../../../composer/controls/crew/crewEdits.ts'
+import {
+  crewBindingFromConfig,
+  crewBindingFromSavedCrew,
+} from '../../../contracts/records/agents/crewBinding.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { CrewBinding } from '../../../contracts/records/threads/threadConfig.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
+import { useAppStore } from '../../../state/app/store.ts'
+import { crewScopeFor, useCrewsForScope } from '../../../thread-pane/crews/useCrewsForScope.ts'
+
+const MAX_NAME_LENGTH = 40
+
+/** Offers the crew that has won for the project's next threads. */
+export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
+  const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
+  /** Of the crew to save, while the field shows. */
+  const [name, setName] = useState<string>()
+  const [savedId, setSavedId] = useState<string>()
+  const own = crewBindingFromConfig(winner.config)
+  if (!own) return null
+  const saved = crews.find(({ id }) => id === (savedId ?? own.crewId))
+  const crewName = saved?.name ?? (own.name?.trim() || t('Crew'))
+
+  function chooseForNewThreads(crew: CrewBinding): void {
+    const last = project.lastDraftConfig
+    useAppStore.getState().updateProjectDraftConfig(project.id, {
+      ...winner.config,
+      ...last,
+      agentKind: last?.agentKind || winner.agentKind,
+      model: last?.model || winner.config.model,
+      crew,
+    })
+    toast.success(t('New threads of {project} start with this crew.', { project: project.name }))
+  }
+  const save = () => {
+    if (!name?.trim()) return
+    const crew = makeCrew(name.trim(), own, toAgentSelection(winner.agentKind, winner.config))
+    upsertCrew(crew)
+    setSavedId(crew.id)
+    chooseForNewThreads(crewBindingFromSavedCrew(crew))
+    setName(undefined)
+  }
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') save()
+    if (event.key !== 'Escape') return
+    event.stopPropagation()
+    setName(undefined)
+  }
+
+  return (
+    <ContentSurface className="flex flex-wrap items-center gap-2 p-3">
+      <Button
+        variant="secondary"
+        onPress={() => chooseForNewThreads(saved ? crewBindingFromSavedCrew(saved) : own)}
+      >
+        <Users />
+        {t('Use {crewName} for new threads', { crewName })}
+      </Button>
+      {!saved && name === undefined && (
+        <Button variant="ghost" onPress={() => setName('')}>
+          {t('Save as crew')}
+        </Button>
+      )}
+      {!saved && name !== undefined && (
+        <>
+          <Input
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
+            autoFocus
+            aria-label={t('Crew name')}
+            placeholder={t('Crew name')}
+            maxLength={MAX_NAME_LENGTH}
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+            onKeyDown={handleKeyDown}
+          />
+          <Button isDisabled={!name.trim()} onPress={save}>
+            {t('Save')}
+          </Button>
+          <Button variant="ghost" onPress={() => setName(undefined)}>
+            {t('Cancel')}
+          </Button>
+        </>
+      )}
+    </ContentSurface>
+  )
+}

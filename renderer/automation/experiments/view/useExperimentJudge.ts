@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import { resolveEffort } from '../../../agents/modelOptions.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Experiment } from '../../../contracts/records/automation/experiment.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { resolveFastForModel } from '../../../state/config/threadConfigFields.ts'
+import { candidateName, fullName } from '../candidateNames.ts'
+import { cancelExperimentJudge, judgeExperiment, type JudgeMode } from '../judgeExperiment.ts'
+import { type ExperimentJudgeRun, nameCandidates, withProgress, wonRun } from './judgeRun.ts'
+import type { RunOperation } from './useOperation.ts'
+
+export type JudgeChoice = { agentKind: string; model: string; effort: string; fast: boolean; mode: JudgeMode }
+
+/** The two dialogs of a judgement: who judges, and how it goes. */
+export function useExperimentJudge(
+  experiment: Experiment,
+  judges: readonly AgentStatus[],
+  agents: readonly AgentStatus[],
+  runOperation: RunOperation,
+) {
+  const [choice, setChoice] = useState<JudgeChoice>()
+  const [run, setRun] = useState<ExperimentJudgeRun>()
+  const candidates = nameCandidates(experiment, agents)
+
+  function open(): void {
+    const settings = useSharedSettingsStore.getState()
+    const remembered = {
+      agentKind: settings.experimentJudgeProvider,
+      model: settings.experimentJudgeModel,
+      effort: settings.experimentJudgeEffort,
+      fast: settings.experimentJudgeFast,
+    }
+    setChoice(fitJudgeChoice({ ...remembered, mode: 'changes' }, judges))
+  }
+
+  function start(): void {
+    if (!choice) return
+    const { agentKind, model, effort, fast } = choice
+    const settings = useSharedSettingsStore.getState()
+    settings.setExperimentJudgeProvider(agentKind)
+    settings.setExperimentJudgeModel(model)
+    settings.setExperimentJudgeEffort(effort)
+    settings.setExperimentJudgeFast(fast)
+    const agentLabel = judges.find(({ kind }) => kind === agentKind)?.label
+    setChoice(undefined)
+    runOperation('crown', async () => {
+      setRun({
+        phase: 'running',
+        judgeLabel: fullName(candidateName({ ...choice, agentLabel }, judges)),
+        transcript: [],
+      })
+      const isJudged = await judgeExperiment(experiment.id, choice, (progress) =>
+        setRun((current) => withProgress(current, progress, candidates)),
+      )
+      if (!isJudged) setRun(undefined)
+    })
+  }
+
+  function showResults(): void {
+    const { threadId = '', rationale = '', assessments = [] } = experiment.crown ?? {}
+    setRun(wonRun({ threadId, rationale, assessments }, candidates))
+  }
+
+  const cancel = () => cancelExperimentJudge(experiment.id)
+  return { choice, setChoice, run, open, start, showResults, cancel, close: () => setRun(undefined) }
+}
+
+/** As much of a choice as one of the judges offers. */
+export function fitJudgeChoice(wanted: JudgeChoice, judges: readonly AgentStatus[]): JudgeChoice | undefined {
+  const agent = judges.find(({ kind }) => kind === wanted.agentKind) ?? judges[0]
+  if (!agent) return undefined
+  const { capabilities } = agent
+  const model =
+    (capabilities.models.find(({ id }) => id === wanted.model) ?? capabilities.models[0])?.id ?? ''
+  return {
+    agentKind: agent.kind,
+    model,
+    effort: resolveEffort(capabilities, model, wanted.effort),
+    fast: resolveFastForModel(agent, model, wanted.fast),
+    mode: wanted.mode,
+  }
+}

@@ -1,0 +1,63 @@
+import type { Experiment } from '../../contracts/records/automation/experiment.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { getExperimentById } from '../useExperimentsStore.ts'
+import { hasActiveCandidate } from './candidateThreads.ts'
+import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
+
+const running = new Map<string, Promise<unknown>>()
+
+/**
+ * Runs what needs the candidates at rest, one thing at a time for each experiment. Says itself why it can't run or
+ * has failed, and answers false then.
+ */
+export async function withExperimentOperation(
+  experimentId: string,
+  operation: (experiment: Experiment, project: Project) => Promise<boolean>,
+  describeFailure: (reason: string) => string = (reason) => reason,
+): Promise<boolean> {
+  if (running.has(experimentId)) {
+    toast.warning(t('Something else is still being done with this experiment. Wait for it to end.'))
+    return false
+  }
+  return inTurn(experimentId, async () => {
+    if (!(await isAuthorityAvailable())) return false
+    const experiment = getExperimentById(experimentId)
+    const project = experiment && getProject(experiment.projectId)
+    if (!experiment || !project) return false
+    if (hasActiveCandidate(experiment)) {
+      toast.warning(t('Wait until all candidates have finished.'))
+      return false
+    }
+    return operation(experiment, project).catch((error: unknown) => {
+      toast.danger(describeFailure(translateErrorMessage(error)))
+      return false
+    })
+  })
+}
+
+/** Waits for whatever runs on the experiment, and keeps others out meanwhile. */
+export async function inTurn<Result>(experimentId: string, work: () => Promise<Result>): Promise<Result> {
+  const run = running.get(experimentId)?.then(work, work) ?? work()
+  running.set(experimentId, run)
+  try {
+    return await run
+  } finally {
+    if (running.get(experimentId) === run) running.delete(experimentId)
+  }
+}
+
+/** Says why not. */
+export function isAuthorityAvailable(): Promise<boolean> {
+  return requireManagedExperimentAuthority().then(
+    () => true,
+    (error: unknown) => {
+      showFailure(error)
+      return false
+    },
+  )
+}

@@ -1,3 +1,0 @@
-import { notBuilt } from '../contracts/notBuilt.ts'
-
-export const installManagedExperimentAuthorityRuntime = () => notBuilt('experiments')

@@ -1,0 +1,72 @@
+import { launchExperiment } from '../../automation/experiments/launchExperiment.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import {
+  createClientSubmission,
+  discardClientSubmission,
+  type PreparedSubmission,
+  retireClientSubmission,
+} from '../store/send.ts'
+import { stageSubmissionAttachments } from '../store/staging.ts'
+import { markClientSubmissionDispatching } from '../store/submissions.ts'
+import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
+
+export type DraftExperimentStart = {
+  project: Project
+  baseBranch: string
+  prompt: string
+  segments: PromptSegment[]
+  content: DraftContent
+  candidates: readonly DraftExperimentCandidate[]
+}
+
+/** The send of experiment mode, on record. The draft keeps its content unless every candidate started. Never rejects. */
+export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
+  const { project, baseBranch, prompt, segments, content } = start
+  const candidates = start.candidates.map(({ id: _id, icon: _icon, modelLabel: _label, ...spec }) => spec)
+  let submission: PreparedSubmission | undefined
+  let isAccepted = false
+  try {
+    const prepared = await createClientSubmission({
+      kind: 'project',
+      ownerId: project.id,
+      target: project,
+      content,
+      segments,
+      intent: 'experiment',
+      configuration: { baseBranch, candidates },
+    })
+    submission = prepared
+    await launchExperiment({
+      projectId: project.id,
+      baseBranch,
+      prompt,
+      segments,
+      candidates,
+      async prepareSegments() {
+        const { id, isTargetCurrent } = prepared
+        const staged = await stageSubmissionAttachments(
+          project,
+          prepared.segments,
+          `draft-${id}`,
+          isTargetCurrent,
+        )
+        await markClientSubmissionDispatching(id)
+        return staged
+      },
+      async onAccepted() {
+        isAccepted = true
+        await retireClientSubmission(prepared, () => useAppStore.getState().clearDraftContent(project.id))
+      },
+    })
+  } catch (error) {
+    showFailure(error)
+  }
+  if (isAccepted) return
+  const { draftContents, saveDraftContent } = useAppStore.getState()
+  if (!draftContents[project.id]) saveDraftContent(project.id, content)
+  await discardClientSubmission(submission?.id)
+}

@@ -1,0 +1,60 @@
+import { useState, useSyncExternalStore } from 'react'
+import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
+import {
+  getManagedExperimentAuthorityStatus,
+  subscribeManagedExperimentAuthorityStatus,
+} from '../../automation/experiments/authorityStatus.ts'
+import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import type { ThreadDraftViewProps } from '../view/types.ts'
+import type { DraftSelectionState } from '../view/useDraftSelection.ts'
+
+export type DraftExperimentCandidate = ExperimentCandidateSpec & {
+  id: string
+  icon?: string | undefined
+  modelLabel: string
+}
+
+export type DraftExperiment = ReturnType<typeof useDraftExperiment>
+
+const isAuthorityReady = () => getManagedExperimentAuthorityStatus().status === 'ready'
+
+/** Experiment mode: the draft collects candidates, and its prompt goes to all of them. */
+export function useDraftExperiment(
+  props: ThreadDraftViewProps,
+  { agent, selection, launchConfig }: DraftSelectionState,
+) {
+  const { project } = props
+  const isReady = useSyncExternalStore(subscribeManagedExperimentAuthorityStatus, isAuthorityReady)
+  /** None outside experiment mode. */
+  const [candidates, setCandidates] = useState<readonly DraftExperimentCandidate[]>()
+  const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection
+
+  function chosenCandidate(): DraftExperimentCandidate[] {
+    if (!agent || !selection || !launchConfig?.model) return []
+    const { kind: agentKind, label: agentLabel, icon } = agent
+    const modelLabel = formatModelSelectionLabel(agent, { model: launchConfig.model })
+    const { presentationMode } = selection
+    return [
+      {
+        id: crypto.randomUUID(),
+        agentKind,
+        agentLabel,
+        config: launchConfig,
+        presentationMode,
+        icon,
+        modelLabel,
+      },
+    ]
+  }
+
+  return {
+    isOffered: candidates !== undefined || (isReady && isOwnDraft && !isHomeProject(project)),
+    candidates,
+    /** What is chosen in the composer is the first candidate. */
+    begin: () => setCandidates(chosenCandidate()),
+    end: () => setCandidates(undefined),
+    add: () => setCandidates([...(candidates ?? []), ...chosenCandidate()]),
+    remove: (id: string) => setCandidates(candidates?.filter((candidate) => candidate.id !== id)),
+  }
+}
