@@ -5,6 +5,7 @@ import { readStoredFlag } from '../contracts/settings/storedValues.ts'
 import { startDraftStorage } from '../drafts/store/startDraftStorage.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 import { translateErrorMessage } from '../frame/text/describeError.ts'
+import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
@@ -29,6 +30,8 @@ export function startFolders(): void {
   settingsPorts.settingsHost = {
     getSharedSettings: () => callHost('getSharedSettings'),
     setSharedSettings: (settings) => callHost('setSharedSettings', settings),
+    reportRefusal: (error) =>
+      toast.danger(t("The setting couldn't be saved. {reason}", { reason: translateErrorMessage(error) })),
     setAgentSecretSetting: (secret) => callHost('setAgentSecretSetting', secret),
     onSharedSettingsChanged: readBridge()?.onSharedSettingsChanged,
   }

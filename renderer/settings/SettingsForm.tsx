@@ -72,7 +72,7 @@ export const anchorProps = (anchorId: string | undefined) => ({
   'data-settings-anchor': anchorId,
 })
 
-export const SETTINGS_HEADING_CLASS = 'text-2xs font-medium tracking-wide text-muted uppercase'
+export const SETTINGS_HEADING_CLASS = 'text-xs font-medium text-muted'
 
 type GroupProps = { title?: ReactNode; description?: ReactNode; className?: string; children: ReactNode }
 

@@ -6,6 +6,8 @@ export interface SettingsHost {
   getSharedSettings: () => Promise<unknown>
   /** The document comes without agents' credentials; the host keeps those it has. */
   setSharedSettings: (settings: SharedSettings) => Promise<unknown>
+  /** A change was refused and is undone, and no caller waits to tell the user. */
+  reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>
   /** Tells that the stored document changed. Absent where a host never tells. */
   onSharedSettingsChanged?: ((listener: () => void) => () => void) | undefined

@@ -116,7 +116,10 @@ export class SettingsSync {
         },
         (error: unknown) => {
           this.#writing = undefined
-          if (!requireSuccess) this.#undo(settings)
+          if (!requireSuccess) {
+            this.#undo(settings)
+            this.#host()?.reportRefusal?.(error)
+          }
           throw error
         },
       )

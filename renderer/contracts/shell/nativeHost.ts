@@ -25,6 +25,8 @@ export interface NativeHost {
   platform: 'win32' | 'darwin' | 'linux'
   arch: string
   appVersion: string
+  /** None without a desktop shell. */
+  shellVersion?: string
   /** The release channel of the build. */
   channel: string
   windowKind: WindowKind

@@ -46,10 +46,10 @@ export const DeferredItemMarkdownInner = createDeferredComponent(() =>
   import('../../timeline/markdown/ItemMarkdownInner.tsx').then(({ ItemMarkdownInner }) => ItemMarkdownInner),
 )
 export const DeferredSettingsOverlay = createDeferredComponent(() =>
-  import('../../settings/SettingsOverlay.tsx').then(({ SettingsOverlay }) => SettingsOverlay),
+  import('../../settings/overlay/SettingsOverlay.tsx').then(({ SettingsOverlay }) => SettingsOverlay),
 )
 export const DeferredProjectSettingsOverlay = createDeferredComponent(() =>
-  import('../../settings/ProjectSettingsOverlay.tsx').then(
+  import('../../settings/project/ProjectSettingsOverlay.tsx').then(
     ({ ProjectSettingsOverlay }) => ProjectSettingsOverlay,
   ),
 )

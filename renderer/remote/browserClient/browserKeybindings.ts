@@ -12,7 +12,7 @@ const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
 /** A tab never hears of the chord that opens another tab. */
-const BROWSER_DEFAULTS: KeybindingsFile = {
+export const BROWSER_DEFAULT_KEYBINDINGS: KeybindingsFile = {
   ...DEFAULT_KEYBINDINGS,
   keybindings: DEFAULT_KEYBINDINGS.keybindings.map((binding) =>
     binding.command === 'composer.cycle-effort' ? { ...binding, key: 'Alt+T', mac: 'Ctrl+T' } : binding,
@@ -33,12 +33,12 @@ export async function setKeybindings(file: Partial<KeybindingsFile>): Promise<St
 function readFile(): KeybindingsFile {
   try {
     const stored = localStorage.getItem(STORAGE_KEY)
-    if (stored === null) return BROWSER_DEFAULTS
+    if (stored === null) return BROWSER_DEFAULT_KEYBINDINGS
     const file = KeybindingsFileSchema.parse(JSON.parse(stored))
     const migrated = migrateKeybindingsFile(file)
     if (migrated !== file) localStorage.setItem(STORAGE_KEY, JSON.stringify(migrated))
     return migrated
   } catch {
-    return BROWSER_DEFAULTS // The user can still use the window, and write the file anew.
+    return BROWSER_DEFAULT_KEYBINDINGS // The user can still use the window, and write the file anew.
   }
 }

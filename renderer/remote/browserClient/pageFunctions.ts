@@ -1,4 +1,5 @@
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { offerDownload } from '../../frame/util/offerDownload.ts'
 import type { HostBridge } from '../../runtime/bridge.ts'
 import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
 
@@ -46,12 +47,7 @@ export const pageFunctions = {
     return new Uint8Array(await response.arrayBuffer())
   },
   async saveImageFile({ data, suggestedName }) {
-    const url = URL.createObjectURL(new Blob([data as BlobPart]))
-    const link = document.createElement('a')
-    link.href = url
-    link.download = suggestedName
-    link.click()
-    URL.revokeObjectURL(url)
+    offerDownload(data as BlobPart, suggestedName)
     return null
   },
 } satisfies HostBridge

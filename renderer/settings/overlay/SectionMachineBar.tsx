@@ -1,6 +1,8 @@
 import { Suspense } from 'react'
 import { useSettingsHostStore } from '../../remote/browserClient/useSettingsHostStore.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import type { SettingsMachine } from '../agents/machines/buildSettingsMachines.ts'
+import { SettingsMachineSelector } from '../agents/machines/SettingsMachineSelector.tsx'
 import { isInAgentsTree, MACHINE_SELECTOR_SECTIONS, type SettingsSectionId } from '../sections.ts'
 import { SettingsBottomBar } from '../widgets/SettingsBottomBar.tsx'
 import { SettingsMachineSelect } from '../widgets/SettingsMachineSelect.tsx'

@@ -1,4 +1,5 @@
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import type { SettingsMachine } from '../agents/machines/buildSettingsMachines.ts'
 import { agentKindOfSection, agentSectionId, isAgentSection, type SettingsSectionId } from '../sections.ts'
 import { crewsMachineKey, hostPageProps } from './machineChoice.ts'
 import { AgentKindPage, type ArchivedMachineProps, SETTINGS_SECTION_PAGES as Pages } from './sectionPages.ts'

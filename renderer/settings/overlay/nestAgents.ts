@@ -17,5 +17,7 @@ export function nestAgents<Agent extends { kind: string }>(
 /** Under "Codex", the profile "Codex (Work)" is just "Work". */
 export function labelUnderParent(label: string, parentLabel: string): string {
   if (!label.startsWith(parentLabel)) return label
-  return /^(?:\s*[·:–—-]\s+|\s+\(?)(.+?)\)?$/.exec(label.slice(parentLabel.length))?.[1] ?? label
+  const [, afterSign, inBrackets] =
+    /^\s*[·:–—-]\s+(.+)|^\s+\((.+)\)$/.exec(label.slice(parentLabel.length)) ?? []
+  return afterSign ?? inBrackets ?? label
 }

@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { notBuiltView } from '../../contracts/notBuilt.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { notBuiltPage } from '../NotBuiltPage.tsx'
 import { isAgentSection, type NamedSectionId, type SettingsSectionId } from '../sections.ts'
@@ -12,7 +11,7 @@ import type { HostPageProps } from './machineChoice.ts'
 
 type Page<Props = object> = ComponentType<Props> & { preload?: () => Promise<void> }
 
-export const page = createDeferredComponent
+const page = createDeferredComponent
 
 type OpensAgent = { onOpenAgentSettings: (kind: string) => void }
 type ExtensionPageProps = { connectionKey?: string | undefined; hostPlatform?: string | undefined }
@@ -43,42 +42,60 @@ export const SETTINGS_SECTION_PAGES: {
   [Id in NamedSectionId]: Page<Id extends keyof PageProps ? PageProps[Id] : object>
 } = {
   profile: notBuiltPage('profile'),
-  workspaces: notBuiltPage('workspaces'),
-  general: notBuiltPage('general'),
-  appearance: notBuiltPage('appearance'),
-  audio: notBuiltPage('audio'),
-  notifications: notBuiltPage('notifications'),
-  privacy: notBuiltPage('privacy'),
-  shortcuts: notBuiltPage('shortcuts'),
-  terminal: notBuiltPage('terminal'),
-  threads: notBuiltPage('threads'),
-  git: notBuiltPage('git'),
-  worktrees: notBuiltPage('worktrees'),
-  search: notBuiltPage('search'),
+  workspaces: page(() =>
+    import('../pages/workspaces/WorkspacesSettingsPage.tsx').then((m) => m.WorkspacesSettingsPage),
+  ),
+  general: page(() => import('../pages/general/GeneralSettings.tsx').then((m) => m.GeneralSettings)),
+  appearance: page(() =>
+    import('../pages/appearance/AppearanceSettings.tsx').then((m) => m.AppearanceSettings),
+  ),
+  audio: page(() => import('../pages/audio/AudioSettingsPage.tsx').then((m) => m.AudioSettingsPage)),
+  notifications: page(() =>
+    import('../pages/NotificationsSettings.tsx').then((m) => m.NotificationsSettings),
+  ),
+  privacy: page(() => import('../pages/PrivacySettings.tsx').then((m) => m.PrivacySettings)),
+  shortcuts: page(() =>
+    import('../pages/shortcuts/ShortcutsSettingsSection.tsx').then((m) => m.ShortcutsSettingsSection),
+  ),
+  terminal: page(() =>
+    import('../pages/terminal/TerminalSettingsSection.tsx').then((m) => m.TerminalSettingsSection),
+  ),
+  threads: page(() => import('../pages/ThreadsSettingsSection.tsx').then((m) => m.ThreadsSettingsSection)),
+  git: page(() => import('../pages/GitSettingsPage.tsx').then((m) => m.GitSettingsPage)),
+  worktrees: page(() => import('../pages/WorktreesSettingsPage.tsx').then((m) => m.WorktreesSettingsPage)),
+  search: page(() => import('../pages/SearchSettingsPage.tsx').then((m) => m.SearchSettingsPage)),
   browser: notBuiltPage('browser'),
-  archived: notBuiltPage('archived'),
+  archived: page(() =>
+    import('../pages/archived/ArchivedThreadsSettingsSection.tsx').then(
+      (m) => m.ArchivedThreadsSettingsSection,
+    ),
+  ),
   agents: notBuiltPage('agents'),
   agentsGeneral: notBuiltPage('agentsGeneral'),
   acpRegistry: notBuiltPage('acpRegistry'),
-  ai: notBuiltPage('ai'),
+  ai: page(() => import('../../agents/roles/AiRolesSettings.tsx').then((m) => m.AiRolesSettings)),
   skills: notBuiltPage('skills'),
   memory: notBuiltPage('memory'),
   mcpServers: notBuiltPage('mcpServers'),
   plugins: notBuiltPage('plugins'),
   crews: notBuiltPage('crews'),
   usage: notBuiltPage('usage'),
-  import: notBuiltPage('import'),
+  import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
   remoteAccess: notBuiltPage('remoteAccess'),
   remoteServers: notBuiltPage('remoteServers'),
-  changelog: notBuiltPage('changelog'),
-  about: notBuiltPage('about'),
-  dev: notBuiltPage('dev'),
+  changelog: page(() =>
+    import('../pages/about/ChangelogSettingsSection.tsx').then((m) => m.ChangelogSettingsSection),
+  ),
+  about: page(() => import('../pages/about/AboutSettingsSection.tsx').then((m) => m.AboutSettingsSection)),
+  dev: page(() => import('../pages/about/DevSettingsSection.tsx').then((m) => m.DevSettingsSection)),
 }
 
 export const AgentKindPage: Page<{ agentKind: string; onOpenProfile: (kind: string) => void }> =
   notBuiltPage('agents')
 
-export const ArchivedMachineBar: Page<ArchivedMachineProps> = notBuiltView('machine of archived threads')
+export const ArchivedMachineBar: Page<ArchivedMachineProps> = page(() =>
+  import('../pages/archived/ArchivedMachineSelector.tsx').then((m) => m.ArchivedMachineSelector),
+)
 
 /** For the moment between pointing at a section and pressing it. */
 export function preloadSettingsPage(section: SettingsSectionId): void {

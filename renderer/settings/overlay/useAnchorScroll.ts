@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { scrollToTopOfPage } from '../widgets/scrollToTopOfPage.ts'
 
 const HIGHLIGHT = 'quorvane-setting-highlight'
 /** The rows of a paired host come only with its answer. */
@@ -20,14 +21,7 @@ export function useAnchorScroll(anchor: { id: string } | undefined): void {
 }
 
 function pointAt(row: Element): void {
-  const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches
-  // Not `scrollIntoView`: it also moves the frames around the page, which nobody can scroll back.
-  const area = row.closest('[data-settings-scroll-area]')
-  const gap = Number.parseFloat(getComputedStyle(row).scrollMarginTop)
-  area?.scrollBy({
-    top: row.getBoundingClientRect().top - area.getBoundingClientRect().top - gap,
-    behavior: isStill ? 'auto' : 'smooth',
-  })
+  scrollToTopOfPage(row)
   row.classList.add(HIGHLIGHT)
   row.addEventListener('animationend', () => row.classList.remove(HIGHLIGHT), { once: true })
 }

@@ -1,7 +1,34 @@
 import type { SettingsSearchEntry } from './defineRows.ts'
+import { AI_ROWS } from './rows/ai.ts'
+import { APPEARANCE_ROWS } from './rows/appearance.ts'
+import { AUDIO_ROWS } from './rows/audio.ts'
+import { DEV_ROWS } from './rows/dev.ts'
+import { GENERAL_ROWS } from './rows/general.ts'
+import { GIT_ROWS } from './rows/git.ts'
+import { NOTIFICATION_ROWS } from './rows/notifications.ts'
+import { PRIVACY_ROWS } from './rows/privacy.ts'
+import { SEARCH_ROWS } from './rows/search.ts'
+import { SHORTCUT_ROWS } from './rows/shortcuts.ts'
+import { TERMINAL_ROWS } from './rows/terminal.ts'
+import { THREADS_ROWS } from './rows/threads.ts'
+import { WORKTREES_ROWS } from './rows/worktrees.ts'
 
-/** The rows of every page, one page a line. The order decides among equal results. */
-const PAGES: Record<string, SettingsSearchEntry>[] = []
+/** The rows of every page. The order decides among equal results. */
+const PAGES: Record<string, SettingsSearchEntry>[] = [
+  GENERAL_ROWS,
+  APPEARANCE_ROWS,
+  NOTIFICATION_ROWS,
+  PRIVACY_ROWS,
+  SHORTCUT_ROWS,
+  AUDIO_ROWS,
+  THREADS_ROWS,
+  GIT_ROWS,
+  WORKTREES_ROWS,
+  SEARCH_ROWS,
+  AI_ROWS,
+  TERMINAL_ROWS,
+  DEV_ROWS,
+]
 
 export const SETTINGS_SEARCH_INDEX: readonly SettingsSearchEntry[] = PAGES.flatMap((rows) =>
   Object.values(rows),

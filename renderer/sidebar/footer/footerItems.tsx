@@ -1,15 +1,13 @@
-import { CalendarClock, GitPullRequest, Radio, Settings, Workflow } from 'lucide-react'
-import { type ReactNode, startTransition, useEffect, useState } from 'react'
+import { Radio, Settings } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { DeferredSettingsOverlay } from '../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { selectActiveProjectId } from '../../state/selectors/panes.ts'
+import { useSidebarShortcuts } from './useSidebarShortcuts.tsx'
 
 export type FooterItem = {
   id: string
@@ -23,46 +21,8 @@ export type FooterItem = {
 
 const POLL_MS = 5000
 
-/** Those that the user has chosen, in their order. */
-export function useSidebarShortcutItems(): FooterItem[] {
-  const order = useSharedSettingsStore((settings) => settings.sidebarShortcutOrder)
-  const hidden = useSharedSettingsStore((settings) => settings.sidebarHiddenShortcuts)
-  const showsSchedules = useAppStore(({ view }) => view.kind === 'schedules')
-  const activeId = usePanelStore((panels) => {
-    if (panels.settingsOpen) return undefined
-    if (isPullRequestsOverlayOpen(panels)) return 'pullRequests'
-    return panels.githubActionsContext ? 'githubActions' : showsSchedules && 'schedules'
-  })
-  const app = useAppStore.getState
-  const known = [
-    {
-      id: 'pullRequests',
-      icon: <GitPullRequest />,
-      label: t('Pull requests'),
-      onPress: usePanelStore.getState().openPullRequestsOverlay,
-    },
-    {
-      id: 'githubActions',
-      icon: <Workflow />,
-      label: t('CI runs'),
-      onPress: () =>
-        startTransition(() => app().openGitHubActions(selectActiveProjectId(app()) ?? undefined)),
-    },
-    {
-      id: 'schedules',
-      icon: <CalendarClock />,
-      label: t('Schedules'),
-      onPress: () => startTransition(app().openSchedules),
-    },
-  ]
-  return order
-    .filter((id) => !hidden.includes(id))
-    .flatMap((id) => known.filter((item) => item.id === id))
-    .map((item) => ({ ...item, isActive: item.id === activeId }))
-}
-
 export function useFooterItems() {
-  const shortcuts = useSidebarShortcutItems()
+  const shortcuts = useSidebarShortcuts().filter(({ isVisible }) => isVisible)
   const status = useRemoteAccessStatus()
   const section = usePanelStore(
     (panels) => panels.settingsOpen && (panels.settingsSection ?? panels.activeSettingsSection ?? ''),

@@ -21,7 +21,7 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { usePaletteStore } from '../../shell/palette/usePaletteStore.ts'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { useSidebarShortcutItems } from '../footer/footerItems.tsx'
+import { useSidebarShortcuts } from '../footer/useSidebarShortcuts.tsx'
 import { type Action, type MenuLine, RowMenu } from '../rows/rowMenu.tsx'
 
 const SHORTCUTS_WITH_PAGE = new Set(['pullRequests', 'schedules'])
@@ -32,7 +32,7 @@ export function MobileHomeActions() {
   const isRemote = isRemoteHttpWebsocketTransport()
   const isDisabled = useRemoteServersStore((state) => isRemote && !selectBrowserBridgeServer(state))
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
-  const shortcuts = useSidebarShortcutItems()
+  const shortcuts = useSidebarShortcuts().filter(({ isVisible }) => isVisible)
   const { openMobileUtilityPage, openSettings, openSettingsSection } = usePanelStore.getState()
   const page = (id: string, label: string, icon: ReactNode): Action => ({
     id,

@@ -88,6 +88,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
+  const collapsesInTerminal = useSharedSettingsStore((settings) => settings.collapseTerminalComposer)
+  const isCollapsible = collapsesInTerminal && presentationMode === 'terminal' && !draft.hasContent
   const isTalking = useThreadVoiceStore((voice) => voice.threadId === threadId)
   const hostImages = useHostImageUrlResolver(thread.remoteServerId)
   const crewMentions = useCrewRoleMentions(thread.config.crew)
@@ -253,7 +255,11 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           {composer}
         </ThreadMobileComposeDock>
       ) : (
-        <div data-keep-clear-of-toasts className="relative mx-3 mb-3 shrink-0">
+        <div
+          data-keep-clear-of-toasts
+          data-collapsible={isCollapsible || undefined}
+          className="relative mx-3 mb-3 shrink-0"
+        >
           <ThreadBubbles {...surroundings} />
           {composer}
         </div>

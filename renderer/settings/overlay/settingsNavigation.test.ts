@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { applyRequest, type SettingsNavigation, startNavigation, stepBack } from './settingsNavigation.ts'
+
+const request = (section: string | null, machineId: string | null = null) => ({
+  section,
+  anchor: null,
+  machineId,
+})
+
+/** The screens that back leads through, until the settings close. */
+function wayBack(state: SettingsNavigation): string[] {
+  const before = stepBack(state)
+  return before ? [before.screen === 'detail' ? before.section : before.screen, ...wayBack(before)] : []
+}
+
+const plain = startNavigation(request(null))
+const atAudio = startNavigation(request('audio'))
+
+it.each<[string, SettingsNavigation, string[]]>([
+  ['an opening at a section', atAudio, []],
+  ['the first request after it', applyRequest(atAudio, request('git')), []],
+  [
+    'the second one',
+    applyRequest(applyRequest(atAudio, request('audio')), request('git')),
+    ['desktop', 'root'],
+  ],
+  ['a request for a page of this device', applyRequest(plain, request('audio')), ['root']],
+  [
+    "a desktop's list, reached from the connections",
+    { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
+    ['remoteServers'],
+  ],
+])('goes back from %s', (_name, state, screens) => {
+  expect(wayBack(state)).toEqual(screens)
+})
+
+it('opens the machine that was asked for, with a choice of their own for crews', () => {
+  const state = applyRequest(startNavigation(request('git', 'attic')), request('crews', 'cellar'))
+  expect(state).toMatchObject({ hostMachineId: 'attic', crewsMachineId: 'cellar' })
+})
+
+it.each([null, 'gone', 'constructor'])('stays where it is when asked for %s', (section) => {
+  expect(applyRequest(atAudio, request(section))).toBe(atAudio)
+})

@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { NOTIFICATION_ROWS as ROWS } from '../search/rows/notifications.ts'
+import { settingsSectionLabel } from '../sectionList.tsx'
+import { SettingsGroup, SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
+
+export function NotificationsSettings() {
+  const settings = useSharedSettingsStore()
+  const { notificationsEnabled: isOn, notificationStatuses: statuses, setNotificationStatuses } = settings
+  const { permission, request } = useNotificationPermission()
+  const isRemote = isRemoteHttpWebsocketTransport()
+
+  function handleEnable(enables: boolean) {
+    if (enables && isRemote && permission === 'default') request()
+    settings.setNotificationsEnabled(enables)
+  }
+  return (
+    <SettingsPage title={settingsSectionLabel('notifications')}>
+      {isRemote && <NotificationPermissionRow permission={permission} onRequest={request} />}
+      <SwitchRow row={ROWS.enableNotifications} value={isOn} onChange={handleEnable} />
+      <div inert={!isOn} className={`space-y-4 transition-opacity ${isOn ? '' : 'opacity-40'}`}>
+        <SwitchRow
+          row={ROWS.playNotificationSound}
+          value={settings.notificationSound}
+          onChange={settings.setNotificationSound}
+        />
+        <SelectRow
+          row={ROWS.showNotifications}
+          width={180}
+          options={[
+            { id: 'all', label: t('At any time') },
+            { id: 'unfocused', label: t('In the background') },
+          ]}
+          value={settings.notificationFilter}
+          onChange={settings.setNotificationFilter}
+        />
+        <SettingsGroup title={t('Notify when')}>
+          <SwitchRow
+            row={ROWS.notifyDone}
+            value={statuses.done}
+            onChange={(done) => setNotificationStatuses({ done })}
+          />
+          <SwitchRow
+            row={ROWS.notifyNeedsAttention}
+            value={statuses.needsAttention}
+            onChange={(needsAttention) => setNotificationStatuses({ needsAttention })}
+          />
+          <SwitchRow
+            row={ROWS.notifyError}
+            value={statuses.error}
+            onChange={(error) => setNotificationStatuses({ error })}
+          />
+          <SwitchRow row={ROWS.notifyL2Cli} value={settings.notifyL2Cli} onChange={settings.setNotifyL2Cli} />
+        </SettingsGroup>
+      </div>
+    </SettingsPage>
+  )
+}
+
+/** None in a browser that has no notifications. */
+type Permission = NotificationPermission | undefined
+
+function NotificationPermissionRow({
+  permission,
+  onRequest,
+}: {
+  permission: Permission
+  onRequest: () => void
+}) {
+  if (!permission)
+    return <p className="text-xs text-muted">{t("This browser doesn't support notifications.")}</p>
+  if (permission === 'granted') return null
+  return (
+    <SettingsRow
+      title={t('Browser notifications')}
+      description={
+        permission === 'denied'
+          ? t("They are blocked. Allow them for this site in the browser's settings.")
+          : t('The browser needs your permission to show them.')
+      }
+    >
+      {permission === 'default' && <Button onPress={onRequest}>{t('Allow')}</Button>}
+    </SettingsRow>
+  )
+}
+
+const readPermission = (): Permission => globalThis.Notification?.permission
+
+function useNotificationPermission() {
+  const [permission, setPermission] = useState(readPermission)
+  useEffect(() => {
+    const end = new AbortController()
+    async function follow() {
+      const status = await navigator.permissions.query({ name: 'notifications' })
+      status.addEventListener('change', () => setPermission(readPermission()), { signal: end.signal })
+    }
+    ignoreFailure(follow()) // Some browsers can't be asked: there the row follows only our own request.
+    return () => end.abort()
+  }, [])
+  return { permission, request: () => void Notification.requestPermission().then(setPermission, showFailure) }
+}

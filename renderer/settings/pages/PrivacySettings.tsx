@@ -1,0 +1,49 @@
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
+import { t } from '../../frame/text/t.ts'
+import { makerServices } from '../../shell/makerServices.ts'
+import { PRIVACY_ROWS as ROWS } from '../search/rows/privacy.ts'
+import { settingsSectionLabel } from '../sectionList.tsx'
+import { SettingsPage, SettingsRow } from '../SettingsForm.tsx'
+import { ExternalLinkButton } from '../widgets/ExternalLinkButton.tsx'
+import { SwitchRow } from '../widgets/settingRows.tsx'
+
+export function PrivacySettings() {
+  const privacy = useSharedSettingsStore((settings) => settings.privacy)
+  const isOff = isTelemetryHardDisabled()
+  const { telemetryDocument, privacyPolicy } = makerServices()
+  const choice = (name: keyof typeof ROWS) => ({
+    row: ROWS[name],
+    value: privacy[name],
+    // Whoever chooses here needn't be asked for consent again.
+    onChange: (isOn: boolean) =>
+      useSharedSettingsStore.getState().decidePrivacyConsent({ ...privacy, [name]: isOn }),
+  })
+  return (
+    <SettingsPage
+      title={settingsSectionLabel('privacy')}
+      description={t('What Quorvane may tell its makers.')}
+    >
+      {isOff && (
+        <p className="rounded-md bg-content-fill px-3 py-2 text-xs text-muted">
+          {t('Telemetry is switched off for this installation: nothing is sent.')}
+        </p>
+      )}
+      <SwitchRow {...choice('productAnalytics')} isDisabled={isOff} />
+      <SwitchRow {...choice('crashReports')} isDisabled={isOff} />
+      <SwitchRow
+        {...choice('nativeCrashDumps')}
+        isDisabled={isOff || !privacy.crashReports}
+        description={privacy.crashReports ? undefined : t('Turn crash reports on first.')}
+      />
+      {(telemetryDocument || privacyPolicy) && (
+        <SettingsRow title={t('Learn more')} description={t('How your data is handled')}>
+          <div className="flex gap-2">
+            <ExternalLinkButton href={telemetryDocument}>{t('What is sent')}</ExternalLinkButton>
+            <ExternalLinkButton href={privacyPolicy}>{t('Privacy policy')}</ExternalLinkButton>
+          </div>
+        </SettingsRow>
+      )}
+    </SettingsPage>
+  )
+}

@@ -1,0 +1,101 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { GENERATED_TEXT_LANGUAGE_OPTIONS, isAppLocale, LOCALE_OPTIONS } from '../../../frame/text/locales.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useWebAppInstallOffer, webAppInstallOffer } from '../../../frame/util/webAppInstallOffer.ts'
+import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+import { rowProps } from '../../search/defineRows.ts'
+import { GENERAL_ROWS as ROWS } from '../../search/rows/general.ts'
+import { settingsSectionLabel } from '../../sectionList.tsx'
+import { SettingsPage, SettingsRow } from '../../SettingsForm.tsx'
+import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
+import { AwakeConditionsRow } from './AwakeConditionsRow.tsx'
+import { SidebarShortcutsPicker } from './SidebarShortcutsPicker.tsx'
+
+export function GeneralSettings() {
+  const settings = useSharedSettingsStore()
+  return (
+    <SettingsPage title={settingsSectionLabel('general')}>
+      <SelectRow
+        row={ROWS.language}
+        options={LOCALE_OPTIONS}
+        value={settings.locale}
+        onChange={(id) => settings.setLocale(isAppLocale(id) ? id : 'system')}
+      />
+      {isRemoteHttpWebsocketTransport() && <InstallAsAppRow />}
+      <SelectRow
+        row={ROWS.commitPrLanguage}
+        options={GENERATED_TEXT_LANGUAGE_OPTIONS}
+        value={settings.gitTextLanguage}
+        onChange={(id) => settings.setGitTextLanguage(isAppLocale(id) ? id : 'match-app')}
+      />
+      <SelectRow
+        row={ROWS.defaultNewThread}
+        options={[
+          { id: 'page', label: t('As the page') },
+          { id: 'panel', label: t('In a new pane') },
+        ]}
+        value={settings.newThreadMode}
+        onChange={settings.setNewThreadMode}
+      />
+      <SwitchRow
+        row={ROWS.homeScope}
+        value={settings.homeScopeEnabled}
+        onChange={settings.setHomeScopeEnabled}
+      />
+      <SwitchRow
+        row={ROWS.newsLine}
+        value={settings.newsLineEnabled}
+        onChange={settings.setNewsLineEnabled}
+      />
+      <SwitchRow
+        row={ROWS.newsLineActivity}
+        value={settings.newsLineActivity}
+        onChange={settings.setNewsLineActivity}
+      />
+      <SettingsRow {...rowProps(ROWS.sidebarShortcuts)}>
+        <SidebarShortcutsPicker />
+      </SettingsRow>
+      <AwakeConditionsRow
+        row={ROWS.preventSleep}
+        value={settings.preventSleepWhen}
+        onChange={settings.setPreventSleepWhen}
+      />
+      <AwakeConditionsRow
+        row={ROWS.preventScreenLock}
+        value={settings.preventScreenLockWhen}
+        onChange={settings.setPreventScreenLockWhen}
+      />
+      <SwitchRow row={ROWS.closeToTray} value={settings.closeToTray} onChange={settings.setCloseToTray} />
+      <SwitchRow
+        row={ROWS.editorLsp}
+        value={settings.editorLspEnabled}
+        onChange={settings.setEditorLspEnabled}
+      />
+    </SettingsPage>
+  )
+}
+
+function InstallAsAppRow() {
+  const isOffered = useWebAppInstallOffer()
+  // Only Safari on phones and tablets has this member, and it never offers to install.
+  const installsByHand =
+    'standalone' in navigator && navigator.standalone === false && navigator.maxTouchPoints > 0
+  if (!isOffered && !installsByHand) return null
+  return (
+    <SettingsRow
+      title={t('Install as an app')}
+      description={
+        installsByHand
+          ? t('Press Share, then Add to Home Screen.')
+          : t('Gives Quorvane a window and an icon of its own.')
+      }
+    >
+      {isOffered && (
+        <Button variant="secondary" onPress={() => webAppInstallOffer.accept()}>
+          {t('Install')}
+        </Button>
+      )}
+    </SettingsRow>
+  )
+}

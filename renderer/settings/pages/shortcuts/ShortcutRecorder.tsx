@@ -1,0 +1,111 @@
+import { Check, TriangleAlert, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { KeyHint } from '../../../frame/controls/KeyHint.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { formatKeybinding, keybindingFromEvent } from '../../../shell/keys/keyChords.ts'
+import { setShortcutCaptureActive } from '../../../shell/keys/shortcutCapture.ts'
+
+type Props = {
+  /** The chord wins over the command that has it already. */
+  allowOverride: boolean
+  platform: string
+  resolveConflict: (chord: string) => string | undefined
+  onCommit: (chord: string) => void
+  onCancel: () => void
+}
+
+export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onCommit, onCancel }: Props) {
+  const chord = useRecordedChord(platform, onCancel)
+  if (!chord) {
+    return (
+      <div className="flex items-center gap-2">
+        <span role="status" className="text-xs text-accent-soft-foreground motion-safe:animate-pulse">
+          {t('Press the keys…')}
+        </span>
+        <Button size="sm" variant="ghost" onPress={onCancel}>
+          {t('Cancel')}
+        </Button>
+      </div>
+    )
+  }
+  const conflict = resolveConflict(chord)
+  return (
+    <div
+      role="presentation"
+      data-overlay-escape-owner
+      className="flex min-w-0 items-center gap-1"
+      onKeyDownCapture={({ key }) => key === 'Escape' && onCancel()}
+    >
+      {conflict && <ConflictNote conflict={conflict} overrides={allowOverride} />}
+      <KeyHint className="mx-1 text-foreground!">{formatKeybinding(chord, platform)}</KeyHint>
+      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the hands are on the keys */}
+      <IconButton
+        autoFocus
+        size="sm"
+        label={t('Save shortcut')}
+        tooltip={false}
+        onPress={() => onCommit(chord)}
+      >
+        <Check />
+      </IconButton>
+      <IconButton size="sm" label={t('Cancel')} tooltip={false} onPress={onCancel}>
+        <X />
+      </IconButton>
+    </div>
+  )
+}
+
+function ConflictNote({ conflict, overrides }: { conflict: string; overrides: boolean }) {
+  const text = overrides
+    ? t('Overrides "{conflict}"', { conflict })
+    : t('Already used by "{conflict}"', { conflict })
+  return (
+    <span
+      role="status"
+      title={
+        overrides
+          ? text
+          : t('"{conflict}" has this shortcut too. Where both apply, only one of them runs.', { conflict })
+      }
+      className="flex min-w-0 items-center gap-1 text-xs text-warning"
+    >
+      <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
+      <span className="truncate">{text}</span>
+    </span>
+  )
+}
+
+/** The next chord that is pressed. Until then, no key does what it is bound to. */
+function useRecordedChord(platform: string, onCancel: () => void): string | undefined {
+  const [isReady, setIsReady] = useState(false)
+  const [chord, setChord] = useState<string>()
+  useEffect(() => {
+    // Only a desktop shell has shortcuts of its own.
+    const suspend = (suspended: boolean) =>
+      callHost('setGlobalShortcutsSuspended', { suspended }).catch(() => undefined)
+    void suspend(true).then(() => setIsReady(true))
+    return () => void suspend(false)
+  }, [])
+
+  const cancel = useEffectEvent(onCancel)
+  useEffect(() => {
+    if (!isReady || chord) return undefined
+    function handleKey(event: KeyboardEvent) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      const pressed = keybindingFromEvent(event, platform)
+      if (pressed === 'esc') cancel()
+      else if (pressed) setChord(pressed)
+    }
+    setShortcutCaptureActive(true)
+    window.addEventListener('keydown', handleKey, true)
+    return () => {
+      setShortcutCaptureActive(false)
+      window.removeEventListener('keydown', handleKey, true)
+    }
+  }, [isReady, chord, platform])
+  return chord
+}

@@ -1,0 +1,25 @@
+import {
+  type KeybindingEntry,
+  QUICK_COMPOSER_SHORTCUT_UNAVAILABLE,
+} from '../../../contracts/settings/keybindings.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
+
+/** Changes the user's own list: while that can't be read, the store holds the defaults, and nothing is saved. */
+export async function changeKeybindings(
+  change: (bindings: readonly KeybindingEntry[]) => KeybindingEntry[],
+): Promise<void> {
+  const store = useKeybindingStore.getState
+  try {
+    if (!store().loaded) await store().load()
+    await store().save(change(store().keybindings))
+  } catch (error) {
+    const isTaken = error instanceof Error && error.message.includes(QUICK_COMPOSER_SHORTCUT_UNAVAILABLE)
+    if (isTaken)
+      toast.danger(t("The system didn't accept this shortcut for the quick composer. Choose another."))
+    else
+      toast.danger(t("The shortcuts couldn't be saved. {reason}", { reason: translateErrorMessage(error) }))
+  }
+}

@@ -1,0 +1,135 @@
+import { keybindingChordForPlatform, type KeybindingEntry } from '../../../contracts/settings/keybindings.ts'
+import { msg, t } from '../../../frame/text/t.ts'
+import {
+  type CommandRegistryEntry,
+  commandText,
+  isScriptActionCommand,
+} from '../../../shell/commands/command.ts'
+import { formatKeybinding } from '../../../shell/keys/keyChords.ts'
+import { APP_GROUP, FIXED_SHORTCUTS, type ShortcutSource, UNLISTED_COMMANDS } from './shortcutSources.ts'
+
+export type ShortcutRow = {
+  id: string
+  title: string
+  description: string
+  /** The name of the section that lists it. */
+  group: string
+  /** None for a shortcut that can't be changed. */
+  commandId: string | undefined
+  /** As the user reads them. */
+  keys: string[]
+  bindings: KeybindingEntry[]
+  defaultBindings: KeybindingEntry[]
+  /** The condition that a newly recorded chord gets. */
+  whenTemplate: string | undefined
+  searchText: string
+}
+
+export type ShortcutSources = {
+  commands: readonly Omit<CommandRegistryEntry, 'run'>[]
+  bindings: readonly KeybindingEntry[]
+  defaults: readonly KeybindingEntry[]
+  platform: string
+}
+
+export function buildShortcutRows({
+  commands,
+  bindings,
+  defaults,
+  platform,
+}: ShortcutSources): ShortcutRow[] {
+  function toRow(source: ShortcutSource, commandId: string | undefined, own: KeybindingEntry[]): ShortcutRow {
+    const defaultBindings = defaults.filter(({ command }) => command === commandId)
+    const whenTemplate =
+      own[0]?.when ??
+      defaultBindings[0]?.when ??
+      (source.id.startsWith('composer.') ? source.when : undefined)
+    const chords =
+      own.length > 0
+        ? own.flatMap((entry) => keybindingChordForPlatform(entry, platform) ?? [])
+        : (source.keys ?? [])
+    const keys = chords.map((chord) => formatKeybinding(chord, platform))
+    const [title = '', group = '', description = ''] = [
+      source.title,
+      source.group,
+      source.subtitle ?? source.group,
+    ].map(commandText)
+    const scopes = deriveShortcutScopes(whenTemplate ?? source.when, group, source.id)
+    const searchText = [title, description, group, commandId, ...keys, ...chords, ...scopes]
+      .join(' ')
+      .toLowerCase()
+    return {
+      id: source.id,
+      title,
+      description,
+      group,
+      commandId,
+      keys,
+      bindings: own,
+      defaultBindings,
+      whenTemplate,
+      searchText,
+    }
+  }
+  const known = [...commands, ...UNLISTED_COMMANDS]
+  // A command that this window doesn't offer is still one of ours.
+  const knownIds = new Set([...known.map(({ id }) => id), ...defaults.map(({ command }) => command)])
+  const custom = bindings.filter(({ command }) => !isDynamicCommand(command) && !knownIds.has(command))
+  return [
+    ...known
+      .filter(({ showInShortcuts }) => showInShortcuts !== false)
+      .map((source) =>
+        toRow(
+          source,
+          source.id,
+          bindings.filter(({ command }) => command === source.id),
+        ),
+      ),
+    ...custom.map((entry) => toRow(customSource(entry), entry.command, [entry])),
+    ...FIXED_SHORTCUTS.map((source) => toRow(source, undefined, [])),
+  ]
+    .filter((row, index, rows) => rows.findIndex(({ id }) => id === row.id) === index)
+    .sort((a, b) => a.group.localeCompare(b.group) || a.title.localeCompare(b.title))
+}
+
+const customSource = ({ command, key, mac, windows, linux }: KeybindingEntry): ShortcutSource => ({
+  id: `custom:${command}:${key ?? mac ?? windows ?? linux ?? ''}`,
+  title: command,
+  subtitle: msg('From your shortcuts file'),
+  group: msg('Custom'),
+})
+
+/** A project's actions and a thread's slash commands exist only while that is in view. */
+export const isDynamicCommand = (id: string): boolean =>
+  isScriptActionCommand({ id }) || id.startsWith('chat.command.')
+
+const SCOPES: Record<string, RegExp> = {
+  composer: /composerfocus|inputfocus/,
+  panel: /panelfocus| (?:files|git)\.open$/,
+  editor: /editorfocus|editoropen|\[editor]/,
+  terminal: /terminalfocus|terminalopen|\[terminal]/,
+  browser: /browserfocus|\[browser]/,
+  project: /hasproject|\[(?:project|scripts)]/,
+  thread: /threadview|hasthread|\[thread]/,
+}
+
+/** Where a chord works, as words for the search. What a condition rules out is no scope. */
+export function deriveShortcutScopes(condition = '', group: string, commandId: string): string[] {
+  const text = `${condition} [${group}] ${commandId}`.toLowerCase()
+  const mentioned = text.replace(/!\w+/g, '')
+  const scopes = Object.keys(SCOPES).filter((scope) => SCOPES[scope]?.test(mentioned))
+  return !condition || text.includes('!inputfocus') || scopes.length === 0 ? ['global', ...scopes] : scopes
+}
+
+/** The application's own first, then in the order of the rows. */
+export function groupShortcutRows(
+  rows: readonly ShortcutRow[],
+): { id: string; label: string; rows: ShortcutRow[] }[] {
+  return [...new Set([APP_GROUP, ...rows.map(({ group }) => group)])]
+    .map((id) => ({
+      id,
+      label: id === APP_GROUP ? t('General') : id,
+      rows: rows.filter(({ group }) => group === id),
+    }))
+    .filter((section) => section.rows.length > 0)
+}

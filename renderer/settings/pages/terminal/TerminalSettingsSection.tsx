@@ -1,0 +1,72 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../../frame/text/t.ts'
+import { isSettingsEntryVisible } from '../../search/defineRows.ts'
+import { TERMINAL_ROWS as ROWS } from '../../search/rows/terminal.ts'
+import { settingsSectionLabel } from '../../sectionList.tsx'
+import { SettingsPage } from '../../SettingsForm.tsx'
+import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
+import { FONT_SIZE_OPTIONS } from '../fontSizeOptions.ts'
+import { TerminalFontFamilyRow } from './TerminalFontFamilyRow.tsx'
+import { WindowsShellRows } from './WindowsShellRows.tsx'
+
+const SCROLL_SPEEDS = Array.from({ length: 10 }, (_, step) => ({
+  id: String(step + 1),
+  label: `${step + 1}×`,
+}))
+
+export function TerminalSettingsSection() {
+  const settings = useSharedSettingsStore()
+  return (
+    <SettingsPage title={settingsSectionLabel('terminal')}>
+      <SelectRow
+        row={ROWS.terminalPosition}
+        options={[
+          { id: 'bottom', label: t('At the bottom') },
+          { id: 'right', label: t('At the right') },
+        ]}
+        value={settings.terminalPosition}
+        onChange={settings.setTerminalPosition}
+      />
+      {isSettingsEntryVisible(ROWS.windowsShell) && <WindowsShellRows />}
+      <SwitchRow
+        row={ROWS.autoShowTerminalPanel}
+        value={settings.autoShowTerminalPanel}
+        onChange={settings.setAutoShowTerminalPanel}
+      />
+      <SwitchRow
+        row={ROWS.collapseTerminalComposer}
+        value={settings.collapseTerminalComposer}
+        onChange={settings.setCollapseTerminalComposer}
+      />
+      <SelectRow
+        row={ROWS.cliPickerTarget}
+        options={[
+          { id: 'ask', label: t('Ask each time') },
+          { id: 'terminal', label: t('Terminal') },
+          { id: 'composer', label: t('Composer') },
+        ]}
+        value={settings.cliPickerTarget}
+        onChange={settings.setCliPickerTarget}
+      />
+      <TerminalFontFamilyRow />
+      <SelectRow
+        row={ROWS.agentTerminalFontSize}
+        options={FONT_SIZE_OPTIONS}
+        value={String(settings.agentTerminalFontSize)}
+        onChange={(size) => settings.setAgentTerminalFontSize(Number(size))}
+      />
+      <SelectRow
+        row={ROWS.terminalPanelFontSize}
+        options={FONT_SIZE_OPTIONS}
+        value={String(settings.terminalPanelFontSize)}
+        onChange={(size) => settings.setTerminalPanelFontSize(Number(size))}
+      />
+      <SelectRow
+        row={ROWS.scrollSpeed}
+        options={SCROLL_SPEEDS}
+        value={String(settings.scrollSpeed)}
+        onChange={(speed) => settings.setScrollSpeed(Number(speed))}
+      />
+    </SettingsPage>
+  )
+}

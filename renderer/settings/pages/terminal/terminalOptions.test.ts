@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { fontOptions, windowsShellChoice } from './terminalOptions.ts'
+
+const shells = [
+  { kind: 'pwsh', path: 'C:\\pwsh.exe' },
+  { kind: 'cmd', path: 'C:\\cmd.exe' },
+] as const
+
+it.each([
+  ['auto', 'C:\\pwsh.exe', 2],
+  ['c:\\CMD.exe', 'C:\\cmd.exe', 2],
+  ['D:\\gone.exe', 'D:\\gone.exe', 3],
+])('shows the stored shell %s', (stored, shown, count) => {
+  const { value, options } = windowsShellChoice(shells, stored)
+  expect([value, options.length]).toEqual([shown, count])
+})
+
+it.each([
+  [['Hack'], 'Not installed'],
+  [['menlo'], undefined],
+  [undefined, 'May not be installed'],
+])('keeps a stored font among %j', (installed, detail) => {
+  expect(fontOptions(installed, 'Menlo').at(-1)).toEqual({ id: 'font:Menlo', label: 'Menlo', detail })
+})

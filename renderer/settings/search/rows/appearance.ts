@@ -1,0 +1,37 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+const hasNativeMaterial = () => document.documentElement.dataset.nativeMaterial === 'on'
+
+export const APPEARANCE_ROWS = defineRows('appearance', {
+  mode: {
+    title: msg('Mode'),
+    description: msg('Light, dark, or as the system has it.'),
+    keywords: 'appearance night color scheme',
+  },
+  theme: {
+    title: msg('Theme'),
+    description: msg('Choose the colors, or make your own.'),
+    keywords: 'preset palette custom import export',
+  },
+  guiChatFontSize: {
+    title: msg('Chat font size'),
+    description: msg('The size of messages in a thread.'),
+    keywords: 'text zoom',
+  },
+  translucentSidebar: {
+    title: msg('Translucent sidebar'),
+    description: msg('Let what lies behind the window shine through the sidebar.'),
+    keywords: 'glass blur',
+    desktopOnly: true,
+    // Whether the window can be translucent shows only while it is asked to be.
+    isOffered: () => hasNativeMaterial() || !useSharedSettingsStore.getState().sidebarTranslucency,
+  },
+  sidebarFrosting: {
+    title: msg('Sidebar frosting'),
+    keywords: 'glass tint opacity',
+    desktopOnly: true,
+    isOffered: hasNativeMaterial,
+  },
+})

@@ -1,0 +1,70 @@
+import { notBuiltPort } from '../../../contracts/notBuilt.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+const hasNewsLine = notBuiltPort('news line', () => false)
+
+export const GENERAL_ROWS = defineRows('general', {
+  language: {
+    title: msg('Language'),
+    description: msg('The language of the interface.'),
+    keywords: 'locale translation',
+  },
+  commitPrLanguage: {
+    title: msg('Commit and pull request language'),
+    description: msg('The language of the commit messages and descriptions that agents write for you.'),
+    keywords: 'git pr generated',
+  },
+  defaultNewThread: {
+    title: msg('New threads open'),
+    description: msg('In place of what you are looking at, or in a pane beside it.'),
+    keywords: 'draft page panel split',
+    desktopOnly: true,
+  },
+  homeScope: {
+    title: msg('Home project'),
+    description: msg('Offer your home folder as a project, for threads that belong to none.'),
+    keywords: 'scope',
+    desktopOnly: true,
+  },
+  newsLine: {
+    title: msg('News line'),
+    description: msg('Show tips and news above a new thread.'),
+    isOffered: hasNewsLine,
+  },
+  newsLineActivity: {
+    title: msg('Your activity in the news line'),
+    description: msg('Also show items drawn from your own usage.'),
+    isOffered: () => hasNewsLine() && useSharedSettingsStore.getState().newsLineEnabled,
+  },
+  sidebarShortcuts: {
+    title: msg('Sidebar shortcuts'),
+    description: msg('What the foot of the sidebar links to, and in which order.'),
+    keywords: 'pin footer',
+  },
+  preventSleep: {
+    title: msg('Keep the computer awake'),
+    description: msg('When it must not go to sleep.'),
+    keywords: 'prevent power suspend',
+    desktopOnly: true,
+  },
+  preventScreenLock: {
+    title: msg('Keep the screen on'),
+    description: msg('When it must not dim or lock.'),
+    keywords: 'prevent display awake',
+    desktopOnly: true,
+  },
+  closeToTray: {
+    title: msg('Keep running after the window closes'),
+    description: msg('Agents go on working until you end Quorvane in its terminal.'),
+    keywords: 'tray background quit',
+    desktopOnly: true,
+  },
+  editorLsp: {
+    title: msg('Language servers'),
+    description: msg('Completions and diagnostics in the file editor, from the servers on this machine.'),
+    keywords: 'lsp',
+    desktopOnly: true,
+  },
+})

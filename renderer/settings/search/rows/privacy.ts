@@ -1,0 +1,20 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const PRIVACY_ROWS = defineRows('privacy', {
+  productAnalytics: {
+    title: msg('Usage data'),
+    description: msg('Which features are used, without texts, names or paths.'),
+    keywords: 'telemetry analytics',
+  },
+  crashReports: {
+    title: msg('Crash reports'),
+    description: msg('What went wrong, with paths, addresses and secrets removed.'),
+    keywords: 'telemetry',
+  },
+  nativeCrashDumps: {
+    title: msg('Memory dumps of crashes'),
+    description: msg('They may contain parts of your texts, and help to find the hardest faults.'),
+    keywords: 'telemetry native',
+  },
+})

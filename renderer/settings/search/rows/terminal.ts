@@ -1,0 +1,73 @@
+import { notBuiltPort } from '../../../contracts/notBuilt.ts'
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+const onWindows = { desktopOnly: true, windowsOnly: true }
+
+export const TERMINAL_ROWS = defineRows('terminal', {
+  terminalPosition: {
+    title: msg('Terminal position'),
+    description: msg('Where the terminal panel opens.'),
+    keywords: 'right bottom dock',
+    desktopOnly: true,
+  },
+  windowsShell: {
+    title: msg('Terminal shell'),
+    description: msg('The shell of new terminals.'),
+    keywords: 'powershell cmd',
+    ...onWindows,
+  },
+  windowsInternalShell: {
+    title: msg('Shell for commands'),
+    description: msg(
+      'Runs what Quorvane starts without a terminal, such as the cleanup script of a worktree.',
+    ),
+    keywords: 'powershell internal',
+    ...onWindows,
+  },
+  windowsShellArguments: {
+    title: msg('Shell arguments'),
+    description: msg('Given to the shell of each new terminal.'),
+    ...onWindows,
+  },
+  autoShowTerminalPanel: {
+    title: msg('Open the terminal by itself'),
+    description: msg('When a command or a project action starts a shell.'),
+    keywords: 'auto show panel',
+    desktopOnly: true,
+  },
+  collapseTerminalComposer: {
+    title: msg('Collapse the composer of terminal threads'),
+    description: msg(
+      'Leaves more room for an agent that runs in a terminal: the controls show once you write.',
+    ),
+    desktopOnly: true,
+  },
+  cliPickerTarget: {
+    title: msg('Picked page elements go to'),
+    description: msg('For threads whose agent runs in a terminal.'),
+    keywords: 'cli picker browser',
+    desktopOnly: true,
+    isOffered: notBuiltPort('element picker', () => false),
+  },
+  terminalFontFamily: {
+    title: msg('Terminal font'),
+    description: msg('Choose an installed font, or type its name.'),
+    keywords: 'family typeface monospace',
+  },
+  agentTerminalFontSize: {
+    title: msg('Agent terminal font size'),
+    description: msg('For agents that run in a terminal.'),
+    keywords: 'text',
+  },
+  terminalPanelFontSize: {
+    title: msg('Terminal panel font size'),
+    description: msg('For your own shells.'),
+    keywords: 'text',
+  },
+  scrollSpeed: {
+    title: msg('Scroll speed'),
+    description: msg('How far a turn of the wheel moves a terminal.'),
+    keywords: 'mouse sensitivity',
+  },
+})
