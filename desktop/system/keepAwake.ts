@@ -10,9 +10,14 @@ export function keepAwake({ settings, events, signals }: Watched, system: System
   let held: { what: string; release(): void } | undefined
 
   function update() {
-    const holds = (conditions: readonly string[]) =>
-      conditions.includes('always') || (conditions.includes('working') && working.size > 0)
-    const { preventSleepWhen, preventScreenLockWhen } = settings.read()
+    const { preventSleepWhen, preventScreenLockWhen, remoteAccessEnabled } = settings.read()
+    const now = {
+      always: true,
+      working: working.size > 0,
+      'remote-access': remoteAccessEnabled,
+      'computer-use': false,
+    }
+    const holds = (conditions: typeof preventSleepWhen) => conditions.some((condition) => now[condition])
     const what = holds(preventScreenLockWhen) ? 'display' : holds(preventSleepWhen) ? 'system' : undefined
     if (what === held?.what) return
     held?.release()

@@ -10,6 +10,8 @@ import { findWorktree, removeWorktree } from './worktrees.ts'
 type Options = {
   path: string
   cleanupScript: string | undefined
+  /** What runs it on Windows. */
+  windowsShell?: string
   onCleanupFailed: () => void
   hasPullRequest: boolean
 }
@@ -25,7 +27,8 @@ export async function retireWorktree(folder: string, options: Options): Promise<
   }
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
-  if (cleanupScript?.trim() && !(await runCleanupScript(cleanupScript, path))) options.onCleanupFailed()
+  if (cleanupScript?.trim() && !(await runCleanupScript(cleanupScript, path, options.windowsShell)))
+    options.onCleanupFailed()
   await inCheckoutQueue(folder, async () => {
     await removeWorktree(folder, { path, force: true, deleteBranch: false })
     const { branch } = worktree
@@ -37,12 +40,12 @@ export async function retireWorktree(folder: string, options: Options): Promise<
 }
 
 /** Whether it succeeded. Like a project's other scripts it is bash, whatever the user's shell, and stops at a failure. */
-function runCleanupScript(script: string, cwd: string): Promise<boolean> {
+function runCleanupScript(script: string, cwd: string, windowsShell = 'powershell.exe'): Promise<boolean> {
   const env = userEnvironment()
   const options = { cwd, env, stdio: 'ignore', windowsHide: true, ...OWN_GROUP } as const
   const child =
     process.platform === 'win32'
-      ? spawn(script, { ...options, shell: 'powershell.exe' })
+      ? spawn(script, { ...options, shell: windowsShell })
       : spawn('bash', ['-c', `set -e\n${script.replaceAll('\r\n', '\n')}`], options)
   endWithHost(child)
   return new Promise((resolve) => {

@@ -13,6 +13,7 @@ import { notFound } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { post } from '../http/route.ts'
 import { requireScope, type Session } from '../http/session.ts'
+import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminals } from './terminals.ts'
 import { TerminalWatches } from './terminalWatches.ts'
@@ -22,9 +23,11 @@ import { watchAgentSetup } from './watchAgentSetup.ts'
 type ShellStart = ReturnType<typeof threadProcedures.startShell.parseArgs>
 
 /** Shells in real terminals, watched by any number of windows. */
-export function createTerminalsModule({ dataDir, events, signals }: HostContext): HostModule {
+export function createTerminalsModule({ dataDir, events, settings, signals }: HostContext): HostModule {
   const integration = writeShellIntegration(join(dataDir, 'shell'))
   const watches = new TerminalWatches((id) => terminals.find(id))
+  /** Those of users, as opposed to the terminals of agents. */
+  const shellIds = new Set<string>()
   const noteSetup = watchAgentSetup(signals.agentSetupEnded)
   const terminals: Terminals = new Terminals({
     output(id, terminal) {
@@ -59,11 +62,14 @@ export function createTerminalsModule({ dataDir, events, signals }: HostContext)
     if (earlier && !earlier.hasExited) return
     const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
     if (!existsSync(cwd)) throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
+    for (const id of shellIds) if (terminals.find(id)?.hasExited !== false) shellIds.delete(id)
+    requireRoomFor({ settings }, 'maxActiveTerminalShells', shellIds.size)
     const terminal = terminals.start(shellId, {
-      ...userShell(integration),
+      ...userShell(integration, settings.read()),
       cwd,
       size: initialSize ?? DEFAULT_TERMINAL_SIZE,
     })
+    shellIds.add(shellId)
     // Clients type waiting commands again after this event, so it must only come for a new process.
     if (earlier) events.publish({ type: 'thread-reset', threadId: shellId })
     watches.started(shellId, terminal)

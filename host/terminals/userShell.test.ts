@@ -27,7 +27,11 @@ it.each([
   vi.stubEnv('SHELL', file)
   vi.stubEnv('HOME', home)
   const terminal = new Terminal(
-    { ...userShell(integration), cwd: home, size: { cols: 80, rows: 24 } },
+    {
+      ...userShell(integration, { windowsShellPath: 'auto', windowsShellArguments: '' }),
+      cwd: home,
+      size: { cols: 80, rows: 24 },
+    },
     { output: () => undefined, exit: () => undefined },
   )
   opened.push(terminal)

@@ -3,11 +3,15 @@ import { basename } from 'node:path'
 import type { ShellIntegration } from './shellIntegration.ts'
 import type { TerminalCommand } from './terminal.ts'
 import { userEnvironment } from './userEnvironment.ts'
+import { findWindowsShells, type ShellSettings, windowsTerminalShell } from './windowsShells.ts'
 
 /** The user's shell as a terminal program would start it. */
-export function userShell(integration: ShellIntegration): Pick<TerminalCommand, 'file' | 'args' | 'env'> {
+export function userShell(
+  integration: ShellIntegration,
+  settings: ShellSettings,
+): Pick<TerminalCommand, 'file' | 'args' | 'env'> {
   const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
-  if (process.platform === 'win32') return { file: 'powershell.exe', args: ['-NoLogo'], env }
+  if (process.platform === 'win32') return { ...windowsTerminalShell(findWindowsShells(), settings), env }
 
   const file = env.SHELL || userInfo().shell || '/bin/sh'
   // People on macOS set up their shells for logins, since every terminal window there is one.

@@ -10,6 +10,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { findWindowsShells } from '../terminals/windowsShells.ts'
 import { readKeybindings, writeKeybindings } from './keybindingsFile.ts'
 import { readLocalFile, readLocalImage } from './localFiles.ts'
 import { detectProjectIcon, listProjectIconFiles } from './projectIcons.ts'
@@ -25,6 +26,7 @@ export function createWindowModule({ store, dataDir }: HostContext): HostModule 
       procedure('dbSetState', ({ key, value }) => writeHostValue(store, stateName(key), value)),
       procedure('getKeybindings', () => readKeybindings(keybindingsPath)),
       procedure('setKeybindings', (file) => writeKeybindings(keybindingsPath, file)),
+      procedure('getAvailableWindowsShells', () => findWindowsShells()),
       procedure('getHomeScopeLocation', () => nativeLocation(homedir())),
       // The host listens on this machine's own address only.
       procedure('getRemoteAccessPairing', () => ({ status: 'disabled' as const })),

@@ -1,0 +1,45 @@
+import { existsSync } from 'node:fs'
+import { win32 } from 'node:path'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+
+export type WindowsShell = { kind: 'pwsh' | 'powershell' | 'cmd'; path: string; version?: string }
+export type ShellSettings = Pick<SharedSettings, 'windowsShellPath' | 'windowsShellArguments'>
+
+/** The shells that Windows has in their usual places and on the path, the best first. None on other systems. */
+export function findWindowsShells(
+  env = process.env,
+  exists: (path: string) => boolean = existsSync,
+): WindowsShell[] {
+  const { ProgramFiles, SystemRoot, PATH = '' } = env
+  if (!SystemRoot) return []
+  const pwshFolders = [ProgramFiles && win32.join(ProgramFiles, 'PowerShell', '7'), ...PATH.split(';')]
+  const shells: WindowsShell[] = [
+    ...pwshFolders.flatMap((folder) =>
+      folder ? { kind: 'pwsh' as const, path: win32.join(folder, 'pwsh.exe') } : [],
+    ),
+    {
+      kind: 'powershell',
+      path: win32.join(SystemRoot, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    },
+    { kind: 'cmd', path: win32.join(SystemRoot, 'System32', 'cmd.exe') },
+  ]
+  return shells.filter((shell) => findByPath(shells, shell.path) === shell && exists(shell.path))
+}
+
+/** A chosen shell that is gone counts as "auto": the first one. */
+export function chooseWindowsShell(shells: readonly WindowsShell[], chosenPath: string): WindowsShell {
+  return findByPath(shells, chosenPath) ?? shells[0] ?? { kind: 'powershell', path: 'powershell.exe' }
+}
+
+export function windowsTerminalShell(
+  shells: readonly WindowsShell[],
+  { windowsShellPath, windowsShellArguments }: ShellSettings,
+) {
+  const { kind, path } = chooseWindowsShell(shells, windowsShellPath)
+  // Double quotes keep spaces in one argument; a backslash is part of a path.
+  const own = windowsShellArguments.match(/(?:"[^"]*"|\S)+/g)?.map((word) => word.replaceAll('"', '')) ?? []
+  return { file: path, args: kind === 'cmd' ? own : ['-NoLogo', ...own] }
+}
+
+const findByPath = (shells: readonly WindowsShell[], path: string) =>
+  shells.find((shell) => shell.path.toLowerCase() === path.toLowerCase())
