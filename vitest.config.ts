@@ -15,6 +15,9 @@ const inNode = {
 /** Tests that start hosts, agents, shells or git, each of which wants a core of its own. */
 const startingPrograms = ['{host,desktop}/**/*.test.ts', 'renderer/**/*.host.test.ts']
 
+/** Tests that set the time zone, which only a process of their own can do. */
+const settingZones = ['renderer/**/*.zone.test.ts']
+
 export default defineConfig({
   test: {
     projects: [
@@ -25,8 +28,13 @@ export default defineConfig({
           ...inNode,
           name: 'logic',
           include: ['{renderer,main,bin}/**/*.test.ts'],
-          exclude: startingPrograms,
+          exclude: [...startingPrograms, ...settingZones],
         },
+      },
+      {
+        extends: './vite.config.ts',
+        root: '.',
+        test: { ...inNode, name: 'zones', pool: 'forks', include: settingZones },
       },
       {
         extends: './vite.config.ts',

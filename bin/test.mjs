@@ -38,7 +38,10 @@ async function tests(project) {
   mkdirSync(join(report, '..'), { recursive: true })
   rmSync(report, { force: true })
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const projects = project === 'logic' ? ['--project=logic', '--project=programs'] : [`--project=${project}`]
+  const projects =
+    project === 'logic'
+      ? ['--project=logic', '--project=zones', '--project=programs']
+      : [`--project=${project}`]
   const code = await runTool('vitest', ['run', ...projects, ...reporters, ...rest], env)
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'))

@@ -63,6 +63,7 @@ export function describeAgent(
     installed: true,
     executablePath: definition.command,
     ...(about.agentInfo?.version && { version: about.agentInfo.version }),
+    ...(definition.version && { version: definition.version }),
     // Some agents open sessions for everyone and ask for an account with the first message.
     authState: signIn ?? (about.authMethods?.length ? 'unknown' : 'authenticated'),
     acpSessionEstablished: true,
@@ -71,6 +72,7 @@ export function describeAgent(
     capabilities: {
       ...describeCapabilities(about, choices, commands),
       supportsOneShot: definition.withoutTools !== undefined,
+      supportsTextOnlyOneShot: definition.withoutTools !== undefined,
       ...(definition.interactive && inTerminalToo()),
     },
   }

@@ -111,4 +111,25 @@ export const migrations: readonly string[] = [
   );
   CREATE INDEX usage_events_by_thread ON usage_events (thread_id);
   `,
+  `
+  CREATE TABLE schedules (
+    number INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    record TEXT NOT NULL
+  );
+  CREATE TABLE schedule_runs (
+    id TEXT PRIMARY KEY,
+    record TEXT NOT NULL,
+    search_text TEXT NOT NULL,
+    schedule_id TEXT AS (record ->> 'scheduleId'),
+    started_at TEXT AS (record ->> 'startedAt'),
+    phase TEXT AS (record ->> '$.phase.kind'),
+    is_unread INTEGER AS (record ->> '$.result.unread' IS 1),
+    is_archived INTEGER AS (record ->> '$.result.archivedAt' IS NOT NULL)
+  );
+  CREATE INDEX schedule_runs_by_schedule ON schedule_runs (schedule_id, started_at, id);
+  CREATE INDEX schedule_runs_by_start ON schedule_runs (started_at, id);
+  CREATE INDEX schedule_runs_unread ON schedule_runs (started_at, id) WHERE is_unread;
+  CREATE INDEX schedule_runs_open ON schedule_runs (phase) WHERE phase IS NOT NULL;
+  `,
 ]

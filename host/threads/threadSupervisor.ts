@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto'
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import {
+  McpServerConfigSchema,
+  type McpServerConfig,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import {
   locationAtPath,
   locationHostPath,
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
-import {
-  McpServerConfigSchema,
-  type McpServerConfig,
-} from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -17,14 +17,15 @@ import { threadConfigsEqual } from '../../renderer/contracts/records/threads/thr
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
-import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
 import { createToolServer } from '../crossagents/toolServer.ts'
 import { HostError } from '../http/hostError.ts'
+import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
 import { switchMarkers, type SwitchedInput } from './switchMarkers.ts'
@@ -74,12 +75,12 @@ export type ThreadSupervisor = {
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation
   /** Ends the agents that have had nothing to do since then. The next message takes their sessions up again. */
-  closeIdle(since: number): void
+  closeIdle(since: number, onlyThreadId?: string): void
   closeAll(): Promise<void>
 }
 
 export function createThreadSupervisor(
-  parts: Omit<ThreadParts, 'threads'> & { usage: UsageLog },
+  parts: Omit<ThreadParts, 'threads' | 'sessionFinder'> & { usage: UsageLog },
 ): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
@@ -124,14 +125,24 @@ export function createThreadSupervisor(
     const { threadId } = input
     // Until its turn begins it stays where a kill, a crash and a stop leave it in sight.
     if (session.isBusy) return followUps.addSent(input)
+    const thread = catalog.thread(threadId)
+    const restarts = thread && needsRestart(thread, session.launchConfig, input.config)
+    const transcript = restarts ? transcriptOf(histories, threadId) : ''
     recordMessage(threadId, input)
     feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
     // An agent that began with what could not be stored would do it twice when the client tries again.
-    store.afterCommit(() => session.send(input))
+    store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
+  }
+
+  /** Some choices, such as the size of the context, reach an agent only as variables of its process. */
+  function needsRestart({ agentKind }: Thread, before: Thread['config'], now: Thread['config']): boolean {
+    if (before.model === now.model && before.contextSize === now.contextSize) return false
+    const variablesFor = (config: Thread['config']) => JSON.stringify(agents.find(agentKind, config)?.env)
+    return variablesFor(before) !== variablesFor(now)
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
-    const definition = agents.find(thread.agentKind)
+    const definition = agents.find(thread.agentKind, launch.config)
     if (!definition) {
       const message = agents.whyMissing(thread.agentKind)
       feed.record(thread.id, errorItem(thread.id, { message, reason: 'agent_not_installed' }))
@@ -245,6 +256,29 @@ export function createThreadSupervisor(
     await session?.close()
   }
 
+  /** Those whose agents run and have nothing to do, the longest idle first. */
+  function idleThreads(): Thread[] {
+    return [...sessions]
+      .filter(([, session]) => !session.isBusy && !session.hasOpenCalls)
+      .flatMap(([threadId]) => catalog.thread(threadId) ?? [])
+      .filter(({ id, status }) => !isTurnActiveStatus(status) && !histories.states.read(id).backgroundTasks)
+      .sort((a, b) => a.updatedAt.localeCompare(b.updatedAt))
+  }
+
+  /** The row stays as it is: to the user nothing has happened, and an unread answer stays unread. */
+  function unload(threadId: string): void {
+    const session = sessions.get(threadId)
+    sessions.delete(threadId)
+    ignoreFailure(session?.close())
+  }
+
+  function makeRoomForAgent(): void {
+    const limit = settings.read().hostResourceAdmission.maxActiveAgentSessions
+    if (limit === 0) return
+    for (const { id } of idleThreads()) if (sessions.size >= limit) unload(id)
+    requireRoomFor(host, 'maxActiveAgentSessions', sessions.size)
+  }
+
   return {
     launch(thread, asked) {
       refuseOverlongMessage(asked)
@@ -257,6 +291,7 @@ export function createThreadSupervisor(
       }
       // Fails here rather than once the command is noted as done.
       locationOf(thread)
+      if (!sessions.has(thread.id)) makeRoomForAgent()
       const transcript = transcriptOf(histories, thread.id)
       inOneWrite(() => {
         recordMessage(thread.id, launch)
@@ -306,18 +341,12 @@ export function createThreadSupervisor(
     launchConfigOf: (threadId) => sessions.get(threadId)?.launchConfig,
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     locationOf: (threadId) => locationOf(requireThread(host, threadId)),
-    closeIdle(since) {
-      for (const [threadId, session] of sessions) {
-        const thread = catalog.thread(threadId)
-        if (!thread || session.isBusy || session.hasOpenCalls || isTurnActiveStatus(thread.status)) continue
-        if (Date.parse(thread.updatedAt) > since || histories.states.read(threadId).backgroundTasks) continue
-        // The row stays as it is: to the user nothing has happened, and an unread answer stays unread.
-        sessions.delete(threadId)
-        ignoreFailure(session.close())
-      }
+    closeIdle(since, onlyThreadId) {
+      for (const { id, updatedAt } of idleThreads())
+        if ((onlyThreadId ?? id) === id && Date.parse(updatedAt) <= since) unload(id)
     },
     async prewarm({ id, location, lastDraftConfig }, agentKind, servers) {
-      const definition = agents.find(agentKind)
+      const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
       const mcpServers = toAgentMcpServers(mcpServersOf(id, servers))
       if (getsCrossagents(lastDraftConfig ?? {}, settings.read()))

@@ -21,8 +21,27 @@ export function isFiveFieldNumericCron(expression: string): boolean {
   )
 }
 
+/** The same times with every list written out: parsers refuse one that has a value twice, such as "1-5,3". */
+export function withoutRepeatedValues(expression: string): string {
+  const fields = expression.split(' ')
+  return RANGES.map(([min, max], index) => {
+    const field = fields[index]!
+    if (!field.includes(',')) return field
+    const values = field.split(',').flatMap((part) => {
+      const [, first, last, step] = CRON_PART.exec(part)!
+      const end = Number(last ?? (step ? max : (first ?? max)))
+      const named: number[] = []
+      for (let value = Number(first ?? min); value <= end; value += Number(step ?? 1)) named.push(value)
+      return named
+    })
+    return [...new Set(index === 4 ? values.map((day) => day % 7) : values)].join(',')
+  }).join(' ')
+}
+
+const CRON_PART = /^(?:\*|(\d{1,2})(?:-(\d{1,2}))?)(?:\/(\d{1,2}))?$/
+
 function isCronPart(part: string, min: number, max: number): boolean {
-  const match = /^(?:\*|(\d{1,2})(?:-(\d{1,2}))?)(?:\/(\d{1,2}))?$/.exec(part)
+  const match = CRON_PART.exec(part)
   if (!match) return false
   const [, first, last = first, step] = match
   const inRange =

@@ -13,6 +13,7 @@ import {
   type ScheduleRunStateChange,
   type ScheduleTask,
 } from '../../contracts/records/automation/schedule.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
 import { withQuery } from './apiPath.ts'
 import { HostServices } from './services.ts'
 
@@ -34,14 +35,15 @@ export class HostAutomations extends HostServices {
     return (await this.ask({ path: '/api/schedules', record: SchedulesSchema, label: 'schedules' })).schedules
   }
 
-  async scheduleCommand(command: ScheduleCommand): Promise<Schedule | undefined> {
-    const request = { method: 'POST', path: '/api/schedules/command', body: command } as const
+  async scheduleCommand(command: ScheduleCommand, commandId?: string): Promise<Schedule | undefined> {
+    const headers = commandId ? { [HEADERS.commandId]: commandId } : undefined
+    const request = { method: 'POST', path: '/api/schedules/command', headers, body: command } as const
     const answer = await this.ask({ ...request, record: ScheduleAnswerSchema, label: 'schedule command' })
     return answer.schedule ?? undefined
   }
 
-  async createSchedule(task: ScheduleTask): Promise<Schedule> {
-    return returned(await this.scheduleCommand({ kind: 'create', task }), 'created schedule')
+  async createSchedule(task: ScheduleTask, commandId?: string): Promise<Schedule> {
+    return returned(await this.scheduleCommand({ kind: 'create', task }, commandId), 'created schedule')
   }
 
   async updateSchedule(id: string, task: ScheduleTask): Promise<Schedule> {

@@ -1,10 +1,10 @@
 import { type ComponentType, type ReactNode, Suspense } from 'react'
-import { SchedulesView } from '../../automation/SchedulesView.tsx'
 import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import { PortsPanel } from '../../files/ports/PortsPanel.tsx'
 import { PullRequestsView } from '../../forge/PullRequestsView.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { DeferredDevTerminalPanel } from '../../frame/deferred/deferredFeatures.ts'
 import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.tsx'
 import { ProjectsManagerSheet } from '../../projects/phone/ProjectsManagerSheet.tsx'
@@ -20,6 +20,10 @@ import { NotesPage } from './NotesPage.tsx'
 import { MobilePageHeaderActions } from './pageSlots.tsx'
 import { SubAgentUtilityPage } from './SubAgentUtilityPage.tsx'
 import { useCurrentMachine } from './useCurrentMachine.ts'
+
+const SchedulesView = createDeferredComponent(
+  async () => (await import('../../automation/schedules/SchedulesView.tsx')).SchedulesView,
+)
 
 const PAGES: Partial<Record<string, ComponentType>> = {
   usage: UsagePanel,

@@ -15,7 +15,11 @@ const byId = lazy(() => z.object({ id: nonEmpty }))
 
 export const scheduleProcedures = defineProcedureGroup('main-local', {
   getSchedules: { result: unchecked<Schedule[]>() },
-  createSchedule: { payload: ScheduleTaskSchema, result: unchecked<Schedule>() },
+  /** Sent again under its `commandId`, it answers the schedule that it made the first time. */
+  createSchedule: {
+    payload: () => ScheduleTaskSchema.extend({ commandId: nonEmpty.optional() }),
+    result: unchecked<Schedule>(),
+  },
   updateSchedule: {
     payload: () => byId.extend({ task: ScheduleTaskSchema }),
     result: unchecked<Schedule>(),

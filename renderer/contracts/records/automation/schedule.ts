@@ -15,7 +15,7 @@ export const ScheduleRecurrenceSchema = lazy(() =>
     z.object({ kind: z.literal('hourly'), minute: z.int().min(0).max(59) }),
     z.object({
       kind: z.literal('interval'),
-      every: z.number().positive(),
+      every: z.number().min(1),
       unit: z.enum(['minutes', 'hours', 'days']),
     }),
     z.object({
@@ -37,8 +37,8 @@ export const ScheduleRecurrenceSchema = lazy(() =>
 )
 export type ScheduleRecurrence = z.infer<typeof ScheduleRecurrenceSchema>
 
-const attempts = lazy(() => z.int().min(2).max(10))
-const delaySeconds = lazy(() => z.number().positive())
+const attempts = lazy(() => z.int().min(2).max(6))
+const delaySeconds = lazy(() => z.number().min(1).max(3600))
 
 /** What a run may do, and what becomes of it when it fails, is late or is judged to be done. */
 export const ScheduleAutomationSchema = lazy(() =>
@@ -49,7 +49,7 @@ export const ScheduleAutomationSchema = lazy(() =>
       /** Every run goes into the same thread. */
       z.object({ kind: z.literal('heartbeat'), targetThreadId: nonEmpty }),
     ]),
-    maxRuntimeSeconds: z.number().positive().max(86_400),
+    maxRuntimeSeconds: z.number().min(1).max(86_400),
     maxIterations: z.int().min(1).max(100).nullable(),
     stopOnError: flag,
     misfirePolicy: z.enum(['skip', 'coalesce', 'run-latest']),
@@ -85,8 +85,8 @@ const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
   mode: { kind: 'new-thread' },
   maxRuntimeSeconds: 3600,
   maxIterations: null,
-  stopOnError: false,
-  misfirePolicy: 'coalesce',
+  stopOnError: true,
+  misfirePolicy: 'skip',
   retryPolicy: { kind: 'none' },
   completionPolicy: { kind: 'none' },
 }

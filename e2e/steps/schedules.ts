@@ -1,0 +1,57 @@
+import type { Locator } from 'playwright-core'
+import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
+import {
+  normalizeScheduleAutomation,
+  type Schedule,
+  type ScheduleTask,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import type { App } from '../harness/withApp.ts'
+import { scripted, type World } from '../world/world.ts'
+
+const COMMAND = '/api/schedules/command'
+
+export const readSchedules = async ({ client }: World) =>
+  (await client.get<{ schedules: Schedule[] }>('/api/schedules')).schedules
+
+export async function addSchedule(
+  { client }: World,
+  fields: Partial<ScheduleTask>,
+  { runs = false } = {},
+): Promise<string> {
+  const task: ScheduleTask = {
+    name: 'Check',
+    prompt: scripted('Check', { say: 'Nothing is amiss.' }),
+    agentKind: PRACTICE_AGENT_KIND,
+    projectId: null,
+    config: { model: 'quick' },
+    recurrence: { kind: 'interval', every: 2, unit: 'days' },
+    automation: normalizeScheduleAutomation(undefined),
+    enabled: true,
+    ...fields,
+  }
+  const { id } = (await client.post<{ schedule: Schedule }>(COMMAND, { kind: 'create', task })).schedule
+  if (runs) await client.post(COMMAND, { kind: 'run', id })
+  return id
+}
+
+export async function openSchedules({ page, press, setting }: App): Promise<void> {
+  if (setting === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
+  await press(page.getByRole('button', { name: 'Schedules', exact: true }))
+  await page.getByRole('tab', { name: /^Results/ }).waitFor()
+}
+
+export async function openNewSchedule({ page, press, setting, openContextMenu }: App): Promise<Locator> {
+  const button = page.getByRole('button', { name: 'New schedule' })
+  if (setting === 'phone') {
+    await openContextMenu(button)
+    await press(page.getByText('Create manually'))
+  } else await press(button)
+  return page.getByRole('dialog', { name: 'New schedule' }).filter({ hasText: 'Prompt' })
+}
+
+/** Picks in one of the editor's selects. */
+export async function choose({ page, press }: App, field: string, option: string | RegExp): Promise<void> {
+  await press(page.getByRole('button', { name: new RegExp(`${field}$|^${field}:`) }))
+  await press(page.getByRole('option', { name: option, exact: true }))
+  await page.getByRole('listbox').waitFor({ state: 'hidden' })
+}

@@ -1,0 +1,45 @@
+import type { ScheduleRun, ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
+import type { StoredSchedule } from './scheduleStore.ts'
+
+/** How a run ended. */
+export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
+  Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>>
+
+export type RunRequest = {
+  schedule: StoredSchedule
+  threadId: string
+  signal: AbortSignal
+  /** Called before the agent gets the prompt. */
+  onPrompted(): void
+}
+
+export type Judgement = { met: boolean; reason: string; confidence: number }
+
+/** What runs need of agents. */
+export type RunAgents = {
+  /** Once aborted, it answers when the agent has stopped. */
+  work(request: RunRequest): Promise<RunEnd>
+  judge(request: RunRequest, condition: string): Promise<Judgement>
+}
+
+/** One attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails. */
+export async function performRun(agents: RunAgents, request: RunRequest): Promise<RunEnd> {
+  const end = await agents
+    .work(request)
+    .catch((error: unknown): RunEnd => ({ status: 'failed', error: textOf(error) }))
+  const { mode, completionPolicy } = request.schedule.automation
+  if (end.status !== 'succeeded' || mode.kind !== 'heartbeat' || completionPolicy.kind === 'none') return end
+  const { stopWhen: condition, confidenceThreshold } = completionPolicy
+  try {
+    const { met, reason, confidence } = await agents.judge(request, condition)
+    return {
+      ...end,
+      completionEvaluation: { condition, reason, confidence },
+      ...(met && confidence >= confidenceThreshold && { stopReason: 'completion-condition' }),
+    }
+  } catch (error) {
+    return { ...end, stopReason: 'completion-evaluation-error', error: textOf(error) }
+  }
+}
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

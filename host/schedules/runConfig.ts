@@ -1,0 +1,28 @@
+import type { ScheduleTask } from '../../renderer/contracts/records/automation/schedule.ts'
+import {
+  type ThreadConfig,
+  ThreadConfigSchema,
+} from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { runRights } from '../crossagents/runRights.ts'
+
+/**
+ * A run's permissions are always spelt out. Left open, it would keep those that its thread's agent had last, or
+ * those that the agent is set to by itself, and either may be everything.
+ */
+export function runConfig(
+  task: Pick<ScheduleTask, 'agentKind' | 'config'>,
+  agents: AgentRegistry,
+): ThreadConfig {
+  const config = ThreadConfigSchema.parse(task.config)
+  const statuses = agents.report().windows
+  const agent =
+    statuses.find(({ kind }) => kind === task.agentKind) ??
+    statuses.find(({ kind }) => task.agentKind.startsWith(`${kind}:`))
+  if (!agent?.capabilities.approvalPolicies.length) return config
+  const { approvalPolicies, defaultApprovalPolicy, bypassPermissions } = agent.capabilities
+  if (approvalPolicies.some(({ id }) => id === config.approvalPolicy)) return config
+  const usual =
+    defaultApprovalPolicy === bypassPermissions?.approvalPolicy ? undefined : defaultApprovalPolicy
+  return { ...config, approvalPolicy: usual ?? runRights({}, agent, agent, false).approvalPolicy }
+}

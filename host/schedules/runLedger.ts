@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto'
+import type { ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
+import type { RunEnd } from './performRun.ts'
+import { retryDelayMs } from './policy.ts'
+import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.ts'
+
+const PAUSED = { enabled: false, nextRunAt: null }
+
+/** Every step in the life of a run, as writes to it and its schedule. Callers make one transaction of a step. */
+export function createRunLedger(records: ScheduleStore, now: () => number) {
+  function change(scheduleId: string, patch: Partial<StoredSchedule>): void {
+    const schedule = records.schedule(scheduleId)
+    if (schedule) records.saveSchedule({ ...schedule, ...patch })
+  }
+
+  function newRun(scheduleId: string, iteration: number, attempt: number): StoredRun {
+    // Runs are listed by this time, and a skipped one is noted in the same moment as the one that starts.
+    const latest = Date.parse(records.runsOf(scheduleId, 1)[0]?.startedAt ?? '')
+    const time = now()
+    const startedAt = new Date(time === latest ? time + 1 : time).toISOString()
+    return { id: randomUUID(), scheduleId, status: 'running', startedAt, iteration, attempt }
+  }
+
+  function addAttempt(
+    { id, automation: { mode } }: StoredSchedule,
+    iteration: number,
+    attempt: number,
+  ): void {
+    const threadId = mode.kind === 'heartbeat' ? mode.targetThreadId : randomUUID()
+    records.saveRun({ ...newRun(id, iteration, attempt), threadId, phase: { kind: 'starting' } })
+    change(id, { lastStatus: 'running', lastError: undefined })
+  }
+
+  function closeRetry({ phase: _done, ...run }: StoredRun, stopReason: string | undefined): void {
+    records.saveRun({ ...run, result: run.result && { ...run.result, stopReason } })
+  }
+
+  return {
+    open(schedule: StoredSchedule): void {
+      change(schedule.id, { iterations: schedule.iterations + 1 })
+      addAttempt(schedule, schedule.iterations + 1, 1)
+    },
+
+    skip({ id, iterations }: StoredSchedule, { isBusy }: { isBusy: boolean }): void {
+      // One long run must not fill the unread results with those that it kept from starting.
+      const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
+      const summary = isBusy
+        ? 'The run before was still going.'
+        : 'The host was not running when this was due.'
+      const result = { ...resultOf({ status: 'skipped', stopReason: 'misfire-policy', summary }), unread }
+      records.saveRun({ ...newRun(id, iterations + 1, 1), status: 'skipped', result })
+      if (!isBusy) change(id, { lastStatus: 'skipped', lastError: undefined })
+    },
+
+    end({ phase: _done, ...run }: StoredRun, end: RunEnd): void {
+      const { status, error, stopReason } = end
+      const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
+      const schedule = records.schedule(run.scheduleId)
+      if (!schedule) return records.saveRun(ended)
+
+      const { retryPolicy, stopOnError, maxIterations } = schedule.automation
+      const delay = status === 'failed' ? retryDelayMs(retryPolicy, run.attempt) : undefined
+      if (delay !== undefined) {
+        ended.phase = { kind: 'retry', at: now() + delay, stopReason }
+        ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
+      }
+      records.saveRun(ended)
+
+      const iterations =
+        status === 'skipped' ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
+      const isOver =
+        stopReason === 'completion-condition' ||
+        (stopOnError && error !== undefined) ||
+        iterations >= (maxIterations ?? Infinity)
+      change(schedule.id, {
+        lastStatus: status,
+        lastError: error,
+        iterations,
+        ...(isOver && !ended.phase && PAUSED),
+      })
+    },
+
+    retry(run: StoredRun): void {
+      const schedule = records.schedule(run.scheduleId)
+      if (run.phase?.kind !== 'retry' || !schedule) return
+      closeRetry(run, run.phase.stopReason)
+      addAttempt(schedule, run.iteration, run.attempt + 1)
+    },
+
+    cancelRetry(run: StoredRun): void {
+      closeRetry(run, 'retry-cancelled')
+      const schedule = records.schedule(run.scheduleId)
+      if (schedule && schedule.iterations >= (schedule.automation.maxIterations ?? Infinity))
+        change(schedule.id, PAUSED)
+    },
+  }
+}
+
+function resultOf({ status, error, changedFiles = [], ...told }: RunEnd): ScheduleRunResult {
+  const isAsWanted = (status === 'succeeded' && !error) || status === 'cancelled'
+  const severity = status === 'failed' ? 'error' : isAsWanted ? 'info' : 'warning'
+  return { ...told, changedFiles, severity, unread: status !== 'cancelled', archivedAt: null }
+}

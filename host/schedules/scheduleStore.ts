@@ -1,0 +1,83 @@
+import type {
+  Schedule,
+  ScheduleRun,
+  ScheduleTask,
+  ScheduleRunQuery,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import type { Store } from '../store/openStore.ts'
+
+export type StoredSchedule = ScheduleTask &
+  Pick<Schedule, 'id' | 'nextRunAt' | 'lastStatus' | 'lastError'> & {
+    /** The runs that count towards its limit: neither skipped ones nor retries. */
+    iterations: number
+  }
+
+export type StoredRun = ScheduleRun & {
+  attempt: number
+  iteration: number
+  /** What is left to do for it. Clients are not told. */
+  phase?:
+    | { kind: 'starting' }
+    /** From here on the agent may have acted, so the run is never started again. */
+    | { kind: 'prompted' }
+    | { kind: 'retry'; at: number; stopReason?: string }
+}
+
+export type ScheduleStore = ReturnType<typeof createScheduleStore>
+
+const HISTORY_LENGTH = 200
+const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
+const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
+
+export function createScheduleStore(store: Store) {
+  function read<T>(sql: string, ...values: (string | number)[]): T[] {
+    const rows = store.prepare(`SELECT record FROM ${sql}`).all<{ record: string }>(...values)
+    return rows.map(({ record }) => JSON.parse(record) as T)
+  }
+  const schedules = () => read<StoredSchedule>('schedules ORDER BY number')
+
+  return {
+    schedules,
+    schedule: (id: string) => read<StoredSchedule>('schedules WHERE id = ?', id).at(0),
+    saveSchedule(schedule: StoredSchedule): void {
+      store
+        .prepare(
+          'INSERT INTO schedules (id, record) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET record = excluded.record',
+        )
+        .run(schedule.id, JSON.stringify(schedule))
+    },
+    /** Its results stay in the inbox. */
+    removeSchedule: (id: string) => void store.prepare('DELETE FROM schedules WHERE id = ?').run(id),
+
+    run: (id: string) => read<StoredRun>('schedule_runs WHERE id = ?', id).at(0),
+    runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
+      read<StoredRun>(`schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST}`, scheduleId, limit),
+    /** At most one for each schedule. */
+    openRuns: () => read<StoredRun>('schedule_runs WHERE phase IS NOT NULL'),
+    saveRun(run: StoredRun): void {
+      // The database knows the cases of English letters only.
+      const searchText = [run.error, run.result?.summary].join('\n').toLowerCase()
+      store
+        .prepare('INSERT OR REPLACE INTO schedule_runs (id, record, search_text) VALUES (?, ?, ?)')
+        .run(run.id, JSON.stringify(run), searchText)
+    },
+    inbox({ filter, search = '', limit = 50, cursor = '~|' }: ScheduleRunQuery): StoredRun[] {
+      const text = search.toLowerCase()
+      const named = schedules().flatMap(({ id, name }) => (name.toLowerCase().includes(text) ? id : []))
+      const [startedAt = '', id = ''] = cursor.split('|')
+      return read(
+        `schedule_runs WHERE ${FILTERS[filter]} AND (started_at, id) < (?, ?)
+          AND (instr(search_text, ?) OR schedule_id IN (SELECT value FROM json_each(?))) ${NEWEST_FIRST}`,
+        startedAt,
+        id,
+        text,
+        JSON.stringify(named),
+        limit,
+      )
+    },
+    unreadCount: () =>
+      store
+        .prepare(`SELECT count(*) AS count FROM schedule_runs WHERE ${FILTERS.unread}`)
+        .get<{ count: number }>()!.count,
+  }
+}

@@ -1,0 +1,259 @@
+import { setImmediate as settle } from 'node:timers/promises'
+import { describe, expect, it } from 'vitest'
+import {
+  normalizeScheduleAutomation,
+  type ScheduleAutomation,
+  type ScheduleTask,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import { openStore } from '../store/openStore.ts'
+import type { Judgement, RunEnd } from './performRun.ts'
+import { createScheduler } from './scheduler.ts'
+import { createScheduleStore } from './scheduleStore.ts'
+
+const START = Date.parse('2026-01-05T10:00Z')
+const MINUTE = 60_000
+const DONE: RunEnd = { status: 'succeeded', summary: 'Done' }
+const BROKEN: RunEnd = { status: 'failed', error: 'Broken' }
+
+/** A schedule for every ten minutes, on a host whose clock and agents are moved by hand. */
+function setUp(automation: Partial<ScheduleAutomation> = {}) {
+  const store = openStore(':memory:')
+  const records = createScheduleStore(store)
+  let now = START
+  let timer: { at: number; act: () => void } | undefined
+  const agent = {
+    prompts: 0,
+    /** It hangs while it starts. */
+    isStuck: false,
+    /** Without one it works until `finish`. */
+    answer: DONE as RunEnd | undefined,
+    finish: (_end: RunEnd) => {},
+    judge: (): Judgement => ({ met: false, reason: '', confidence: 1 }),
+  }
+  const startHost = () =>
+    createScheduler(
+      { store, log() {} },
+      records,
+      {
+        work: ({ signal, onPrompted }) =>
+          new Promise((resolve) => {
+            signal.addEventListener('abort', () => resolve({ status: 'cancelled' }))
+            if (agent.isStuck) return
+            onPrompted()
+            agent.prompts += 1
+            agent.finish = resolve
+            if (agent.answer) resolve(agent.answer)
+          }),
+        judge: async () => agent.judge(),
+      },
+      {
+        now: () => now,
+        after(delayMs, act) {
+          timer = { at: now + delayMs, act }
+          return () => (timer = undefined)
+        },
+      },
+    )
+  const task: ScheduleTask = {
+    name: 'Check',
+    prompt: 'Check',
+    agentKind: 'any',
+    projectId: null,
+    config: { model: 'any' },
+    recurrence: { kind: 'interval', every: 10, unit: 'minutes' },
+    automation: normalizeScheduleAutomation(automation),
+    enabled: true,
+  }
+  const scheduler = startHost()
+  const { id } = scheduler.create(task)
+  const minuteOf = (time: string) => Math.round((Date.parse(time) - START) / MINUTE)
+  return {
+    store,
+    records,
+    agent,
+    scheduler,
+    task,
+    id,
+    async until(minute: number) {
+      const end = START + minute * MINUTE
+      for (await settle(); timer && timer.at <= end; await settle()) {
+        now = Math.max(now, timer.at)
+        timer.act()
+      }
+      now = end
+    },
+    /** Killed now, without any warning, and started again then. */
+    restartAt(minute: number) {
+      now = START + minute * MINUTE
+      startHost()
+    },
+    runs: () =>
+      records
+        .runsOf(id)
+        .reverse()
+        .map(({ startedAt, status, result }) =>
+          `${minuteOf(startedAt)} ${status} ${result?.stopReason ?? ''}`.trim(),
+        ),
+    next() {
+      const { enabled, nextRunAt } = records.schedule(id)!
+      return enabled && nextRunAt ? minuteOf(nextRunAt) : 'paused'
+    },
+  }
+}
+
+it('runs on time, and saving does not move the next run', async () => {
+  const { until, runs, scheduler, id, task } = setUp()
+  await until(14)
+  scheduler.update(id, { ...task, name: 'Renamed' })
+  await until(29.99)
+  expect(runs()).toEqual(['10 succeeded', '20 succeeded'])
+})
+
+it.each([
+  ['skip', 45, ['45 skipped misfire-policy']],
+  ['skip', 41, ['41 skipped misfire-policy', '41 succeeded']],
+  ['skip', 11, ['11 succeeded']],
+  ['coalesce', 45, ['45 succeeded']],
+  ['run-latest', 45, ['45 skipped misfire-policy', '45 succeeded']],
+  ['run-latest', 15, ['15 succeeded']],
+] as const)('%s: a host that is back at minute %i', async (misfirePolicy, minute, expected) => {
+  const { until, restartAt, runs, next } = setUp({ misfirePolicy })
+  restartAt(minute)
+  await until(minute + 1)
+  expect(runs()).toEqual(expected)
+  expect(next()).toBe(Math.ceil(minute / 10) * 10)
+})
+
+it.each([
+  ['skip', ['10 succeeded', '20 skipped misfire-policy', '30 skipped misfire-policy']],
+  ['coalesce', ['10 succeeded', '35 running']],
+  ['run-latest', ['10 succeeded', '35 skipped misfire-policy', '35 running']],
+] as const)('%s: runs never overlap', async (misfirePolicy, expected) => {
+  const { agent, until, runs, next, scheduler, records, id } = setUp({ misfirePolicy })
+  agent.answer = undefined
+  await until(35)
+  expect(records.schedule(id)?.lastStatus).toBe('running')
+  expect(() => scheduler.runNow(id)).toThrow('running already')
+  agent.finish(DONE)
+  await until(36)
+  expect(runs()).toEqual(expected)
+  expect(next()).toBe(40)
+})
+
+describe('a failed run', () => {
+  const retryPolicy = {
+    kind: 'exponential',
+    maxAttempts: 4,
+    initialDelaySeconds: 60,
+    maxDelaySeconds: 180,
+  } as const
+
+  it('is tried again after growing delays, over a restart too, and then pauses its schedule', async () => {
+    const { agent, until, restartAt, runs, next, records, id } = setUp({ retryPolicy })
+    agent.answer = BROKEN
+    await until(12)
+    expect(runs()).toEqual(['10 failed', '11 failed retry-pending'])
+    restartAt(12)
+    await until(60)
+    expect(runs()).toEqual(['10 failed', '11 failed', '13 failed', '16 failed'])
+    expect(records.runsOf(id)[0]).toMatchObject({ attempt: 4, iteration: 1 })
+    expect(next()).toBe('paused')
+  })
+
+  it.each(['cancelling', 'pausing'])('is not tried again after %s', async (way) => {
+    const { agent, until, runs, records, scheduler, id, task } = setUp({ retryPolicy })
+    agent.answer = BROKEN
+    await until(10)
+    if (way === 'pausing') scheduler.update(id, { ...task, enabled: false })
+    else await scheduler.cancelRun(records.runsOf(id)[0]!.id)
+    await until(19)
+    expect(runs()).toEqual(['10 failed retry-cancelled'])
+  })
+})
+
+it('stops a run at its time limit, and goes on unless told to stop on errors', async () => {
+  const { agent, until, runs, next } = setUp({ maxRuntimeSeconds: 150, stopOnError: false })
+  agent.answer = undefined
+  await until(12.49)
+  expect(runs()).toEqual(['10 running'])
+  await until(12.5)
+  expect(runs()).toEqual(['10 failed time-limit'])
+  expect(next()).toBe(20)
+})
+
+it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {
+  const { agent, until, next, scheduler, id, task } = setUp({ maxIterations: 2 })
+  agent.answer = { status: 'skipped', stopReason: 'target-busy' }
+  await until(10)
+  agent.answer = DONE
+  await until(100)
+  expect([agent.prompts, next()]).toEqual([3, 'paused'])
+  scheduler.update(id, task)
+  await until(200)
+  expect([agent.prompts, next()]).toEqual([5, 'paused'])
+})
+
+it.each([
+  ['met', () => ({ met: true, reason: '', confidence: 0.8 }), '10 succeeded completion-condition', 'paused'],
+  ['met, but not surely', () => ({ met: true, reason: '', confidence: 0.79 }), '10 succeeded', 20],
+  ['surely not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
+  ['not judged', () => JSON.parse('') as never, '10 succeeded completion-evaluation-error', 'paused'],
+])('a stop condition that is %s', async (_name, judge, run, then) => {
+  const { agent, until, runs, next } = setUp({
+    mode: { kind: 'heartbeat', targetThreadId: 'thread' },
+    completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
+  })
+  agent.judge = judge
+  await until(11)
+  expect([runs(), next()]).toEqual([[run], then])
+})
+
+it.each([
+  ['before the agent had the prompt', true, 11, '10 succeeded', 1],
+  ['the same, and back too late', true, 15, '10 skipped misfire-policy', 0],
+  ['while the agent worked', false, 11, '10 interrupted host-shutdown', 1],
+])('a host killed %s', async (_name, isStuck, backAt, run, prompts) => {
+  const { agent, until, restartAt, runs, next } = setUp()
+  Object.assign(agent, { isStuck, answer: undefined })
+  await until(10)
+  Object.assign(agent, { isStuck: false, answer: DONE })
+  restartAt(backAt)
+  await until(19)
+  expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
+})
+
+it('keeps a run due while it cannot be stored', async () => {
+  const { store, until, runs, next } = setUp()
+  store
+    .prepare("CREATE TRIGGER full BEFORE INSERT ON schedule_runs BEGIN SELECT raise(ABORT, 'full'); END")
+    .run()
+  await until(10.9)
+  expect([runs(), next()]).toEqual([[], 10])
+  store.prepare('DROP TRIGGER full').run()
+  await until(12)
+  expect(runs()).toEqual(['11 succeeded'])
+})
+
+it('stops the run of a deleted schedule and keeps its result', async () => {
+  const { agent, until, runs, scheduler, id } = setUp()
+  agent.answer = undefined
+  await until(11)
+  await scheduler.remove(id)
+  await until(30)
+  expect(runs()).toEqual(['10 cancelled'])
+})
+
+it('pages, filters and searches the inbox', async () => {
+  const { agent, until, records, id } = setUp()
+  await until(40)
+  agent.answer = { status: 'succeeded', summary: 'Über 100%' }
+  await until(50)
+  const [newest, second, third, ...rest] = records.runsOf(id)
+  records.saveRun({ ...second!, result: { ...second!.result!, archivedAt: 'now' } })
+  const cursor = `${third!.startedAt}|${third!.id}`
+  expect(records.inbox({ filter: 'unread', limit: 2 })).toEqual([newest, third])
+  expect(records.inbox({ filter: 'all', cursor })).toEqual(rest)
+  expect(records.inbox({ filter: 'all', search: 'über 100%' })).toEqual([newest])
+  expect(records.inbox({ filter: 'archived', search: 'CHECK' })).toMatchObject([{ id: second!.id }])
+  expect(records.unreadCount()).toBe(4)
+})

@@ -1,0 +1,186 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
+import {
+  AutomationsSnapshotSchema,
+  normalizeScheduleAutomation,
+  type Schedule,
+  type ScheduleRun,
+  type ScheduleTask,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { readConversation } from '../testing/readHistory.ts'
+import { addProject, startConversation } from '../testing/startConversation.ts'
+import { startHostProcess } from '../testing/startHostProcess.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { createTestClient, type TestClient } from '../testing/testClient.ts'
+
+const COMMAND = '/api/schedules/command'
+const folder = mkdtempSync(join(tmpdir(), 'quorvane-schedules-'))
+const trusted = { model: 'quick', approvalPolicy: 'bypass' }
+let host: TestHost
+let projectId: string
+
+beforeAll(async () => {
+  const [bin, project] = [join(folder, 'bin'), join(folder, 'project')]
+  for (const path of [bin, project]) mkdirSync(path)
+  writeFileSync(join(project, 'notes.txt'), 'One\n')
+  const says = 'Well: {"met": true, "reason": "All green.", "confidence": 0.9}'
+  installStandInAgent({ bin }, 'opencode', { models: { one: 'One' }, says })
+  host = await startTestHost({ agentPath: bin })
+  projectId = await addProject(host.client, project)
+})
+afterAll(async () => {
+  await host.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const taskOf = (fields: Partial<ScheduleTask>): ScheduleTask => ({
+  name: 'Check',
+  prompt: script({ say: 'Fine.' }),
+  agentKind: PRACTICE_AGENT_KIND,
+  projectId: null,
+  config: { model: 'quick' },
+  recurrence: { kind: 'interval', every: 1, unit: 'days' },
+  automation: normalizeScheduleAutomation(undefined),
+  enabled: true,
+  ...fields,
+})
+const heartbeat = (targetThreadId: string, more = {}) =>
+  normalizeScheduleAutomation({ mode: { kind: 'heartbeat', targetThreadId }, ...more })
+
+async function create(fields: Partial<ScheduleTask>, client: TestClient = host.client) {
+  const { id, nextRunAt } = (
+    await client.post<{ schedule: Schedule }>(COMMAND, { kind: 'create', task: taskOf(fields) })
+  ).schedule
+  const runs = async () => (await client.get<{ runs: ScheduleRun[] }>(`/api/schedules/runs?id=${id}`)).runs
+  const start = () => client.post<{ schedule: Schedule }>(COMMAND, { kind: 'run', id })
+  async function ended() {
+    await expect.poll(async () => (await runs())[0]?.result).toBeDefined()
+    return (await runs())[0]!
+  }
+  return { id, nextRunAt, runs, start, ended, run: () => start().then(ended) }
+}
+
+const statusOf = async (threadId: string | undefined) =>
+  (await host.client.get<{ thread: { status: string } }>(`/api/threads/${threadId}/history`)).thread.status
+
+it('runs at its time, and the result lands in the inbox', async () => {
+  const fields = {
+    name: 'Notes',
+    projectId,
+    prompt: 'edit notes.txt',
+    config: trusted,
+    automation: normalizeScheduleAutomation({ misfirePolicy: 'coalesce' }),
+  }
+  const createSoon = () =>
+    create({ ...fields, recurrence: { kind: 'once', runAt: new Date(Date.now() + 1000).toISOString() } })
+  let schedule = await createSoon()
+  // On a busy machine the moment may have passed before the host hears of it.
+  while (!schedule.nextRunAt) schedule = await createSoon()
+  const run = await schedule.ended()
+  expect(run.startedAt >= schedule.nextRunAt).toBe(true)
+  expect(run).toMatchObject({
+    status: 'succeeded',
+    result: { unread: true, changedFiles: ['notes.txt'], summary: expect.stringMatching(/^Done/) },
+  })
+  const snapshot = AutomationsSnapshotSchema.parse(
+    await host.client.get('/api/automations?filter=unread&search=notes'),
+  )
+  expect(snapshot.runs).toEqual([run])
+  expect(snapshot.schedules.at(-1)).toMatchObject({ lastStatus: 'succeeded', nextRunAt: null })
+})
+
+it.each([
+  ['run echo hello', 'interrupted', 'approval-required'],
+  ['question', 'interrupted', 'reply-required'],
+  [script({ fail: 'No credit' }), 'failed', undefined],
+  [script({ crash: 1 }), 'failed', undefined],
+  [script({ stop: 'refusal' }), 'failed', undefined],
+])('a run of %s ends as %s', async (prompt, status, stopReason) => {
+  const run = await (await create({ prompt })).run()
+  expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
+})
+
+it('leaves a question open until the next run', async () => {
+  const schedule = await create({ prompt: 'question' })
+  const { threadId } = await schedule.run()
+  expect(await statusOf(threadId)).toBe('needs_reply')
+  await schedule.run()
+  expect(await statusOf(threadId)).toBe('inactive')
+})
+
+it('ends an agent that answers nothing any more at the time limit', async () => {
+  const automation = normalizeScheduleAutomation({ maxRuntimeSeconds: 3 })
+  const run = await (await create({ prompt: script({ silence: true }), automation })).run()
+  expect(run).toMatchObject({ status: 'failed', result: { stopReason: 'time-limit' } })
+  expect(await statusOf(run.threadId)).toBe('inactive')
+})
+
+it('gives a heartbeat none of the rights of its thread, and leaves a busy thread alone', async () => {
+  const thread = await driveThread(host.client, script({ say: 'Hi' }), { config: trusted })
+  await thread.until('finished')
+  const schedule = await create({ prompt: 'run echo hello', automation: heartbeat(thread.threadId) })
+  expect(await schedule.run()).toMatchObject({
+    threadId: thread.threadId,
+    result: { stopReason: 'approval-required' },
+  })
+  expect((await thread.history()).thread.config.approvalPolicy).toBe('bypass')
+  expect(await schedule.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
+})
+
+it('has the agent judge the stop condition', async () => {
+  const agent = { agentKind: 'opencode', config: { model: 'one' } }
+  const thread = await startConversation(host.client, { ...agent, projectId, prompt: 'Hi' })
+  await thread.until('finished')
+  const completionPolicy = { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 }
+  const schedule = await create({
+    ...agent,
+    projectId,
+    automation: heartbeat(thread.threadId, { completionPolicy }),
+  })
+  expect((await schedule.run()).result).toMatchObject({
+    stopReason: 'completion-condition',
+    completionEvaluation: { condition: 'Green', reason: 'All green.', confidence: 0.9 },
+  })
+})
+
+it('makes one schedule of a repeated command, and none of an impossible one or for a reader', async () => {
+  const command = { kind: 'create', task: taskOf({}) }
+  const send = () => host.client.post(COMMAND, command, { commandId: 'editor' })
+  expect(await send()).toEqual(await send())
+  const recurrence = { kind: 'cron', expression: '0 0 30 2 *', timeZone: 'UTC' } as const
+  await expect(create({ recurrence })).rejects.toThrow('No real cron occurrence')
+  await expect((await host.pair(['session:read'])).post(COMMAND, command)).rejects.toMatchObject({
+    status: 403,
+  })
+})
+
+it('neither loses nor doubles a run when the host is killed, before the agent has it or after', async () => {
+  const [dataDir, marks] = [join(folder, 'killed'), join(folder, 'marks')]
+  writeFileSync(marks, '')
+  let running = await startHostProcess(dataDir)
+  const client = await createTestClient(running.address, running.credential)
+  async function killAndStart() {
+    await running.kill()
+    running = await startHostProcess(dataDir)
+    client.address = running.address
+  }
+  const prompt = script({ run: `echo ran >> ${marks}` }, { say: 'Marked' }, { wait: 600_000 })
+  const automation = normalizeScheduleAutomation({ misfirePolicy: 'coalesce' })
+  const schedule = await create({ prompt, config: trusted, automation }, client)
+
+  expect((await schedule.start()).schedule.lastStatus).toBe('running')
+  await killAndStart()
+  const { threadId } = (await schedule.runs())[0]!
+  await expect.poll(() => readConversation(client, threadId!)).toContain('agent: Marked')
+  await killAndStart()
+  expect(await schedule.runs()).toMatchObject([
+    { status: 'interrupted', result: { stopReason: 'host-shutdown' } },
+  ])
+  expect(readFileSync(marks, 'utf8')).toBe('ran\n')
+})

@@ -1,0 +1,109 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import {
+  ScheduleRunQuerySchema,
+  ScheduleRunStateChangeSchema,
+  ScheduleTaskSchema,
+  type ScheduleRun,
+  type ScheduleTask,
+  type ScheduleRunStateChange,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import { ThreadConfigSchema } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { HostError } from '../http/hostError.ts'
+import { parseRequest } from '../http/readJsonBody.ts'
+import { get, post, type Route } from '../http/route.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { judgeCompletion } from './judgeCompletion.ts'
+import { createScheduler, type Clock } from './scheduler.ts'
+import { createScheduleStore, type StoredRun } from './scheduleStore.ts'
+import { createThreadWork } from './workInThread.ts'
+
+const CommandSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('create'), task: ScheduleTaskSchema }),
+  z.object({ kind: z.literal('update'), id: nonEmpty, task: ScheduleTaskSchema }),
+  z.object({ kind: z.literal('delete'), id: nonEmpty }),
+  z.object({ kind: z.literal('run'), id: nonEmpty }),
+])
+const RunCommandSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('update-state'), payload: ScheduleRunStateChangeSchema }),
+  z.object({ kind: z.literal('cancel'), id: nonEmpty }),
+])
+
+const systemClock: Clock = {
+  now: () => Date.now(),
+  after(delayMs, act) {
+    const timer = setTimeout(act, delayMs).unref()
+    return () => clearTimeout(timer)
+  },
+}
+
+/** Runs the schedules of a host, and answers what clients ask about them. */
+export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): Promise<void> } {
+  const { host } = parts
+  const records = createScheduleStore(host.store)
+  const scheduler = createScheduler(
+    host,
+    records,
+    {
+      work: createThreadWork(parts),
+      judge: (request, condition) => judgeCompletion(parts, request, condition),
+    },
+    systemClock,
+  )
+
+  function inbox(query: URLSearchParams): ScheduleRun[] {
+    const asked = { ...Object.fromEntries(query), limit: Number(query.get('limit') ?? 50) }
+    return records.inbox(parseRequest(ScheduleRunQuerySchema, asked)).map(toldRun)
+  }
+
+  /** Refused now, while somebody is there to read why. Pausing always works. */
+  function checked(task: ScheduleTask): ScheduleTask {
+    parseRequest(ThreadConfigSchema, task.config)
+    if (!task.enabled || task.projectId === null || host.catalog.project(task.projectId)) return task
+    throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
+  }
+
+  function changeState(change: ScheduleRunStateChange): ScheduleRun | null {
+    const run = records.run(change.id)
+    if (!run?.result) return null
+    if ('unread' in change) run.result.unread = change.unread
+    else run.result.archivedAt = change.archived ? new Date().toISOString() : null
+    records.saveRun(run)
+    return toldRun(run)
+  }
+
+  const routes = [
+    get('/api/schedules', 'session:read', () => ({ schedules: records.schedules() })),
+    get('/api/automations', 'session:read', ({ query }) => ({
+      schedules: records.schedules(),
+      runs: inbox(query),
+      unreadCount: records.unreadCount(),
+    })),
+    get('/api/schedules/inbox', 'session:read', ({ query }) => ({ runs: inbox(query) })),
+    get('/api/schedules/runs', 'session:read', ({ query }) => ({
+      runs: records.runsOf(query.get('id') ?? '').map(toldRun),
+    })),
+    post('/api/schedules/command', 'session:operate', CommandSchema, ({ body, commit }) => {
+      switch (body.kind) {
+        case 'create':
+          return commit(() => ({ schedule: scheduler.create(checked(body.task)) }))
+        case 'update':
+          return commit(() => ({ schedule: scheduler.update(body.id, checked(body.task)) }))
+        case 'run':
+          return commit(() => ({ schedule: scheduler.runNow(body.id) }))
+        case 'delete':
+          return scheduler.remove(body.id)
+        default:
+          return body satisfies never
+      }
+    }),
+    post('/api/schedules/runs/command', 'session:operate', RunCommandSchema, async ({ body }) =>
+      body.kind === 'cancel'
+        ? { cancelled: await scheduler.cancelRun(body.id) }
+        : { run: changeState(body.payload) },
+    ),
+  ]
+  return { routes, close: () => scheduler.close() }
+}
+
+const toldRun = ({ phase: _own, ...run }: StoredRun): ScheduleRun => run

@@ -1,0 +1,64 @@
+import { Bot, Pencil, Plus, Search } from 'lucide-react'
+import { useState } from 'react'
+import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
+import { SearchField } from '../../frame/controls/SearchField.tsx'
+import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
+import { t } from '../../frame/text/t.ts'
+import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
+import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
+import type { CreationProps } from './NewScheduleButton.tsx'
+
+type Props = CreationProps & {
+  desktopId: string | undefined
+  onDesktopChange: (desktopId: string) => void
+  search: string
+  onSearch: (text: string) => void
+}
+
+export function PhoneScheduleToolbar({
+  hasAgents,
+  onByHand,
+  onWithAgent,
+  search,
+  onSearch,
+  ...machine
+}: Props) {
+  const [isSearching, setSearching] = useState(false)
+  const searchLabel = t('Search schedules')
+  return (
+    <>
+      <MobileMachineToolbar
+        {...machine}
+        leading={
+          <MobileCircleButton aria-label={searchLabel} onPress={() => setSearching(true)}>
+            <Search className={search.trim() ? 'text-accent' : ''} />
+          </MobileCircleButton>
+        }
+        trailing={
+          <ResponsiveContextMenuTrigger
+            label={t('New schedule')}
+            items={[
+              { id: 'manual', label: t('Create manually'), icon: <Pencil />, isDisabled: !hasAgents },
+              { id: 'agent', label: t('Create with an agent'), icon: <Bot /> },
+            ]}
+            onAction={(id) => (id === 'manual' ? onByHand() : onWithAgent())}
+          >
+            <MobileCircleButton aria-label={t('New schedule')} onPress={onWithAgent}>
+              <Plus />
+            </MobileCircleButton>
+          </ResponsiveContextMenuTrigger>
+        }
+      />
+      <MobileSheet isOpen={isSearching} label={searchLabel} onClose={() => setSearching(false)}>
+        <SearchField
+          autoFocus
+          label={searchLabel}
+          className="m-3"
+          value={search}
+          onChange={onSearch}
+          onKeyDown={({ key }) => key === 'Enter' && setSearching(false)}
+        />
+      </MobileSheet>
+    </>
+  )
+}

@@ -1,0 +1,124 @@
+import { createStore } from 'zustand/vanilla'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import type {
+  AutomationsSnapshot,
+  Schedule,
+  ScheduleRun,
+  ScheduleRunQuery,
+} from '../../contracts/records/automation/schedule.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { isScheduleLive, LIVE_POLL_MS } from './liveness.ts'
+
+export type InboxQuery = Pick<ScheduleRunQuery, 'filter' | 'search'>
+
+export type AutomationsState = AutomationsSnapshot & {
+  /** Until the pages that were asked for have come, or have failed. */
+  loading: boolean
+  loadError: string
+  hasMore: boolean
+}
+
+type PageQuery = ScheduleRunQuery & { limit: number }
+
+type AutomationsLoaders = {
+  snapshot(query: PageQuery): Promise<AutomationsSnapshot>
+  inboxPage(query: PageQuery): Promise<ScheduleRun[]>
+}
+
+export type AutomationsFeed = ReturnType<typeof createAutomationsFeed>
+
+const SCHEDULE_RUN_PAGE_SIZE = 50
+const IDLE_POLL_MS = 15_000
+const EMPTY_AUTOMATIONS_SNAPSHOT: AutomationsSnapshot = { schedules: [], runs: [], unreadCount: 0 }
+
+/** Keeps one host's schedules and the open pages of its inbox current. Of two loads, the later one holds. */
+export function createAutomationsFeed(loaders: AutomationsLoaders) {
+  const store = createStore<AutomationsState>(() => ({
+    ...EMPTY_AUTOMATIONS_SNAPSHOT,
+    loading: true,
+    loadError: '',
+    hasMore: false,
+  }))
+  let query: InboxQuery = { filter: 'unread' }
+  let pages = 1
+  let generation = 0
+  let running = 0
+  /** The first page as it was when all pages were last read. */
+  let readWith: AutomationsSnapshot | undefined
+
+  async function load(): Promise<void> {
+    const mine = ++generation
+    const asked = { ...query, limit: SCHEDULE_RUN_PAGE_SIZE }
+    running += 1
+    try {
+      const first = await loaders.snapshot(asked)
+      if (mine !== generation) return
+      // Runs come and end at the top, so while that stays the same the pages below it do.
+      if (isSameData(first, readWith)) return
+      const runs = [...first.runs]
+      for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {
+        const { startedAt, id } = runs.at(-1)!
+        runs.push(...(await loaders.inboxPage({ ...asked, cursor: `${startedAt}|${id}` })))
+        if (mine !== generation) return
+      }
+      readWith = first
+      const hasMore = runs.length === pages * SCHEDULE_RUN_PAGE_SIZE
+      store.setState({ ...first, runs, hasMore, loading: false, loadError: '' })
+    } catch (error) {
+      if (mine === generation) {
+        readWith = undefined
+        store.setState({ loading: false, loadError: translateErrorMessage(error) })
+      }
+      throw error
+    } finally {
+      running -= 1
+    }
+  }
+
+  function refresh(): Promise<void> {
+    readWith = undefined
+    return load()
+  }
+
+  return {
+    store,
+    refresh,
+    /** Shows the first page of a query. */
+    show(next: InboxQuery): void {
+      query = next
+      pages = 1
+      store.setState({ runs: [], hasMore: false, loading: true, loadError: '' })
+      ignoreFailure(refresh())
+    },
+    loadMore(): void {
+      pages += 1
+      store.setState({ loading: true })
+      ignoreFailure(refresh())
+    },
+    /** Takes in what a command has answered. A load on its way may be older than that. */
+    setTasks(change: (schedules: Schedule[]) => Schedule[]): void {
+      generation += 1
+      readWith = undefined
+      store.setState(({ schedules }) => ({ schedules: change(schedules) }))
+      if (store.getState().loading) ignoreFailure(load())
+    },
+    /** Polls until the answer is called. */
+    poll(): () => void {
+      const paceOf = ({ schedules }: AutomationsState) =>
+        schedules.some(isScheduleLive) ? LIVE_POLL_MS : IDLE_POLL_MS
+      const tick = () => running === 0 && ignoreFailure(load())
+      let timer = setInterval(tick, paceOf(store.getState()))
+      const stopListening = store.subscribe((state, before) => {
+        if (paceOf(state) === paceOf(before)) return
+        clearInterval(timer)
+        timer = setInterval(tick, paceOf(state))
+      })
+      return () => {
+        generation += 1
+        clearInterval(timer)
+        stopListening()
+      }
+    },
+  }
+}

@@ -1,0 +1,126 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import {
+  normalizeScheduleAutomation,
+  type Schedule,
+  type ScheduleRun,
+  type ScheduleRunStateChange,
+  type ScheduleTask,
+} from '../../contracts/records/automation/schedule.ts'
+import { analyticsProviderKind } from '../../frame/telemetry/analyticsValues.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { threadConfigAnalyticsProperties } from '../../threads/actions/analytics/threadConfigAnalytics.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import type { AutomationsFeed } from './createAutomationsFeed.ts'
+import { callScheduleProcedure, type ScheduleHostKey } from './scheduleHost.ts'
+
+export type ScheduleCommands = ReturnType<typeof createScheduleCommands>
+
+/** One opening of the editor for a new schedule. */
+export type Creation = { commandId: string; wasTried: boolean }
+
+type Options = {
+  hostKey: ScheduleHostKey
+  feed: AutomationsFeed
+  agents: readonly AgentStatus[]
+  showError: (text: string) => void
+}
+
+/** What the page asks of its host. None fails: each shows its error and answers nothing instead. */
+export function createScheduleCommands({ hostKey, feed, agents, showError }: Options) {
+  async function attempt<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+    showError('')
+    try {
+      return await work()
+    } catch (error) {
+      showError(translateErrorMessage(error))
+      return undefined
+    }
+  }
+
+  /** A poll may have brought a new schedule before its own answer did. */
+  function list(schedule: Schedule): Schedule {
+    feed.setTasks((all) =>
+      all.some(({ id }) => id === schedule.id)
+        ? all.map((one) => (one.id === schedule.id ? schedule : one))
+        : [...all, schedule],
+    )
+    return schedule
+  }
+
+  function track(event: string, task: Schedule | ScheduleTask, source: string): void {
+    const capabilities = agents.find(({ kind }) => kind === task.agentKind)?.capabilities
+    captureProductEvent(event, () => ({ ...scheduleAnalyticsProperties(task, capabilities), source }))
+  }
+
+  const update = async (id: string, task: ScheduleTask) =>
+    list(await callScheduleProcedure(hostKey, 'updateSchedule', { id, task }))
+
+  return {
+    create: (task: ScheduleTask, source: 'editor' | 'preset', creation?: Creation) =>
+      attempt(async () => {
+        const created = await callScheduleProcedure(hostKey, 'createSchedule', {
+          ...task,
+          commandId: creation?.commandId,
+        })
+        // The host may have answered with what an earlier try made, and the draft may have changed since.
+        const schedule = creation?.wasTried ? await update(created.id, task) : list(created)
+        track('schedule.created', task, source)
+        return schedule
+      }),
+    update: (id: string, task: ScheduleTask) => attempt(() => update(id, task)),
+    /** With the stored fields: the way through the editor's state could drop some of them. */
+    toggleEnabled({ id, name, prompt, agentKind, projectId, config, recurrence, ...schedule }: Schedule) {
+      const automation = normalizeScheduleAutomation(schedule.automation)
+      const task = {
+        name,
+        prompt,
+        agentKind,
+        projectId,
+        config,
+        recurrence,
+        automation,
+        enabled: !schedule.enabled,
+      }
+      return attempt(() => update(id, task))
+    },
+    runNow: (schedule: Schedule) =>
+      attempt(async () => {
+        list(await callScheduleProcedure(hostKey, 'runScheduleNow', { id: schedule.id }))
+        track('schedule.run_requested', schedule, 'manual')
+      }),
+    remove: (id: string) =>
+      attempt(async () => {
+        await callScheduleProcedure(hostKey, 'deleteSchedule', { id })
+        feed.setTasks((all) => all.filter((schedule) => schedule.id !== id))
+        ignoreFailure(feed.refresh())
+      }),
+    changeRun: (change: ScheduleRunStateChange) =>
+      attempt(async (): Promise<ScheduleRun> => {
+        const run = await callScheduleProcedure(hostKey, 'updateScheduleRunState', change)
+        if (!run) throw new Error(t('The result could not be updated.'))
+        await feed.refresh().catch(() => undefined) // The page shows a failed load in a place of its own.
+        return run
+      }),
+    cancelRun: (id: string) =>
+      attempt(async () => {
+        const isCancelled = await callScheduleProcedure(hostKey, 'cancelScheduleRun', { id })
+        if (!isCancelled) throw new Error(t('The run could not be cancelled. It may have ended already.'))
+        await feed.refresh().catch(() => undefined)
+      }),
+  }
+}
+
+function scheduleAnalyticsProperties(
+  { agentKind, config, enabled, projectId, recurrence }: Schedule | ScheduleTask,
+  capabilities: AgentStatus['capabilities'] | undefined,
+) {
+  return {
+    ...threadConfigAnalyticsProperties({ agentKind, config, capabilities }),
+    enabled,
+    has_project: Boolean(projectId),
+    provider: analyticsProviderKind(agentKind),
+    recurrence: recurrence.kind,
+  }
+}

@@ -1,0 +1,148 @@
+import { Input } from '@heroui/react/input'
+import { useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { msg, t } from '../../../frame/text/t.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import type { Creation, ScheduleCommands } from '../createScheduleCommands.ts'
+import { previewNextRun } from '../previewNextRun.ts'
+import {
+  automationErrorKey,
+  canSaveScheduleDraft,
+  draftToSchedulePayload,
+  type ScheduleDraft,
+} from '../scheduleDraft.ts'
+import type { ScheduleHostKey } from '../scheduleHost.ts'
+import { SwitchRow } from './fields.tsx'
+import { heartbeatTargets } from './heartbeatTargets.ts'
+import { ScheduleAgentControls } from './ScheduleAgentControls.tsx'
+import { ScheduleAutomationSection } from './ScheduleAutomationSection.tsx'
+import { ScheduleProjectRow } from './ScheduleProjectRow.tsx'
+import { ScheduleRecurrenceSection } from './ScheduleRecurrenceSection.tsx'
+
+const PROBLEMS = {
+  'time-limit': msg('Enter a time limit of at most 1440 minutes.'),
+  iterations: msg('Enter an iteration limit from 1 to 100, or none.'),
+  target: msg('Choose a thread for the heartbeats.'),
+  'retry-ceiling': msg('The maximum delay must not be below the first delay.'),
+  retry: msg('Retries need 2 to 6 attempts and delays of 1 to 3600 seconds.'),
+  completion: msg('The completion check needs a stop condition and a confidence from 0 to 100.'),
+  judge: msg('This agent cannot check a stop condition. Choose another one, or switch the check off.'),
+}
+
+type Props = {
+  initial: ScheduleDraft
+  hostKey: ScheduleHostKey
+  agents: readonly AgentStatus[]
+  commands: ScheduleCommands
+  /** Why the last save failed. */
+  error: string
+  onClose: () => void
+}
+
+export function ScheduleEditorDialog({ initial, hostKey, agents, commands, error, onClose }: Props) {
+  const [draft, setDraft] = useState(initial)
+  const [isBusy, setBusy] = useState(false)
+  // One id for all tries: after a lost answer, a second Save must not make a second schedule.
+  const [creation, setCreation] = useState<Creation>(() => ({
+    commandId: crypto.randomUUID(),
+    wasTried: false,
+  }))
+  const { projects, threads } = useAppStore(
+    useShallow((state) => ({ projects: state.projects, threads: state.threads })),
+  )
+  const targets = heartbeatTargets({ projects, threads }, hostKey, draft)
+  const preview = useMemo(() => previewNextRun(draft), [draft])
+  const problem = problemOf(draft, targets, agents)
+  const canSave = canSaveScheduleDraft(draft, preview.recurrenceIsValid) && !problem
+  const onChange = (change: Partial<ScheduleDraft>) => setDraft((before) => ({ ...before, ...change }))
+
+  async function saveScheduleDraft(): Promise<void> {
+    const task = draftToSchedulePayload(draft)
+    setBusy(true)
+    const saved = await (draft.id
+      ? commands.update(draft.id, task)
+      : commands.create(task, 'editor', creation))
+    if (saved) return onClose()
+    setCreation({ ...creation, wasTried: true })
+    setBusy(false)
+  }
+
+  // In the footer, so that the reason stays beside the button however far the form is scrolled.
+  const footer = (
+    <div className="flex w-full flex-wrap items-center justify-end gap-2">
+      <div className="min-w-0 flex-1 basis-48">
+        <p aria-live="polite" className="text-xs text-danger">
+          {problem && t(PROBLEMS[problem])}
+        </p>
+        <FormError text={error} />
+      </div>
+      <div className="flex gap-2">
+        <Button variant="ghost" isDisabled={isBusy} onPress={onClose}>
+          {t('Cancel')}
+        </Button>
+        <Button isDisabled={!canSave} isPending={isBusy} onPress={() => void saveScheduleDraft()}>
+          {draft.id ? t('Save') : t('Create')}
+        </Button>
+      </div>
+    </div>
+  )
+  return (
+    <Modal
+      isOpen
+      size="lg"
+      isLocked={isBusy}
+      title={draft.id ? t('Edit schedule') : t('New schedule')}
+      footer={footer}
+      onOpenChange={onClose}
+    >
+      <div className="flex flex-col gap-3 text-sm text-foreground">
+        <SwitchRow
+          label={t('Enabled')}
+          description={t('A paused schedule runs only when you start it.')}
+          isSelected={draft.enabled}
+          onChange={(enabled) => onChange({ enabled })}
+        />
+        <label className="flex flex-col gap-1.5">
+          {t('Name')}
+          <Input
+            fullWidth
+            placeholder={t('Daily brief')}
+            value={draft.name}
+            onChange={(event) => onChange({ name: event.target.value })}
+          />
+        </label>
+        <label className="flex flex-col gap-1.5">
+          {t('Prompt')}
+          <TextArea
+            fullWidth
+            rows={4}
+            placeholder={t('What should the agent do each time?')}
+            value={draft.prompt}
+            onChange={(event) => onChange({ prompt: event.target.value })}
+          />
+        </label>
+        <ScheduleProjectRow draft={draft} hostKey={hostKey} projects={projects} onChange={onChange} />
+        <ScheduleAgentControls draft={draft} agents={agents} onChange={onChange} />
+        <ScheduleRecurrenceSection draft={draft} preview={preview} onChange={onChange} />
+        <ScheduleAutomationSection draft={draft} targets={targets} onChange={onChange} />
+      </div>
+    </Modal>
+  )
+}
+
+function problemOf(
+  draft: ScheduleDraft,
+  targets: readonly { id: string }[],
+  agents: readonly AgentStatus[],
+): keyof typeof PROBLEMS | null {
+  const key = automationErrorKey(draft)
+  if (draft.automationMode !== 'heartbeat' || key === 'time-limit' || key === 'iterations') return key
+  if (!targets.some(({ id }) => id === draft.heartbeatTargetThreadId)) return 'target'
+  const canJudge = agents.find(({ kind }) => kind === draft.agentKind)?.capabilities.supportsTextOnlyOneShot
+  return key ?? (draft.completionKind === 'ai-evaluated' && !canJudge ? 'judge' : null)
+}

@@ -1,0 +1,21 @@
+import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
+import type { SelectOption } from '../../../frame/controls/select/selectOption.ts'
+import type { AppState } from '../../../state/app/types.ts'
+import type { ScheduleDraft } from '../scheduleDraft.ts'
+import { idOnHost, rowsOfHost, type ScheduleHostKey } from '../scheduleHost.ts'
+
+/** The threads that a draft's runs could go into, by their ids on the host, the latest first. */
+export function heartbeatTargets(
+  { projects, threads }: Pick<AppState, 'projects' | 'threads'>,
+  hostKey: ScheduleHostKey,
+  draft: Pick<ScheduleDraft, 'projectId' | 'agentKind'>,
+): SelectOption[] {
+  const wantedId = draft.projectId ?? HOME_PROJECT_ID
+  const projectId =
+    rowsOfHost(projects, hostKey).find((project) => idOnHost(project) === wantedId)?.id ?? wantedId
+  return rowsOfHost(threads, hostKey)
+    .filter((thread) => thread.projectId === projectId && thread.agentKind === draft.agentKind)
+    .filter(({ presentationMode, archived }) => presentationMode === 'gui' && !archived)
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+    .map((thread) => ({ id: idOnHost(thread), label: thread.title }))
+}

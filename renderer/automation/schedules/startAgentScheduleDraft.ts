@@ -1,0 +1,26 @@
+import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { t } from '../../frame/text/t.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectActiveProjectId } from '../../state/selectors/panes.ts'
+import { rowsOfHost, type ScheduleHostKey } from './scheduleHost.ts'
+
+/** Opens a new thread whose prompt asks an agent to work a schedule out. False when there is no project for it. */
+export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
+  const app = useAppStore.getState()
+  const projects = rowsOfHost(app.projects, hostKey)
+  const others = projects.filter((project) => !isHomeProject(project))
+  const project =
+    hostKey || isRemoteHttpWebsocketTransport()
+      ? (others.find(({ id }) => id === selectActiveProjectId(app)) ?? others[0])
+      : (projects.find(isHomeProject) ?? others[0])
+  if (!project) return false
+  const seed = t(
+    'Help me set up a schedule. Ask me what should be done and how often. Then write a name, a prompt that works with nobody watching, and a cron expression, for me to enter under Schedules.',
+  )
+  app.setComposerSeed(project.id, seed)
+  usePanelStore.getState().closeMobileUtilityPage()
+  app.openDraft(project.id)
+  return true
+}

@@ -1,0 +1,96 @@
+import { CronExpressionParser } from 'cron-parser'
+import {
+  isFiveFieldNumericCron,
+  isValidIanaTimeZone,
+  normalizeCronExpression,
+  withoutRepeatedValues,
+} from '../helpers/cron.ts'
+import type { ScheduleRecurrence } from '../records/automation/schedule.ts'
+import { firstInstantShowing, wallClockTime } from './wallClock.ts'
+
+/* The host runs by these and the editor previews by them, so the two cannot disagree. */
+
+type Recurrence<Kind> = Extract<ScheduleRecurrence, { kind: Kind }>
+
+const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 } as const
+const CRON_SEARCH_YEARS = 10
+const CRON_MAX_CANDIDATES = 2000
+
+/** The first run after `now`, or null when none will come. Fails like `nextCronOccurrence`. */
+export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): string | null {
+  switch (recurrence.kind) {
+    case 'once': {
+      const runAt = Date.parse(recurrence.runAt)
+      return runAt > now ? new Date(runAt).toISOString() : null
+    }
+    case 'interval':
+      return nextIntervalRunAfter(recurrence, now, now)
+    case 'cron':
+      return nextCronOccurrence(recurrence.expression, recurrence.timeZone, now)
+    case 'hourly':
+      return nextHourlyRun(recurrence.minute, now)
+    case 'weekly': {
+      const { days, time, timeZone } = recurrence
+      if (!timeZone) return nextLocalWeeklyRun(recurrence, now)
+      return nextCronOccurrence(`${time.slice(3)} ${time.slice(0, 2)} * * ${days.join(',')}`, timeZone, now)
+    }
+    default:
+      return recurrence satisfies never
+  }
+}
+
+/** The first time after `now` that lies a whole number of periods, at least one, after the anchor. */
+export function nextIntervalRunAfter(
+  { every, unit }: Recurrence<'interval'>,
+  anchor: number,
+  now: number,
+): string {
+  const period = Math.round(every * INTERVAL_UNIT_MS[unit])
+  const periods = Math.max(1, Math.floor((now - anchor) / period) + 1)
+  return new Date(anchor + periods * period).toISOString()
+}
+
+/** A time that the clocks jump over is left out, and one that they pass twice counts the first time. */
+export function nextCronOccurrence(expression: string, timeZone: string, start: number): string {
+  const normal = normalizeCronExpression(expression)
+  // The parser would also take names, four fields and "@daily".
+  if (!isFiveFieldNumericCron(normal)) throw new Error('Cron expressions must contain five numeric fields.')
+  if (!isValidIanaTimeZone(timeZone)) throw new Error('Invalid IANA time zone.')
+  for (const time of cronMatches(withoutRepeatedValues(normal), wallClockTime(start, timeZone))) {
+    const instant = firstInstantShowing(time, timeZone)
+    if (instant !== undefined && instant > start) return new Date(instant).toISOString()
+  }
+  throw new Error('No real cron occurrence exists within the supported search window.')
+}
+
+/**
+ * Wall-clock times. The parser is not told the zone: it loses runs, or finds none at all, where clocks change at
+ * midnight or by half an hour.
+ */
+function* cronMatches(expression: string, after: number): Generator<number> {
+  const endDate = new Date(after)
+  endDate.setUTCFullYear(endDate.getUTCFullYear() + CRON_SEARCH_YEARS)
+  try {
+    const cron = CronExpressionParser.parse(expression, { tz: 'UTC', currentDate: new Date(after), endDate })
+    for (let taken = 0; taken < CRON_MAX_CANDIDATES; taken += 1) yield cron.next().getTime()
+  } catch {
+    // That is how the parser says that nothing is left before the end, or that a month has no such day.
+  }
+}
+
+/** By arithmetic: setting the minutes of a date in the hour that comes twice would go back to its first pass. */
+function nextHourlyRun(minute: number, now: number): string {
+  const minutesAhead = (minute - new Date(now).getMinutes() + 60) % 60 || 60
+  const { minutes } = INTERVAL_UNIT_MS
+  return new Date((Math.floor(now / minutes) + minutesAhead) * minutes).toISOString()
+}
+
+function nextLocalWeeklyRun({ days, time }: Recurrence<'weekly'>, now: number): string | null {
+  const today = new Date(now)
+  const [hour, minute] = time.split(':').map(Number)
+  for (let offset = 0; offset <= 7; offset += 1) {
+    const date = new Date(today.getFullYear(), today.getMonth(), today.getDate() + offset, hour, minute)
+    if (days.includes(date.getDay()) && date.getTime() > now) return date.toISOString()
+  }
+  return null
+}
