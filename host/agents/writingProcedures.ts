@@ -7,6 +7,7 @@ import { readUntracked } from '../git/readUntracked.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
+import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { askOnce } from './askOnce.ts'
 
@@ -17,6 +18,7 @@ const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', 
 /** Titles, commit messages and summaries that an agent writes. */
 export function createWritingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const { appVersion } = host
+  let writing = 0
   type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
 
   async function write(
@@ -27,7 +29,11 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
   ): Promise<string> {
     const definition = agents.require(agentKind)
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
-    const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal })
+    requireRoomFor(host, 'maxActiveGenerationHelpers', writing)
+    writing += 1
+    const answer = await askOnce({ definition, config: selection, prompt, appVersion, signal }).finally(
+      () => (writing -= 1),
+    )
     const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$|^"([^"]*)"$/, '$1$2').trim()
     if (text) return text
     throw new HostError(502, 'agent_said_nothing', `${definition.label} gave no answer.`)

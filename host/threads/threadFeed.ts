@@ -178,6 +178,9 @@ function changedThread(
 ): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change, updatedAt: now }
+  // Neither agents nor composers know where a thread came from.
+  const { importedFrom } = thread.config
+  if (importedFrom) next.config = { ...next.config, importedFrom }
   if (interruptedTurn) next.interruptedTurn = interruptedTurn
   else if (interruptedTurn === null) delete next.interruptedTurn
   if (next.status !== 'error') delete next.errorMessage

@@ -1,10 +1,11 @@
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
+import type { SessionFinder } from '../sessionImport/sessionFinder.ts'
 import type { FollowUps } from './followUps.ts'
+import type { TerminalThreads } from './terminalThreads.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 import type { ThreadSupervisor } from './threadSupervisor.ts'
-import type { TerminalThreads } from './terminalThreads.ts'
 
 /** What the conversations of a host are made of, for those who serve them. */
 export type ThreadParts = {
@@ -13,5 +14,6 @@ export type ThreadParts = {
   histories: Histories
   feed: ThreadFeed
   followUps: FollowUps
+  sessionFinder: SessionFinder
   threads: ThreadSupervisor & TerminalThreads
 }

@@ -2,7 +2,6 @@ import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
 import {
-  isCatalogThreadCommand,
   ThreadCommandSchema,
   type ThreadCommand,
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
@@ -15,6 +14,7 @@ import type { Commit } from '../http/commandReceipts.ts'
 import { notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
+import { importSession } from '../sessionImport/importSession.ts'
 import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
 import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
@@ -62,7 +62,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
           apart(commit)(() => forkThread(parts, command))
           break
         case 'import-session':
-          throw notFound('This host cannot do that yet.')
+          await importSession(parts, command, (write) => apart(commit)(write))
+          break
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)
           break
@@ -72,12 +73,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         default:
           apart(commit)(() => applyThreadCommand(host, command))
       }
-      if (isCatalogThreadCommand(command) || command.kind === 'start') {
-        events.publish({
-          type: 'remote-threads-changed',
-          ...(TOLD_COMMANDS.has(command.kind) && { command }),
-        })
-      }
+      events.publish({ type: 'remote-threads-changed', ...(TOLD_COMMANDS.has(command.kind) && { command }) })
       // Agents take a moment to leave, and nobody needs to see that.
       for (const threadId of threadsAtRest(command)) ignoreFailure(threads.close(threadId))
       return {}

@@ -16,7 +16,7 @@ it('ends an idle agent without a trace, and takes its session up with the next m
   await idle.until('finished')
   await asking.until('needs_approval')
   const { sessionRef, updatedAt } = (await idle.history()).thread
-  vi.advanceTimersByTime(HOUR_MS)
+  vi.advanceTimersByTime(2 * HOUR_MS)
 
   await expect(idle.send('more')).rejects.toMatchObject({ code: 'thread_session_not_live' })
   expect((await idle.history()).thread).toMatchObject({ status: 'finished', updatedAt })

@@ -3,17 +3,16 @@ import type { ThreadParts } from './threadParts.ts'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
-/** Long enough to read an answer and write the next message; an agent holds hundreds of megabytes meanwhile. */
-const IDLE_LIMIT_MS = 15 * MINUTE_MS
 
 /** Ends idle agents and archives threads that are long done, from now until the answered function is called. */
 export function tidyThreads({ host, threads }: ThreadParts): () => void {
   archiveOldDoneThreads(host)
-  const timers = [
-    setInterval(() => threads.closeIdle(Date.now() - IDLE_LIMIT_MS), MINUTE_MS).unref(),
-    setInterval(() => archiveOldDoneThreads(host), 60 * MINUTE_MS).unref(),
-  ]
-  return () => timers.forEach((timer) => clearInterval(timer))
+  const timer = setInterval(() => {
+    const minutes = host.settings.read().staleThreadUnloadMinutes
+    if (minutes > 0) threads.closeIdle(Date.now() - minutes * MINUTE_MS)
+    archiveOldDoneThreads(host)
+  }, MINUTE_MS).unref()
+  return () => clearInterval(timer)
 }
 
 function archiveOldDoneThreads({ catalog, settings, store, events }: HostContext): void {

@@ -53,8 +53,11 @@ export function listUtilityTaskProviders(
     const model = defaultsOf(status.kind)?.model
     return !model || offersModel(status, model)
   })
-  const candidates = atTheirBest.length > 0 ? atTheirBest : fit
-  return candidates.toSorted((a, b) => getProviderUtilityOrder(a.kind) - getProviderUtilityOrder(b.kind))
+  return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : fit)
+}
+
+export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {
+  return statuses.toSorted((a, b) => getProviderUtilityOrder(a.kind) - getProviderUtilityOrder(b.kind))
 }
 
 export type UtilityTaskModel = { model: string; effort: string; availableEfforts: readonly string[] }

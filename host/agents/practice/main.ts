@@ -10,7 +10,9 @@ import {
   type McpServer,
   type SessionConfigOption,
 } from '@agentclientprotocol/sdk/unstable'
+import { account } from './account.ts'
 import { answer, COMMANDS } from './conversation.ts'
+import { readEarlierSessions } from './earlierSessions.ts'
 import { play, readScript } from './script.ts'
 import { configOptions, CONTEXT_SIZE, newSession, PACE_MS } from './settings.ts'
 import { Turn, TurnCancelled, type PracticeSession } from './turn.ts'
@@ -46,16 +48,25 @@ function requireSession(sessionId: string): Session {
 const app = agent({ name: 'practice' })
   .onRequest(methods.agent.initialize, () => ({
     protocolVersion: PROTOCOL_VERSION,
-    agentInfo: { name: 'practice', title: 'Practice agent', version: '1.0.0' },
+    agentInfo: {
+      name: 'practice',
+      title: 'Practice agent',
+      version: process.env.PRACTICE_VERSION ?? '1.0.0',
+    },
+    authMethods: account?.methods ?? [],
     _meta: { steering: { supported: true } },
     agentCapabilities: {
+      ...(account && { auth: { logout: {} } }),
       loadSession: true,
-      sessionCapabilities: { resume: {}, close: {} },
+      sessionCapabilities: { resume: {}, close: {}, list: {} },
       mcpCapabilities: { http: true },
       promptCapabilities: { image: true },
     },
   }))
+  .onRequest(methods.agent.authenticate, () => account?.signIn() ?? {})
+  .onRequest(methods.agent.logout, () => account?.signOut() ?? {})
   .onRequest(methods.agent.session.new, ({ params, client }) => {
+    account?.requireSignIn()
     const sessionId = randomUUID()
     const opened = open(sessionId, params)
     offerCommands(client, sessionId)
@@ -65,11 +76,15 @@ const app = agent({ name: 'practice' })
     offerCommands(client, params.sessionId)
     return open(params.sessionId, params)
   })
-  // It keeps nothing from one process to the next, so all its sessions were alike.
+  .onRequest(methods.agent.session.list, () => ({
+    sessions: readEarlierSessions().map(({ updates: _unlisted, ...session }) => session),
+  }))
   .onRequest(methods.agent.session.load, async ({ params, client }) => {
     const content = { type: 'text', text: 'We practised.' } as const
-    const update = { sessionUpdate: 'agent_message_chunk', content } as const
-    await client.notify(methods.client.session.update, { sessionId: params.sessionId, update })
+    const { sessionId } = params
+    const earlier = readEarlierSessions().find((session) => session.sessionId === sessionId)
+    for (const update of earlier?.updates ?? [{ sessionUpdate: 'agent_message_chunk', content } as const])
+      await client.notify(methods.client.session.update, { sessionId, update })
     return open(params.sessionId, params)
   })
   .onRequest(methods.agent.session.close, ({ params }) => {
@@ -144,6 +159,8 @@ async function sendCommands(
     update: { sessionUpdate: 'available_commands_update', availableCommands: [...COMMANDS] },
   })
 }
+
+if (process.argv.includes('--sign-in')) await account?.signInAtTerminal()
 
 const connection = app.connect(
   ndJsonStream(

@@ -1,11 +1,13 @@
 import type { PluginEntry } from '../records/extensions/plugin.ts'
 import type { PresentationMode } from '../records/threads/threadConfig.ts'
+import { SECRET_MASK } from './agentSecrets.ts'
 import { agentChanges } from './changes/agentChanges.ts'
 import { extensionChanges, installPluginChange } from './changes/extensionChanges.ts'
 import { modelChanges, toggleFavoriteInAnyMode } from './changes/modelChanges.ts'
 import { windowChanges } from './changes/windowChanges.ts'
 import { withoutKey } from './collections.ts'
 import { withCustomTheme, type CustomTheme } from './customTheme.ts'
+import type { DesktopSettingsPatch } from './desktopSettings.ts'
 import type { SettingsHost } from './ports.ts'
 import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
@@ -35,6 +37,8 @@ type GroupSetter<Name extends Group> = <Member extends keyof SharedSettings[Name
 ) => void
 
 interface OtherActions {
+  /** For pages that edit this host and paired ones alike. */
+  patchSettings: (patch: DesktopSettingsPatch) => void
   setAudioSetting: GroupSetter<'audio'>
   setBrowserSetting: GroupSetter<'browser'>
   setHostResourceLimit: GroupSetter<'hostResourceAdmission'>
@@ -65,6 +69,7 @@ export function createSharedSettingsActions(
   const otherActions: OtherActions = {
     setAudioSetting: groupSetter('audio'),
     setBrowserSetting: groupSetter('browser'),
+    patchSettings: (patch) => sync.change(() => patch as Partial<SharedSettings>),
     setHostResourceLimit: groupSetter('hostResourceAdmission'),
     setPrivacySetting: (member: keyof PrivacySettings, value: boolean) =>
       sync.change((settings) => ({ privacy: normalizePrivacy({ ...settings.privacy, [member]: value }) })),
@@ -77,7 +82,7 @@ export function createSharedSettingsActions(
       const { agentSettings } = readSettings()
       const others = withoutKey(agentSettings[agentKind] ?? {}, key)
       sync.applyHostValues({
-        agentSettings: { ...agentSettings, [agentKind]: value ? { ...others, [key]: value } : others },
+        agentSettings: { ...agentSettings, [agentKind]: value ? { ...others, [key]: SECRET_MASK } : others },
       })
     },
 

@@ -68,7 +68,7 @@ export function commitGenCandidates(statuses: readonly AgentStatus[], provider: 
   return listUtilityTaskProviders(statuses, provider, commitGenTask.get, { requireOneShot: true })
 }
 
-function resolveCommitGenModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {
+export function resolveCommitGenModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {
   return resolveUtilityTaskModel(agent, model, effort, commitGenTask.get, {
     modelIds: (status, defaults) => [defaults?.model, findMiniModelId(status)],
   })

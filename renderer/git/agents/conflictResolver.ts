@@ -101,5 +101,5 @@ function resolveConflictResolverModelConfig(
   }
 }
 
-const resolveConflictResolverModel = (agent: AgentStatus, model: string, effort: string) =>
+export const resolveConflictResolverModel = (agent: AgentStatus, model: string, effort: string) =>
   resolveUtilityTaskModel(agent, model, effort, conflictResolverTask.get)

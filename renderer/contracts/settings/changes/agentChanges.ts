@@ -2,21 +2,10 @@ import { agentProfileKind, type AgentProfile } from '../../records/agents/agentP
 import type { InstalledAcpAgent } from '../../records/agents/acpRegistry.ts'
 import type { PresentationMode } from '../../records/threads/threadConfig.ts'
 import { withMembership, withoutKey } from '../collections.ts'
-import type { Generator, GeneratorSelection } from '../generatorSettings.ts'
 import { providerOrderForMachine, type MachineScopeMode, type MachineScopeModes } from '../machineSettings.ts'
 import type { SharedSettings } from '../sharedSettings.ts'
 
 type Change = Partial<SharedSettings>
-
-/** How a generator was set up: its agent, and the selection as the model picker made it. */
-export interface GeneratorConfig {
-  provider: string
-  model: string
-  effort: string
-  fast: boolean
-  selection?: GeneratorSelection | undefined
-}
-type ConflictResolverConfig = GeneratorConfig & { presentationMode?: PresentationMode | undefined }
 
 export const agentChanges = {
   setAgentSetting: (
@@ -95,29 +84,4 @@ export const agentChanges = {
     providerOrder: [...providerOrderForMachine(settings, machineKey)],
     machineScopeModes: { ...settings.machineScopeModes, providerOrder: 'synced' },
   }),
-
-  setCommitGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
-    generatorChange('commitGen', config),
-  setTitleGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
-    generatorChange('titleGen', config),
-  setConflictResolverConfig: (_settings: SharedSettings, config: ConflictResolverConfig) =>
-    generatorChange('conflictResolver', config),
-  setWslCommitGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
-    generatorChange('wslCommitGen', config),
-  setWslTitleGenConfig: (_settings: SharedSettings, config: GeneratorConfig) =>
-    generatorChange('wslTitleGen', config),
-  setWslConflictResolverConfig: (_settings: SharedSettings, config: ConflictResolverConfig) =>
-    generatorChange('wslConflictResolver', config),
-}
-
-/** All of a generator's keys change together: a model without its agent means nothing. */
-function generatorChange(generator: Generator, config: ConflictResolverConfig): Change {
-  return {
-    [`${generator}Provider`]: config.provider,
-    [`${generator}Model`]: config.model,
-    [`${generator}Effort`]: config.effort,
-    [`${generator}Fast`]: config.fast,
-    [`${generator}Selection`]: config.selection,
-    ...(config.presentationMode && { [`${generator}PresentationMode`]: config.presentationMode }),
-  }
 }

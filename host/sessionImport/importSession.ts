@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs'
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
+import { startAgentSession } from '../agents/agentSession.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { Commit } from '../http/commandReceipts.ts'
+import { HostError } from '../http/hostError.ts'
+import { fitEvents } from '../threads/fitEvents.ts'
+import { newThread } from '../threads/newThread.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { replayToEvents } from './replayToEvents.ts'
+
+const LOAD_LIMIT_MS = 120_000
+
+/** Makes a thread of a session that an agent had elsewhere. Its next message goes on in that very session. */
+export async function importSession(
+  { host, agents, histories, sessionFinder }: ThreadParts,
+  command: ThreadCommandOf<'import-session'>,
+  commit: Commit,
+): Promise<void> {
+  const { threadId, projectId, agentKind, providerSessionId, path, model = '' } = command
+  const project = requireRoom(host, command)
+  const session = await sessionFinder.find(path)
+  if (session?.agentKind !== agentKind || session.providerSessionId !== providerSessionId) {
+    throw new HostError(404, 'session_not_found', 'The agent no longer has this session.')
+  }
+  const cwd = session.cwd && existsSync(session.cwd) ? session.cwd : locationHostPath(project.location)
+  const updates = await replay(agents.require(agentKind), providerSessionId, cwd, host.appVersion)
+  const events = fitEvents(threadId, replayToEvents(threadId, updates))
+
+  commit(() => {
+    // Another window may have been quicker.
+    requireRoom(host, command)
+    const now = new Date().toISOString()
+    const config = { model, importedFrom: { path, importedAt: now } }
+    const title = command.title || session.title || providerSessionId
+    host.catalog.saveThread({
+      ...newThread({ id: threadId, projectId, title, agentKind, config }, {}),
+      isTitleChosen: true,
+      sessionRef: { providerSessionId, discoveredAt: now },
+    })
+    histories.apply(threadId, events)
+  })
+}
+
+function requireRoom(
+  { catalog }: HostContext,
+  { threadId, projectId, path }: ThreadCommandOf<'import-session'>,
+): Project {
+  if (catalog.thread(threadId))
+    throw new HostError(409, 'thread_already_exists', 'This thread exists already.')
+  if (catalog.threads().some(({ config }) => config.importedFrom?.path === path)) {
+    throw new HostError(409, 'session_already_imported', 'This session has been imported already.')
+  }
+  const project = catalog.project(projectId)
+  if (project) return project
+  throw new HostError(404, 'project_not_found', 'This project no longer exists.')
+}
+
+async function replay(
+  definition: AgentDefinition,
+  sessionId: string,
+  cwd: string,
+  appVersion: string,
+): Promise<SessionUpdate[]> {
+  const updates: SessionUpdate[] = []
+  const nothing = () => undefined
+  const refusal = (reason: string) =>
+    new HostError(502, 'session_not_loaded', `${definition.label} could not open this session. ${reason}`)
+  const session = await startAgentSession({
+    definition,
+    cwd,
+    resume: sessionId,
+    mcpServers: [],
+    runsNoCommands: true,
+    appVersion,
+    signal: AbortSignal.timeout(LOAD_LIMIT_MS),
+    listener: {
+      onReplay: (update) => updates.push(update),
+      onUpdate: nothing,
+      onOptionsChanged: nothing,
+      onCommandOutput: nothing,
+      onPermission: () => Promise.resolve({ outcome: { outcome: 'cancelled' } }),
+      onElicitation: () => Promise.resolve({ action: 'cancel' }),
+    },
+  }).catch((error: unknown) => {
+    throw refusal(error instanceof Error ? error.message : String(error))
+  })
+  await session.close()
+  if (!session.isResumed) throw refusal('It may need the folder in which the session took place.')
+  return updates
+}

@@ -1,0 +1,33 @@
+import { randomUUID } from 'node:crypto'
+import type { ContentChunk, SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { createUpdateMapper } from '../agents/updateMapper.ts'
+
+/** A conversation that an agent repeated, as the events of a thread. Each message of the user begins a turn. */
+export function replayToEvents(threadId: string, updates: readonly SessionUpdate[]): RuntimeEvent[] {
+  const mapper = createUpdateMapper(threadId)
+  const events: RuntimeEvent[] = []
+  let chunks: ContentChunk[] = []
+
+  function endUserMessage(): void {
+    const text = chunks.map(({ content }) => (content.type === 'text' ? content.text : '')).join('')
+    chunks = []
+    if (!text.trim()) return
+    const itemId = `user-${randomUUID()}`
+    const payload = { content: [{ kind: 'text', text }] }
+    events.push(
+      ...mapper.endTurn('completed'),
+      { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
+      { type: 'item.completed', threadId, itemId },
+    )
+  }
+
+  for (const update of updates) {
+    const isUsers = update.sessionUpdate === 'user_message_chunk'
+    if (!isUsers || update.messageId !== chunks[0]?.messageId) endUserMessage()
+    if (isUsers) chunks.push(update)
+    else events.push(...mapper.map(update))
+  }
+  endUserMessage()
+  return [...events, ...mapper.endTurn('completed')]
+}

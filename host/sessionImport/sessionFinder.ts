@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
+import { matchesSessionFilter } from '../../renderer/contracts/helpers/matchesSessionFilter.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ImportableSession } from '../../renderer/contracts/procedures/groups/sessionImport.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { isSignInMissing } from '../agents/agentSession.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import { ERRAND_FOLDER_PREFIX } from '../agents/askOnce.ts'
+import type { HostContext } from '../hostContext.ts'
+import { listAgentSessions } from './listAgentSessions.ts'
+
+/** Knows the conversations that this machine's agents had outside this program. */
+export type SessionFinder = {
+  list(filter: ProcedurePayload<'listImportableSessions'>): Promise<ProcedureResult<'listImportableSessions'>>
+  /** Only what an agent itself lists: a client cannot make up a session. */
+  find(path: string): Promise<ImportableSession | undefined>
+  close(): void
+}
+
+type Found = { sessions: ImportableSession[]; isWhole: boolean }
+
+/** Looking starts every agent, and a search asks with every word. */
+const FRESH_FOR_MS = 20_000
+const MAX_ANSWERED = 200
+
+export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
+  const closing = new AbortController()
+  let last: { found: Promise<Found>; staleAt: number } | undefined
+
+  function look(): Promise<Found> {
+    if (last && Date.now() < last.staleAt) return last.found
+    const next = (last = { found: askAll(), staleAt: Infinity })
+    return next.found.finally(() => (next.staleAt = Date.now() + FRESH_FOR_MS))
+  }
+
+  async function askAll(): Promise<Found> {
+    const ready = agents.report().windows.filter(({ authState }) => authState !== 'missing')
+    const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
+    return {
+      sessions: answers
+        .flatMap(({ sessions }) => sessions)
+        .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt)),
+      isWhole: answers.every(({ isWhole }) => isWhole),
+    }
+  }
+
+  async function ask(definition: AgentDefinition): Promise<Found> {
+    const { kind: agentKind } = definition
+    try {
+      const { sessions, isWhole } = await listAgentSessions(definition, host.appVersion, closing.signal)
+      return {
+        isWhole,
+        sessions: sessions
+          .filter(({ cwd }) => !basename(cwd).startsWith(ERRAND_FOLDER_PREFIX))
+          .map(({ sessionId, cwd, title, updatedAt }) => {
+            // The protocol names no file.
+            const path = `${agentKind}/${sessionId}`
+            return {
+              id: path,
+              path,
+              agentKind,
+              providerSessionId: sessionId,
+              ...(cwd && { cwd }),
+              cwdExists: existsSync(cwd),
+              ...(title?.trim() && { title: title.trim() }),
+              preview: '',
+              updatedAt: updatedAt ?? '',
+            }
+          }),
+      }
+    } catch (error) {
+      if (isSignInMissing(error)) return { sessions: [], isWhole: true }
+      // Not why: an agent's last words may hold secrets.
+      host.log('import', `${definition.label} did not list its sessions.`)
+      return { sessions: [], isWhole: false }
+    }
+  }
+
+  /** Imported ones stay, so that the list can say so. */
+  function withoutOwn(sessions: ImportableSession[]): ImportableSession[] {
+    const own = host.catalog.threads().filter(({ config }) => !config.importedFrom)
+    const ownIds = new Set(own.map(({ sessionRef }) => sessionRef?.providerSessionId))
+    return sessions.filter(({ providerSessionId }) => !ownIds.has(providerSessionId))
+  }
+
+  return {
+    async list({ agentKind, cwd, query }) {
+      const { sessions, isWhole } = await look()
+      const all = withoutOwn(sessions)
+      const matches = all.filter((session) => matchesSessionFilter(session, { agentKind, cwd, query }))
+      return {
+        sessions: matches.slice(0, MAX_ANSWERED),
+        facets: {
+          agentKinds: [...new Set(all.map((session) => session.agentKind))],
+          folders: [...new Set(all.flatMap((session) => session.cwd ?? []))],
+        },
+        truncated: !isWhole || matches.length > MAX_ANSWERED,
+      }
+    },
+    async find(path) {
+      const among = ({ sessions }: Found) => withoutOwn(sessions).find((session) => session.path === path)
+      return (last && among(await last.found)) ?? among(await look())
+    },
+    close: () => closing.abort(),
+  }
+}

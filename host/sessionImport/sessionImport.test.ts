@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { ERRAND_FOLDER_PREFIX } from '../agents/askOnce.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { hostForFolders } from '../git/testRepository.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
+import { earlierSession } from '../testing/earlierSession.ts'
+import { readConversation } from '../testing/readHistory.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'sessions-'))
+const file = join(folder, 'sessions.json')
+vi.stubEnv('PRACTICE_SESSIONS', file)
+afterAll(() => rmSync(folder, { recursive: true }))
+const { host, call } = hostForFolders()
+
+const list = (filter: object = {}) =>
+  call('listImportableSessions', { agentKind: PRACTICE_AGENT_KIND, ...filter })
+const importAs = (threadId: string, id: string, path = `${PRACTICE_AGENT_KIND}/${id}`) =>
+  host().client.post(`/api/threads/${threadId}/command`, {
+    kind: 'import-session',
+    projectId: HOME_PROJECT_ID,
+    agentKind: PRACTICE_AGENT_KIND,
+    model: config.model,
+    title: 'Imported',
+    path,
+    providerSessionId: id,
+  })
+
+it('lists what agents remember, without the sessions of its own threads and errands', async () => {
+  const own = await driveThread(host().client, script({ say: 'Mine' }))
+  await own.until('finished')
+  const sessions = [
+    earlierSession('oven', 'The cold oven', folder),
+    earlierSession('lost', 'A lost folder', join(folder, 'gone')),
+    earlierSession('errand', 'Write a title', join(tmpdir(), `${ERRAND_FOLDER_PREFIX}x`)),
+    earlierSession((await own.history()).thread.sessionRef!.providerSessionId, 'Own', folder),
+  ]
+  writeFileSync(file, JSON.stringify(sessions))
+
+  expect((await list()).sessions).toMatchObject([
+    { title: 'The cold oven', cwdExists: true },
+    { title: 'A lost folder', cwdExists: false },
+  ])
+  const found = await list({ query: 'OVEN cold' })
+  expect(found.sessions).toHaveLength(1)
+  expect(found.facets.folders).toContain(join(folder, 'gone'))
+})
+
+it('imports a session once, with its history, and goes on in it', async () => {
+  const { client } = host()
+  const threadId = randomUUID()
+  await importAs(threadId, 'oven')
+  const history = () => client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  const lines = await readConversation(client, threadId)
+  expect([lines[0], lines.at(-1)]).toEqual(['user: Why is the oven cold?', 'agent: Nobody lit it.'])
+  expect((await history()).runtimeItems.map(({ type }) => type)).toContain('command_execution')
+
+  await expect(importAs(threadId, 'oven')).rejects.toMatchObject({ code: 'thread_already_exists' })
+  await expect(importAs(randomUUID(), 'oven')).rejects.toMatchObject({ code: 'session_already_imported' })
+
+  const start = { kind: 'start', projectId: HOME_PROJECT_ID, agentKind: PRACTICE_AGENT_KIND, config }
+  await client.post(`/api/threads/${threadId}/command`, { ...start, prompt: script({ say: 'Lit now' }) })
+  await expect.poll(async () => (await readConversation(client, threadId)).at(-1)).toBe('agent: Lit now')
+  expect((await history()).thread).toMatchObject({
+    sessionRef: { providerSessionId: 'oven' },
+    config: { importedFrom: { path: `${PRACTICE_AGENT_KIND}/oven` } },
+  })
+})
+
+it.each([
+  ['a session that no agent listed', 'made-up', undefined],
+  ['another session under a listed path', 'made-up', `${PRACTICE_AGENT_KIND}/lost`],
+])('refuses %s', async (_name, id, path) => {
+  await expect(importAs(randomUUID(), id, path)).rejects.toMatchObject({ code: 'session_not_found' })
+})

@@ -1,0 +1,101 @@
+import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
+import type { DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
+import type { GeneratorSelection } from '../../contracts/settings/generatorSettings.ts'
+import { SELECTION_BINDING_AXES } from '../../state/config/selectionBinding.ts'
+import type { ModelConfig } from '../modelPickerChange.ts'
+import type { UtilityTaskChoice } from '../utilityTask.ts'
+import {
+  bindUtilityTaskSelectionEdit,
+  readUtilityTaskSelection,
+  UTILITY_TASK_PRESENTATION_MODE,
+  type UtilityTaskSelectionEdit,
+} from '../utilityTaskSelection.ts'
+
+export type ModelRole = 'titleGen' | 'commitGen' | 'conflictResolver'
+
+const WSL_TWINS = {
+  titleGen: 'wslTitleGen',
+  commitGen: 'wslCommitGen',
+  conflictResolver: 'wslConflictResolver',
+} as const
+
+/** The settings under which a role is stored. `canonical` holds the whole selection and wins over the three before it. */
+export function modelRoleKeys(role: ModelRole, wsl: boolean) {
+  const name = wsl ? WSL_TWINS[role] : role
+  return {
+    provider: `${name}Provider`,
+    model: `${name}Model`,
+    effort: `${name}Effort`,
+    fast: `${name}Fast`,
+    canonical: `${name}Selection`,
+  } as const
+}
+type ModelRoleKeys = ReturnType<typeof modelRoleKeys>
+
+/** `provider` is "auto", "disabled" or the kind of an agent. */
+export type ModelRoleChoice = UtilityTaskChoice & { provider: string }
+export type ModelRoleValues = ModelRoleChoice & { selection?: GeneratorSelection | undefined }
+
+export function readModelRoleValues(settings: DesktopSettingsPatch, keys: ModelRoleKeys): ModelRoleValues {
+  return {
+    provider: settings[keys.provider] ?? 'auto',
+    model: settings[keys.model] ?? '',
+    effort: settings[keys.effort] ?? '',
+    fast: settings[keys.fast] ?? false,
+    selection: settings[keys.canonical],
+  }
+}
+
+export function modelRolePatch(
+  keys: ModelRoleKeys,
+  provider: string,
+  selection: GeneratorSelection,
+): DesktopSettingsPatch {
+  return {
+    [keys.provider]: provider,
+    [keys.model]: selection.model,
+    [keys.effort]: selection.effort ?? '',
+    [keys.fast]: selection.fast ?? false,
+    [keys.canonical]: selection,
+  }
+}
+
+/** The selection after a change. None when nothing changes. */
+export function applyModelRoleChange(
+  current: ModelRoleValues,
+  next: ModelRoleChoice,
+  edit: UtilityTaskSelectionEdit,
+  presentation: PresentationMode | undefined,
+): GeneratorSelection | undefined {
+  const isSameProvider = next.provider === current.provider
+  if (edit.kind === 'family-noop' && isSameProvider) return undefined
+  const previous = readUtilityTaskSelection(current.selection, current)
+  return bindUtilityTaskSelectionEdit({
+    previous,
+    next: editedSelection(previous, next, edit),
+    owner: { agentKind: next.provider, presentationMode: presentation ?? UTILITY_TASK_PRESENTATION_MODE },
+    isSameProvider,
+    mayMint: presentation !== undefined,
+    edit,
+  })
+}
+
+function editedSelection(
+  previous: GeneratorSelection,
+  next: ModelRoleChoice,
+  edit: UtilityTaskSelectionEdit,
+): GeneratorSelection {
+  if (edit.kind === 'reset') return { model: '', effort: '', fast: false }
+  if (edit.kind !== 'model' && edit.kind !== 'carrier') return previous
+  const isModel = edit.kind === 'model'
+  const values: ModelConfig =
+    edit.patch ?? (isModel ? {} : { ...previous, effort: next.effort, fast: next.fast })
+  // Only these: a patch may carry more than a selection can store.
+  const axes = isModel ? SELECTION_BINDING_AXES.filter((axis) => axis in values) : edit.axes
+  const edited = { ...previous, ...(isModel && { model: next.model }) }
+  for (const axis of axes) {
+    if (values[axis] === undefined) delete edited[axis]
+    else Object.assign(edited, { [axis]: values[axis] })
+  }
+  return edited
+}

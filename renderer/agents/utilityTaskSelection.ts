@@ -1,0 +1,51 @@
+import type { ModelFamily } from '../contracts/records/agents/capabilities.ts'
+import type { SelectionBinding } from '../contracts/records/threads/threadConfig.ts'
+import { type GeneratorSelection, GeneratorSelectionSchema } from '../contracts/settings/generatorSettings.ts'
+import {
+  applySelectionBindingEdit,
+  type SelectionBindingAxis,
+  type SelectionBindingEdit,
+} from '../state/config/selectionBinding.ts'
+import type { ModelConfig } from './modelPickerChange.ts'
+import type { UtilityTaskChoice } from './utilityTask.ts'
+
+/* The stored choice of a model for a utility task, and its binding to a model family. */
+
+export const UTILITY_TASK_PRESENTATION_MODE = 'terminal'
+
+export type UtilityTaskSelectionEdit =
+  | { kind: 'model'; relation?: ModelFamily | undefined; patch?: ModelConfig }
+  | { kind: 'carrier'; axes: readonly SelectionBindingAxis[]; patch?: ModelConfig }
+  | { kind: 'family-noop' | 'presentation' | 'reset' }
+
+/** Earlier builds stored the three plain values only. */
+export function readUtilityTaskSelection(
+  stored: unknown,
+  { model, effort, fast }: UtilityTaskChoice,
+): GeneratorSelection {
+  return GeneratorSelectionSchema.safeParse(stored).data ?? { model, effort, fast }
+}
+
+type Change = {
+  previous: GeneratorSelection
+  next: GeneratorSelection
+  owner: SelectionBinding['owner']
+  isSameProvider: boolean
+  /** Whether a pick within a family may begin a binding. */
+  mayMint: boolean
+  edit: UtilityTaskSelectionEdit
+}
+
+export function bindUtilityTaskSelectionEdit(change: Change): GeneratorSelection {
+  const { previous, next, owner } = change
+  return applySelectionBindingEdit({ previous, next, owner, event: bindingEventOf(change) })
+}
+
+function bindingEventOf({ edit, mayMint, isSameProvider }: Change): SelectionBindingEdit {
+  if (edit.kind === 'model' && edit.relation && mayMint)
+    return { type: 'family-member-edit', relation: edit.relation }
+  if (!isSameProvider || edit.kind === 'presentation' || edit.kind === 'reset')
+    return { type: 'owner-retarget' }
+  if (edit.kind === 'carrier') return { type: 'independent-carrier-edit', axes: edit.axes }
+  return { type: edit.kind === 'model' ? 'exact-model-edit' : 'unrelated-edit' }
+}

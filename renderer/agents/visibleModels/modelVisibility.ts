@@ -1,0 +1,44 @@
+import type { HiddenModelsByKey } from './resolveHiddenModelsByKey.ts'
+import type { VisibleModelRow, VisibleModelsGroup } from './visibleModelsGroup.ts'
+
+type Rows = readonly VisibleModelRow[]
+
+export type ModelVisibility = ReturnType<typeof modelVisibility>
+
+/** How rows stand under the given hidden lists, and the lists that would change that. */
+export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
+  const hidden = new Map(Object.entries(hiddenIdsByKey).map(([key, ids]) => [key, new Set(ids)]))
+  const targetsOf = (rows: Rows) => rows.flatMap(({ targets }) => targets)
+
+  function stateOf(rows: Rows): 'all' | 'some' | 'none' {
+    const areHidden = targetsOf(rows).flatMap(({ hiddenModelsKey, modelIds }) =>
+      modelIds.map((id) => hidden.get(hiddenModelsKey)?.has(id) ?? false),
+    )
+    if (!areHidden.includes(false)) return 'none'
+    return areHidden.includes(true) ? 'some' : 'all'
+  }
+
+  function change(rows: Rows, hide: boolean, from = hidden): Record<string, string[]> {
+    const next = new Map<string, Set<string>>()
+    for (const { hiddenModelsKey: key, modelIds } of targetsOf(rows)) {
+      const ids = next.get(key) ?? new Set(from.get(key))
+      next.set(key, ids)
+      for (const id of modelIds) ids[hide ? 'add' : 'delete'](id)
+    }
+    return Object.fromEntries([...next].map(([key, ids]) => [key, [...ids]]))
+  }
+
+  return {
+    stateOf,
+    /** A row that is offered anywhere counts. */
+    countVisible: (rows: Rows) => rows.filter((row) => stateOf([row]) !== 'none').length,
+    toggled: (rows: Rows) => change(rows, stateOf(rows) === 'all'),
+    /** Also forgets models that are no longer offered. */
+    allSet: (rows: Rows, to: 'shown' | 'hidden') => change(rows, to === 'hidden', new Map()),
+  }
+}
+
+/** All of them when the query names the agent itself. */
+export function matchingRows(group: VisibleModelsGroup, rows: Rows, query: string): Rows {
+  return group.searchText.includes(query) ? rows : rows.filter(({ searchText }) => searchText.includes(query))
+}

@@ -1,0 +1,22 @@
+import { hiddenModelsKeyOfEntry, type ModelPickerProvider } from '../menu/providerEntries.ts'
+import { removeHiddenModels } from '../modelOptions.ts'
+
+export type HiddenModelsByKey = Readonly<Record<string, readonly string[] | undefined>>
+
+/** What is hidden under each key: the stored list, or else what no entry of the key shows by default. */
+export function resolveHiddenModelsByKey(
+  providers: readonly ModelPickerProvider[],
+  stored: HiddenModelsByKey,
+): Record<string, readonly string[]> {
+  const keys = [...new Set(providers.map(hiddenModelsKeyOfEntry))]
+  const entriesOf = (key: string) => providers.filter((entry) => hiddenModelsKeyOfEntry(entry) === key)
+  return Object.fromEntries(keys.map((key) => [key, stored[key] ?? hiddenByDefault(entriesOf(key))]))
+}
+
+function hiddenByDefault(entries: readonly ModelPickerProvider[]): string[] {
+  const hidden = new Set(entries.flatMap(({ capabilities }) => capabilities.defaultHiddenModels ?? []))
+  for (const { capabilities } of entries) {
+    for (const { id } of removeHiddenModels(capabilities).models) hidden.delete(id)
+  }
+  return [...hidden]
+}

@@ -1,0 +1,83 @@
+import { useEffect, useState } from 'react'
+import type { HexVoiceClient } from '../../../composer/voice/createHexVoiceClient.ts'
+import { HexVoiceError } from '../../../composer/voice/hexVoiceError.ts'
+import type { HexVoiceModel, HexVoiceSetup } from '../../../contracts/records/hosts/hexVoice.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import type { SetupErrors, SetupStep } from './describeHexVoiceSetup.ts'
+
+const POLL_MS = 2000
+
+/** Follows the host's engine and its models, and runs one action on them at a time. */
+export function useHexVoiceSetup(session: HexVoiceClient | undefined, language: string) {
+  const [setup, setSetup] = useState<HexVoiceSetup>()
+  const [models, setModels] = useState<readonly HexVoiceModel[]>([])
+  const [pollError, setPollError] = useState<string>()
+  const [actionError, setActionError] = useState<SetupErrors['actionError']>()
+  const [isActing, setActing] = useState(false)
+  const hasModels = offersModels(setup)
+
+  useEffect(() => {
+    if (!session) return undefined
+    let timer: number | undefined
+    let isWanted = true
+    async function poll(): Promise<void> {
+      try {
+        setSetup(await session?.setup())
+        setPollError(undefined)
+      } catch (error) {
+        setPollError(translateErrorMessage(error))
+      }
+      if (isWanted) timer = window.setTimeout(() => void poll(), POLL_MS)
+    }
+    void poll()
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [session])
+
+  useEffect(() => {
+    if (!hasModels) return
+    session?.list(language).then(
+      (listed) => {
+        setModels(listed)
+        setActionError(undefined)
+      },
+      (error: unknown) => setActionError({ step: 'model', message: translateErrorMessage(error) }),
+    )
+  }, [session, language, hasModels])
+
+  async function act(
+    step: SetupStep,
+    operation: (session: HexVoiceClient) => Promise<unknown>,
+  ): Promise<void> {
+    if (!session || isActing) return
+    setActing(true)
+    setActionError(undefined)
+    try {
+      await operation(session)
+      const next = await session.setup()
+      setSetup(next)
+      if (offersModels(next)) setModels(await session.list(language))
+      else if (next.engine.state !== 'installed') setModels([])
+    } catch (error) {
+      setActionError({ step, message: translateErrorMessage(error) })
+    }
+    setActing(false)
+  }
+
+  const connectionError = session ? pollError : new HexVoiceError('disconnected').message
+  const run = (...args: Parameters<typeof act>) => void act(...args)
+  return {
+    setup,
+    models,
+    connectionError,
+    actionError,
+    isActing,
+    busy: isActing || connectionError !== undefined,
+    run,
+  }
+}
+
+const offersModels = (setup: HexVoiceSetup | undefined) =>
+  setup?.engine.state === 'installed' && setup.preparation?.phase !== 'preparing'

@@ -1,0 +1,122 @@
+import { useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import type { Machine } from '../../projects/machines/machine.ts'
+import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { PageLayout } from '../../shell/frame/PageLayout.tsx'
+import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
+import { FooterButton } from '../../sidebar/footer/FooterButton.tsx'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { SettingsMoreList, SettingsMoreRow } from '../overlay/CompactSettingsList.tsx'
+import { SettingsNavFooter } from '../overlay/SettingsNavFooter.tsx'
+import { useCloseOnEscape } from '../overlay/useCloseOnEscape.ts'
+import { SettingsBottomBar } from '../widgets/SettingsBottomBar.tsx'
+import { SettingsMachineSelect } from '../widgets/SettingsMachineSelect.tsx'
+import { PROJECT_SECTIONS, type ProjectSettingsSectionId } from './projectSections.ts'
+
+type Props = { projectId: string; initialSection?: string | undefined; onClose: () => void }
+
+/** Everything that is set for one project. Mount it anew for another project or section. */
+export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: Props) {
+  const project = useProject(projectId)
+  const isCompact = useCompactLayout()
+  const escapeRef = useCloseOnEscape(isCompact ? undefined : onClose)
+  const [sectionId, setSectionId] = useState(initialSection ?? 'general')
+  const [showsIndex, setShowsIndex] = useState(initialSection === undefined)
+  const section = PROJECT_SECTIONS.find(({ id }) => id === sectionId)
+  const title = t('{projectName} settings', { projectName: project?.name ?? t('Project') })
+  function select(id: string): void {
+    setSectionId(id)
+    setShowsIndex(false)
+  }
+
+  const switcher = <ProjectMachineSwitcher projectId={projectId} section={sectionId} />
+  const page = (
+    <div ref={escapeRef} className="flex h-full min-h-0 flex-col">
+      {isCompact && <div className="flex justify-center pt-2 empty:hidden">{switcher}</div>}
+      <div
+        key={sectionId}
+        className={`relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
+      >
+        {project && section && <section.Body project={project} />}
+      </div>
+      {!isCompact && <SettingsBottomBar>{switcher}</SettingsBottomBar>}
+    </div>
+  )
+  if (!isCompact) {
+    const sidebar = <ProjectSettingsSidebar sectionId={sectionId} onSelect={select} onClose={onClose} />
+    return <PageLayout title={title} rightPanelOpen={false} sidebar={sidebar} content={page} />
+  }
+  return (
+    <PageLayout
+      mobileNavigation
+      rightPanelOpen={false}
+      title={title}
+      compactTitle={showsIndex || !section ? title : t(section.label)}
+      compactBackLabel={showsIndex ? t('Back to app') : t('Back')}
+      onCompactBack={showsIndex ? onClose : () => setShowsIndex(true)}
+      sidebar={null}
+      content={showsIndex ? <ProjectSettingsSectionList onSelect={select} /> : page}
+    />
+  )
+}
+
+type Navigation = { onSelect: (id: ProjectSettingsSectionId) => void }
+
+function ProjectSettingsSidebar({
+  sectionId,
+  onSelect,
+  onClose,
+}: Navigation & { sectionId: string; onClose: () => void }) {
+  const { isCollapsed, closingOverlay } = useSidebarCollapse()
+  const isRail = isCollapsed && !closingOverlay
+  return (
+    <nav
+      aria-label={t('Project settings')}
+      className={`flex h-full min-h-0 flex-col pt-2 ${isRail ? 'items-center' : 'min-w-60 px-2'}`}
+    >
+      <div className="flex min-h-0 flex-1 flex-col gap-px overflow-y-auto">
+        {PROJECT_SECTIONS.map(({ id, label, Icon }) => (
+          <FooterButton
+            key={id}
+            form={isRail ? 'right' : 'row'}
+            icon={<Icon />}
+            label={t(label)}
+            isActive={id === sectionId}
+            onPress={() => onSelect(id)}
+          />
+        ))}
+      </div>
+      <SettingsNavFooter onClose={onClose} />
+    </nav>
+  )
+}
+
+function ProjectSettingsSectionList({ onSelect }: Navigation) {
+  return (
+    <SettingsMoreList heading={t('Project settings')}>
+      {PROJECT_SECTIONS.map(({ id, label, Icon }) => (
+        <SettingsMoreRow key={id} icon={<Icon />} label={t(label)} onPress={() => onSelect(id)} />
+      ))}
+    </SettingsMoreList>
+  )
+}
+
+/** Leads to the same section of the project's copy on another machine. */
+function ProjectMachineSwitcher({ projectId, section }: { projectId: string; section: string }) {
+  const entries = useProjectGroupMachineEntries(projectId)
+  const own = entries.find(({ project }) => project.id === projectId)
+  if (!own) return null
+  function switchTo({ id }: Machine): void {
+    const other = entries.find(({ machine }) => machine.id === id)?.project
+    if (other && other.id !== projectId) usePanelStore.getState().openProjectSettings(other.id, section)
+  }
+  return (
+    <SettingsMachineSelect
+      machines={entries.map(({ machine }) => machine)}
+      value={own.machine.id}
+      onChange={switchTo}
+    />
+  )
+}

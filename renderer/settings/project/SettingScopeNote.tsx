@@ -1,0 +1,51 @@
+import { Link2 } from 'lucide-react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { t } from '../../frame/text/t.ts'
+import { pinProjectGroup, unsyncedProjectGroupMembers } from '../../projects/groups/groupOverrides.ts'
+import { useProjectGroup } from '../../projects/groups/useProjectGroups.ts'
+import { useProjectGroupStore } from '../../projects/groups/useProjectGroupStore.ts'
+import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
+import { SETTINGS_HEADING_CLASS } from '../SettingsForm.tsx'
+
+type SettingScope = 'shared' | 'environment'
+
+/** Says which machines the settings below it reach. Nothing for a project that lives on one. */
+export function SettingScopeNote({
+  projectId,
+  scope,
+  className = '',
+}: {
+  projectId: string
+  scope: SettingScope
+  className?: string
+}) {
+  const entries = useProjectGroupMachineEntries(projectId)
+  const group = useProjectGroup(projectId)
+  const own = entries.find(({ project }) => project.id === projectId)
+  if (!own || !group) return null
+  const unsynced = scope === 'shared' ? unsyncedProjectGroupMembers(group, projectId) : []
+  const unlinkedNames = entries
+    .filter(({ project }) => unsynced.some(({ id }) => id === project.id))
+    .map(({ machine }) => machine.label)
+    .join(', ')
+  function link(): void {
+    const store = useProjectGroupStore.getState()
+    if (group) store.setOverrides(pinProjectGroup(store, group))
+  }
+  return (
+    <div className={`text-xs text-muted ${className}`}>
+      <h2 className={SETTINGS_HEADING_CLASS}>
+        {scope === 'shared' ? t('On all machines') : t('Only on {machine}', { machine: own.machine.label })}
+      </h2>
+      {unlinkedNames && (
+        <p className="flex flex-wrap items-center gap-x-2">
+          {t('Changes do not reach {unlinkedNames}: only the name is the same there.', { unlinkedNames })}
+          <Button size="sm" variant="ghost" onPress={link}>
+            <Link2 />
+            {t('Link machines')}
+          </Button>
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { createManualProjectGroup } from '../../projects/groups/groupOverrides.ts'
+import { useProjectGroupStore } from '../../projects/groups/useProjectGroupStore.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import {
+  changeGroupProjectAction,
+  setGroupProjectIcon,
+  setGroupProjectName,
+  setGroupWorktreeCopyPatterns,
+} from './groupWriters.ts'
+
+const action = { id: 'test', name: 'Test', command: 'npm test' }
+const copyOn = (machine: string, fields: Partial<Project> = {}) =>
+  testProject(machine, { name: 'shop', remoteServerId: machine, ...fields })
+
+beforeEach(() => {
+  const projects = [
+    testProject('here', { name: 'shop', scripts: { actions: [action], setupScript: 'make' } }),
+    copyOn('laptop', { scripts: { setupScript: 'npm ci' } }),
+    copyOn('attic'),
+  ]
+  useAppStore.setState({ projects })
+  remoteServers.setState({ runtime: { laptop: { status: 'online' }, attic: { status: 'offline' } } as never })
+  useProjectGroupStore.setState(createManualProjectGroup({ manualGroups: {} }, projects))
+})
+afterEach(() => void vi.restoreAllMocks())
+
+const ofEach = (field: keyof Project) => useAppStore.getState().projects.map((project) => project[field])
+
+it('skips a machine that is away, and says so once for a burst of writes', () => {
+  const warning = vi.spyOn(toast, 'warning')
+  setGroupProjectName('here', 'sto')
+  setGroupProjectName('here', 'store')
+  expect(ofEach('name')).toEqual(['store', 'store', 'shop'])
+  expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('attic'))
+})
+
+it("leaves each machine its own commands, and doesn't invent an action that it lacks", () => {
+  changeGroupProjectAction('here', { kind: 'update', actionId: 'test', patch: { name: 'Check' } })
+  setGroupWorktreeCopyPatterns('here', ['.env'])
+  expect(ofEach('scripts').slice(0, 2)).toEqual([
+    { actions: [{ ...action, name: 'Check' }], setupScript: 'make', worktreeCopyPatterns: ['.env'] },
+    { actions: [], setupScript: 'npm ci', worktreeCopyPatterns: ['.env'] },
+  ])
+})
+
+it('shares a glyph, but not an image', () => {
+  setGroupProjectIcon('here', 'lucide:bug')
+  setGroupProjectIcon('here', 'file:logo.png')
+  expect(ofEach('icon')).toEqual(['file:logo.png', 'lucide:bug', undefined])
+})

@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { projectIconFileUrl } from '../../../projects/icons/useProjectIconElement.tsx'
+import { callHost } from '../../../runtime/bridge.ts'
+import { IconSection } from './IconSection.tsx'
+
+type Props = {
+  project: Project
+  isHidden: boolean
+  selectedPath: string | undefined
+  onPick: (path: string) => void
+}
+
+/** The images in the project's folder that look like its logo. */
+export function ProjectImageFileSection({ project, isHidden, selectedPath, onPick }: Props) {
+  const [paths, setPaths] = useState<readonly string[]>([])
+  const projectLocation = project.location
+  useEffect(() => {
+    let isWanted = true
+    // Without the list, glyphs and the dialog remain.
+    ignoreFailure(
+      callHost('listProjectIconFiles', { projectLocation }).then((found) => isWanted && setPaths(found)),
+    )
+    return () => void (isWanted = false)
+  }, [projectLocation])
+  if (isHidden || paths.length === 0) return null
+  return (
+    <IconSection title={t('In this project')}>
+      {paths.map((path) => {
+        const url = projectIconFileUrl(project, path)
+        return (
+          url && (
+            <ProjectImageFileCell
+              key={path}
+              path={path}
+              url={url}
+              isSelected={path === selectedPath}
+              onPress={() => onPick(path)}
+            />
+          )
+        )
+      })}
+    </IconSection>
+  )
+}
+
+function ProjectImageFileCell({
+  path,
+  url,
+  isSelected,
+  onPress,
+}: {
+  path: string
+  url: string
+  isSelected: boolean
+  onPress: () => void
+}) {
+  const [size, setSize] = useState('')
+  return (
+    <IconButton
+      label={path}
+      tooltip={
+        <>
+          {path}
+          <span className="block">{size}</span>
+        </>
+      }
+      isActive={isSelected}
+      aria-pressed={isSelected}
+      className="size-8"
+      onPress={onPress}
+    >
+      <img
+        src={url}
+        alt=""
+        draggable={false}
+        className="size-5 object-contain"
+        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+          naturalWidth > 0 && setSize(`${naturalWidth} × ${naturalHeight}`)
+        }
+      />
+    </IconButton>
+  )
+}

@@ -1,0 +1,27 @@
+import { Blocks, BookOpen, Brain, FolderGit2, Play, Plug, Search, Settings2 } from 'lucide-react'
+import type { ComponentType } from 'react'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { msg } from '../../frame/text/t.ts'
+import { notBuiltPage } from '../NotBuiltPage.tsx'
+import type { NamedSectionId } from '../sections.ts'
+import { ProjectActionsSection } from './ProjectActionsSection.tsx'
+import { ProjectGeneralSection } from './ProjectGeneralSection.tsx'
+import { ProjectSearchSection } from './ProjectSearchSection.tsx'
+import { ProjectWorktreesSection } from './ProjectWorktreesSection.tsx'
+
+export const PROJECT_SECTIONS = [
+  { id: 'general', label: msg('General'), Icon: Settings2, Body: ProjectGeneralSection },
+  { id: 'worktrees', label: msg('Worktrees'), Icon: FolderGit2, Body: ProjectWorktreesSection },
+  { id: 'actions', label: msg('Actions'), Icon: Play, Body: ProjectActionsSection },
+  { id: 'skills', label: msg('Skills'), Icon: BookOpen, Body: notBuiltBody('skills') },
+  { id: 'memory', label: msg('Memory'), Icon: Brain, Body: notBuiltBody('memory') },
+  { id: 'mcp', label: msg('MCP servers'), Icon: Plug, Body: notBuiltBody('mcpServers') },
+  { id: 'plugins', label: msg('Plugins'), Icon: Blocks, Body: notBuiltBody('plugins') },
+  { id: 'search', label: msg('Search'), Icon: Search, Body: ProjectSearchSection },
+] as const
+
+export type ProjectSettingsSectionId = (typeof PROJECT_SECTIONS)[number]['id']
+
+function notBuiltBody(section: NamedSectionId): ComponentType<{ project: Project }> {
+  return notBuiltPage(section)
+}

@@ -1,0 +1,15 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const SEARCH_ROWS = defineRows('search', {
+  useIgnoreFiles: {
+    title: msg('Use ignore files'),
+    description: msg('A search for files skips what git ignores.'),
+    keywords: 'gitignore',
+  },
+  excludePatterns: {
+    title: msg('Exclude patterns'),
+    description: msg('Files and folders that a search never finds.'),
+    keywords: 'glob ignore node_modules',
+  },
+})

@@ -1,0 +1,7 @@
+import { t } from '../../frame/text/t.ts'
+
+export const storageModeOptions = () =>
+  [
+    { id: 'global', label: t('In one folder for all') },
+    { id: 'project-relative', label: t('Inside the project') },
+  ] as const
