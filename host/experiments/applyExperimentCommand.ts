@@ -38,6 +38,8 @@ function create({ catalog }: HostContext, { record, threads }: CommandOf<'create
     if (catalog.thread(id)) refuse('A candidate needs a thread of its own.')
     catalog.saveThread({
       ...newThread({ ...entry, id, projectId }, entry),
+      // Until it has its worktree, opening it must start no agent.
+      canResumeWithConfig: false,
       presentationMode,
       groupId,
       groupName,
@@ -68,7 +70,11 @@ function withRow(thread: Thread, { worktree, fail, retire, groupName }: Row): Th
   const { worktreePath: _path, worktreeBranch: _branch, ...withoutWorktree } = thread
   return {
     ...(worktree === null ? withoutWorktree : thread),
-    ...(worktree && { worktreePath: worktree.path, worktreeBranch: worktree.branch }),
+    ...(worktree && {
+      worktreePath: worktree.path,
+      worktreeBranch: worktree.branch,
+      canResumeWithConfig: true,
+    }),
     ...(fail && { status: 'error', attention: 'error', canResumeWithConfig: false }),
     ...(retire && { status: 'inactive', attention: 'none', done: true, doneAt: now }),
     ...(groupName !== undefined && { groupName }),

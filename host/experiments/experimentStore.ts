@@ -1,4 +1,5 @@
 import type { Experiment } from '../../renderer/contracts/records/automation/experiment.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
@@ -19,6 +20,12 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
   else delete experiments[id]
   writeHostValue(store, NAME, { revision: revision + 1, experiments })
   return revision + 1
+}
+
+/** Its agent would work in the project's own folder, and stay there once the worktree has come. */
+export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
+  if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return
+  throw new HostError(409, 'candidate_without_worktree', 'This candidate has no worktree to work in.')
 }
 
 /** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */

@@ -291,6 +291,7 @@ export function createThreadSupervisor(
       }
       // Fails here rather than once the command is noted as done.
       locationOf(thread)
+      refuseCandidateWithoutWorktree(store, thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
       const transcript = transcriptOf(histories, thread.id)
       inOneWrite(() => {

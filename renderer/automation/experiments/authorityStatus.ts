@@ -1,3 +1,4 @@
+import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 
 export type ExperimentAuthorityStatus =
@@ -10,6 +11,8 @@ const published = createStore<ExperimentAuthorityStatus>(() => ({ status: 'idle'
 export const getManagedExperimentAuthorityStatus = published.getState
 export const subscribeManagedExperimentAuthorityStatus: (listener: () => void) => () => void =
   published.subscribe
+
+export const useExperimentAuthorityStatus = () => useStore(published, ({ status }) => status)
 
 export function publishExperimentAuthorityStatus(next: ExperimentAuthorityStatus): void {
   const { status, message } = published.getState()

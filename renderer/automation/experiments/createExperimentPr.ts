@@ -3,7 +3,7 @@ import type { Experiment, ExperimentCandidate } from '../../contracts/records/au
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { generatedTextLanguageName } from '../../frame/text/locales.ts'
+import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -80,7 +80,7 @@ function writerOf(candidate: ExperimentCandidate) {
     language: generatedTextLanguageName(
       'match-app',
       useSharedSettingsStore.getState().locale,
-      navigator.languages,
+      readSystemLanguages(),
     ),
   })
 }

@@ -68,7 +68,11 @@ const overLine = (name: string, send: () => Promise<unknown>) => (faults[name]?.
 const onHost = () => host.client.get<ExperimentState>('/api/experiments')
 const threadsOnHost = async () => (await host.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
 const branches = () => repository.git('branch', '--list', 'quorvane/*').split('\n').filter(Boolean)
-const said = (tone: 'danger' | 'warning' | 'success') => vi.mocked(toast[tone]).mock.calls.join('\n')
+const said = (tone: 'danger' | 'warning' | 'success') =>
+  vi
+    .mocked(toast[tone])
+    .mock.calls.map(([text]) => text as string)
+    .join('\n')
 
 beforeEach(async () => {
   vi.clearAllMocks()
@@ -194,7 +198,10 @@ describe('a launch', () => {
       'removed',
       'owned',
     ])
-    expect((await threadsOnHost())[1]!.status).toBe('error')
+    const { id: threadId, status, agentKind, config } = (await threadsOnHost())[1]!
+    expect(status).toBe('error')
+    const start = { kind: 'start', projectId: project.id, agentKind, config, prompt: 'Go on' }
+    await expect(host.client.post(`/api/threads/${threadId}/command`, start)).rejects.toThrow('no worktree')
     expect(branches()).toHaveLength(2)
     expect(onAccepted).not.toHaveBeenCalled()
   })

@@ -1,9 +1,6 @@
-import { useState, useSyncExternalStore } from 'react'
+import { useState } from 'react'
 import { formatModelSelectionLabel } from '../../agents/modelLabels.ts'
-import {
-  getManagedExperimentAuthorityStatus,
-  subscribeManagedExperimentAuthorityStatus,
-} from '../../automation/experiments/authorityStatus.ts'
+import { useExperimentAuthorityStatus } from '../../automation/experiments/authorityStatus.ts'
 import type { ExperimentCandidateSpec } from '../../automation/experiments/launchExperiment.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
@@ -17,15 +14,13 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
 
 export type DraftExperiment = ReturnType<typeof useDraftExperiment>
 
-const isAuthorityReady = () => getManagedExperimentAuthorityStatus().status === 'ready'
-
 /** Experiment mode: the draft collects candidates, and its prompt goes to all of them. */
 export function useDraftExperiment(
   props: ThreadDraftViewProps,
   { agent, selection, launchConfig }: DraftSelectionState,
 ) {
   const { project } = props
-  const isReady = useSyncExternalStore(subscribeManagedExperimentAuthorityStatus, isAuthorityReady)
+  const isReady = useExperimentAuthorityStatus() === 'ready'
   /** None outside experiment mode. */
   const [candidates, setCandidates] = useState<readonly DraftExperimentCandidate[]>()
   const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection

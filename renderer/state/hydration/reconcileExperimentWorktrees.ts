@@ -42,7 +42,13 @@ export async function reconcileExperimentWorktrees(): Promise<void> {
   })
   for (const { id, candidates } of experiments) {
     if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
-    const change = (experiment: Experiment) => applyFindingsToExperiment(experiment, findings, now)
+    // Another window may be launching it: what was found says nothing of a record that has moved on since.
+    const change = (experiment: Experiment) =>
+      experiment.candidates.every(
+        ({ worktreeState }, index) => worktreeState === candidates[index]?.worktreeState,
+      )
+        ? applyFindingsToExperiment(experiment, findings, now)
+        : null
     commitManagedExperimentChange(id, change).catch(reportHydrationFailure)
   }
 }

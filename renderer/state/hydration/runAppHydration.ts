@@ -1,6 +1,10 @@
 import { startTransition } from 'react'
+import {
+  getManagedExperimentAuthorityStatus,
+  subscribeManagedExperimentAuthorityStatus,
+} from '../../automation/experiments/authorityStatus.ts'
 import { hydrateManagedExperimentState } from '../../automation/experiments/rootExperimentAuthority.ts'
-import { listExperiments } from '../../automation/useExperimentsStore.ts'
+import { getExperimentById, listExperiments } from '../../automation/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -8,6 +12,7 @@ import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { replaceSideChatThreadIds } from '../app/sideChats.ts'
 import { useAppStore } from '../app/store.ts'
+import { getProject } from '../selectors/records.ts'
 import { ports } from './ports.ts'
 import { watchPrWatchStatus } from './prWatchStatus.ts'
 import { reconcileExperimentWorktrees } from './reconcileExperimentWorktrees.ts'
@@ -45,7 +50,6 @@ type Run = { isCurrent: boolean; stops: (() => void)[] }
 async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: Progress, run: Run) {
   const store = useAppStore.getState
   ports.setAutoResumeInactiveThreads(false)
-  const { view } = store()
   const preserveHostOwnedRootRows = ports.isManagedRootHost()
   const experimentsRead = preserveHostOwnedRootRows ? hydrateManagedExperimentState() : undefined
   if (isRuntimeOwner || isBrowserHost()) ports.ensureDefaultWorkspaces().catch(reportHydrationFailure)
@@ -57,14 +61,12 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   }
   await experimentsRead
   if (!run.isCurrent) return
-  if (view.kind === 'experiment' && !listExperiments().some(({ id }) => id === view.experimentId)) {
-    store().openHome()
-  }
+  if (preserveHostOwnedRootRows) run.stops.push(onceExperimentsAreKnown(checkExperiments))
+  else leaveMissingExperiment()
   if (!isRuntimeOwner) {
     onLoaded()
     ports.setAutoResumeInactiveThreads(true)
     onSnapshotsReady()
-    reconcileExperimentWorktrees().catch(reportHydrationFailure)
     return
   }
 
@@ -73,7 +75,6 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   const areSideChatsKnown = await readOtherWindows()
   if (!run.isCurrent) return
   const snapshotsRead = callHost('getThreadSnapshots')
-  reconcileExperimentWorktrees().catch(reportHydrationFailure)
   loadShownHistories()
   startTransition(onLoaded)
   ports.loadPlugins().catch(reportHydrationFailure)
@@ -105,6 +106,31 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   ports.setAutoResumeInactiveThreads(true)
   onSnapshotsReady()
   run.stops.push(readSnapshotsOnViewChange())
+}
+
+/** A desktop window shows before it is connected to its back end, and must not take what it lacks till then for gone. */
+function onceExperimentsAreKnown(act: () => void): () => void {
+  const stops = [subscribeManagedExperimentAuthorityStatus(check), useAppStore.subscribe(check)]
+  const stop = () => stops.forEach((stopOne) => stopOne())
+  function check(): void {
+    const { status } = getManagedExperimentAuthorityStatus()
+    if (status !== 'ready' && status !== 'unsupported') return
+    if (listExperiments().some(({ projectId }) => !getProject(projectId))) return
+    stop()
+    act()
+  }
+  check()
+  return stop
+}
+
+function checkExperiments(): void {
+  leaveMissingExperiment()
+  reconcileExperimentWorktrees().catch(reportHydrationFailure)
+}
+
+function leaveMissingExperiment(): void {
+  const { view, openHome } = useAppStore.getState()
+  if (view.kind === 'experiment' && !getExperimentById(view.experimentId)) openHome()
 }
 
 /** Whether it is known which threads other windows show. Without that, no agent may be closed. */

@@ -77,10 +77,10 @@ export function ExperimentCandidateRow(props: Props) {
         </p>
       </div>
       <CandidateStats {...placed} />
-      {isWinner && (
-        <span className="flex shrink-0 items-center gap-1.5 font-medium">
-          <Trophy aria-hidden className="size-4 text-success" />
-          {t('Winner')}
+      {isDecided && (
+        <span className="flex min-w-20 shrink-0 items-center justify-end gap-1.5 font-medium">
+          {isWinner && <Trophy aria-hidden className="size-4 text-success" />}
+          {isWinner && t('Winner')}
         </span>
       )}
       {!isDecided && (

@@ -4,6 +4,7 @@ import type { Experiment } from '../../../contracts/records/automation/experimen
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
@@ -13,6 +14,7 @@ import { useProjectAgentStatuses } from '../../../state/selectors/agentStatuses.
 import { useProject, useThread, getThread, threadsById } from '../../../state/selectors/records.ts'
 import { useThreadLiveWorkflowStore } from '../../../threads/workflows/useThreadLiveWorkflowStore.ts'
 import { useExperimentsStore } from '../../useExperimentsStore.ts'
+import { useExperimentAuthorityStatus } from '../authorityStatus.ts'
 import { candidateName, type CandidateName, fullName } from '../candidateNames.ts'
 import { candidateIds, patchThreads } from '../candidateThreads.ts'
 import { isRemoved } from '../candidateWorktrees.ts'
@@ -34,7 +36,9 @@ import { useOperation } from './useOperation.ts'
 export function ExperimentComparisonView({ experimentId }: { experimentId: string }) {
   const experiment = useExperimentsStore(({ experiments }) => experiments[experimentId])
   const project = useProject(experiment?.projectId)
-  return experiment && project ? <Comparison experiment={experiment} project={project} /> : <HomeView />
+  const isConnecting = useExperimentAuthorityStatus() === 'offline'
+  if (experiment && project) return <Comparison experiment={experiment} project={project} />
+  return isConnecting || experiment ? <CenteredLoader /> : <HomeView />
 }
 
 function Comparison({ experiment, project }: { experiment: Experiment; project: Project }) {
@@ -48,7 +52,8 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const isActive = useHasActiveCandidate(experiment)
   const winnerThread = useThread(experiment.winnerThreadId)
   const isDecided = experiment.status === 'decided'
-  const isCleanupIncomplete = isDecided && !candidates.every(isRemoved)
+  // The merge itself cleans up after it has stored the decision.
+  const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
   const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
 
   useEffect(() => {
@@ -158,7 +163,9 @@ function useHasActiveCandidate(experiment: Experiment): boolean {
   const isAtWork = useAppStore(({ threads }) =>
     ids.some((id) => isActiveThreadStatus(threadsById(threads).get(id)?.status ?? 'inactive')),
   )
-  return isAtWork || hasWorkflow
+  // While their worktrees are being made, the host knows nothing of agents yet.
+  const isStarting = experiment.candidates.every(({ worktreeState }) => worktreeState === 'pending')
+  return isAtWork || hasWorkflow || isStarting
 }
 
 /** In a narrow list, titles that begin with the agent would all read the same. */

@@ -1,0 +1,58 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { button, judge, runExperiment, withJudge } from './steps/experiments.ts'
+
+journey(
+  'races three candidates, merges the judged winner and discards the rest',
+  { on: ['desktop'], ...withJudge },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    await runExperiment(app)
+    await press(button(app, '+3 −0 1 file'))
+    await page
+      .getByRole('button', { name: /tides\.txt/ })
+      .first()
+      .waitFor()
+    await judge(app)
+    await page.getByText('Quick · High · Practice agent (Solution 2) is the most complete.').waitFor()
+    await press(button(app, 'Done'))
+
+    await app.reload()
+    await press(button(app, 'More ways to finish'))
+    await press(page.getByRole('menuitem', { name: /^Merge/ }))
+    await press(button(app, 'Merge'))
+    await page.getByText('This experiment is done.').waitFor()
+    expect(readFileSync(join(tides.path, 'tides.txt'), 'utf8')).toBe('1\n2\n')
+    await expect.poll(() => tides.git('branch', '--list', 'quorvane/*')).toBe('')
+
+    await press(button(app, 'Discard experiment'))
+    await press(button(app, 'Discard'))
+    await expect.poll(() => page.getByText('Note the tides').count()).toBe(0)
+    expect(await world.client.get('/api/experiments')).toHaveProperty('experiments', {})
+  },
+)
+
+journey(
+  "opens the pull request of the user's own choice, and keeps the threads",
+  { on: ['desktop'], ...withJudge },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    const address = 'https://github.com/harbour/tides.git'
+    tides.git('config', `url.${tides.git('remote', 'get-url', 'origin').trim()}.insteadOf`, address)
+    tides.git('remote', 'set-url', 'origin', address)
+
+    await runExperiment(app)
+    await press(button(app, 'Crown candidate 3'))
+    await press(button(app, 'Create PR'))
+    await page.getByText('Pull request #7 was opened.').waitFor()
+    await page.getByRole('region', { name: 'Experiment' }).waitFor({ state: 'detached' })
+    const pushed = tides.git('branch', '--remotes', '--list', 'origin/quorvane/*').trim()
+    expect(tides.git('show', `${pushed}:tides.txt`)).toBe('1\n2\n3\n')
+    await button(app, 'Quick · High · Practice agent').waitFor()
+    expect(tides.git('branch', '--list', 'quorvane/*').trim().split('\n')).toHaveLength(3)
+  },
+)

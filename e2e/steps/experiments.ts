@@ -1,0 +1,63 @@
+import type { App, AppOptions } from '../harness/withApp.ts'
+import { installStandInAgent } from '../world/standInAgent.ts'
+import { scripted } from '../world/world.ts'
+import { installStandInGh } from '../../host/testing/installStandInGh.ts'
+import { pick } from './crews.ts'
+
+const VERDICT = {
+  winner: 2,
+  rationale:
+    'Solution 2 is the **most complete**.\n\nIt alone says in `tides.txt` what the others leave out.',
+  assessments: [
+    { solution: 1, rationale: 'Correct, but shorter than Solution 2.' },
+    { solution: 2, rationale: 'Correct and complete.' },
+    { solution: 3, rationale: 'Says more than was asked for.' },
+  ],
+}
+
+/** A judge that always chooses the second candidate, and a `gh` that opens pull requests. */
+export const withJudge = {
+  settings: { titleGenProvider: 'disabled' },
+  prepare(place) {
+    installStandInAgent(place, 'opencode', { models: { large: 'Large' }, says: JSON.stringify(VERDICT) })
+    installStandInGh(place.bin)
+  },
+  seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
+} satisfies AppOptions
+
+/** Each candidate writes as many lines as its number, with which its worktree's name ends. */
+export const TASK = scripted('Note the tides', { run: 'seq "${PWD##*-}" > tides.txt' }, { say: 'Noted.' })
+
+export const button = ({ page }: App, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true })
+
+/** A draft in `tides` with the task and three candidates, which act without asking. */
+export async function composeExperiment(app: App): Promise<void> {
+  const { page, press } = app
+  await app.openDraft('tides')
+  await pick(app, 'Model', /Quick/)
+  await pick(app, 'Permissions', /Full access/)
+  await press(button(app, 'Add to the message'))
+  await press(page.getByRole('menuitemcheckbox', { name: 'Experiment' }))
+  await page.keyboard.press('Escape')
+  for (const effort of [/High/, /Low/]) {
+    await pick(app, 'Effort', effort)
+    await press(button(app, 'Add the chosen model as a candidate'))
+  }
+  await (await app.enterComposer()).fill(TASK)
+  await page.getByText('3 candidates').waitFor()
+}
+
+/** Ends when all have written their lines and rest. */
+export async function runExperiment(app: App): Promise<void> {
+  await composeExperiment(app)
+  await app.press(button(app, 'Start experiment'))
+  for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor()
+  await button(app, 'Judge').and(app.page.locator(':enabled')).waitFor()
+}
+
+export async function judge(app: App): Promise<void> {
+  await app.press(button(app, 'Judge'))
+  await app.press(app.page.getByRole('dialog').getByRole('button', { name: 'Judge', exact: true }))
+  await app.page.getByRole('dialog', { name: 'We have a winner' }).waitFor()
+}
