@@ -55,6 +55,7 @@ const SCREENS = {
 const FIRST_RUN_PASSED = {
   storage: { 'quorvane-welcome-seen-v16': 'true' },
   settings: {
+    acpRegistryUrl: '', // No test asks the real one.
     privacy: { productAnalytics: false, crashReports: false, nativeCrashDumps: false, consentDecided: true },
   },
 }

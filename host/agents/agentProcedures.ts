@@ -1,24 +1,47 @@
 import { methods } from '@agentclientprotocol/sdk/unstable'
 import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { credentialsScope } from './acpRegistry/registryAgents.ts'
+import { agentErrorMessage } from './agentErrorMessage.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 
 /** Looking for agents again, and signing in and out of those that do it by themselves. */
 export function createAgentProcedures(
-  { appVersion, dataDir }: HostContext,
+  { appVersion, dataDir, secrets }: HostContext,
   agents: AgentRegistry,
 ): Procedure[] {
-  async function withAgent(kind: string, work: (agent: AgentProcess) => Promise<unknown>): Promise<void> {
+  async function withAgent(
+    kind: string,
+    signal: AbortSignal,
+    work: (agent: AgentProcess) => Promise<unknown>,
+  ): Promise<void> {
     const definition = agents.require(kind)
-    const options = { definition, cwd: dataDir, appVersion, capabilities: {}, handlers: () => undefined }
-    const agent = await startAgentProcess(options)
-    try {
-      await work(agent)
-    } finally {
-      await agent.stop()
+    const options = {
+      definition,
+      cwd: dataDir,
+      appVersion,
+      signal,
+      capabilities: {},
+      handlers: () => undefined,
     }
-    await agents.refresh([definition.kind])
+    let agent: AgentProcess | undefined
+    try {
+      agent = await startAgentProcess(options)
+      await work(agent)
+    } catch (error) {
+      const reason = agentErrorMessage(agent ? await agent.explain(error) : error)
+      throw new HostError(502, 'agent_refused', reason ?? `${definition.label} refused.`)
+    } finally {
+      await agent?.stop()
+    }
+  }
+
+  /** `expected` holds for an agent that does not show whether someone is signed in. */
+  async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
+    agents.noteSignIn(kind, expected)
+    await agents.refresh([kind])
   }
 
   return [
@@ -43,11 +66,28 @@ export function createAgentProcedures(
         canUninstall: false,
       })),
     ),
-    procedure('authenticateAcpAgent', ({ agentKind, methodId }) =>
-      withAgent(agentKind, ({ agent }) => agent.request(methods.agent.authenticate, { methodId })),
-    ),
-    procedure('logoutAcpAgent', ({ agentKind }) =>
-      withAgent(agentKind, ({ agent }) => agent.request(methods.agent.logout, {})),
-    ),
+    // Servers go to an agent with each session; its own configuration is left alone.
+    procedure('getNativeMcpSetup', () => ({
+      supported: false,
+      candidates: [],
+      installedNames: [],
+      modifiedNames: [],
+    })),
+    procedure('authenticateAcpAgent', async ({ agentKind, methodId }, { signal }) => {
+      await withAgent(agentKind, signal, ({ agent }) =>
+        agent.request(methods.agent.authenticate, { methodId }),
+      )
+      await lookAgain(agentKind, 'authenticated')
+    }),
+    procedure('logoutAcpAgent', async ({ agentKind }, { signal }) => {
+      const scope = credentialsScope(agentKind)
+      const hasCredentials = Object.keys(secrets.read(scope)).length > 0
+      await withAgent(agentKind, signal, async ({ agent, about }) => {
+        if (about.agentCapabilities?.auth?.logout) await agent.request(methods.agent.logout, {})
+        else if (!hasCredentials) throw new Error('This agent can only be signed out in its own program.')
+      })
+      secrets.replace(scope, {})
+      await lookAgain(agentKind, 'missing')
+    }),
   ]
 }

@@ -3,8 +3,11 @@ import type { AgentStatusReport } from '../../renderer/contracts/records/agents/
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { withRegistryAgents } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
+import { learnCapabilities } from './capabilities.ts'
+import { practiceAgent } from './practiceAgent.ts'
 import {
   absentAgent,
   agentWithoutAdapter,
@@ -12,18 +15,16 @@ import {
   probeAgent,
   type SessionFacts,
 } from './probeAgent.ts'
-import { learnCapabilities } from './capabilities.ts'
-import { locateAgent } from './locateAgent.ts'
-import { practiceAgent } from './practiceAgent.ts'
+import { locateSetUp, offerAgent, setUpAgent, withProfiles } from './setup/setUpAgent.ts'
 
 /** Which agents this machine has, and what each of them can do. */
 export type AgentRegistry = {
-  /** How to run an agent, or nothing when it isn't installed. */
-  find(kind: string): AgentDefinition | undefined
+  /** How to run an agent as the user has set it up, for a thread with this configuration. Nothing when it isn't installed. */
+  find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
   /** Why `find` found nothing, for the user. */
   whyMissing(kind: string): string
   /** Like `find`, but refuses with that reason. */
-  require(kind: string): AgentDefinition
+  require(kind: string, config?: Partial<ThreadConfig>): AgentDefinition
   /** Whether a program came, went or changed since the last look. */
   isOutdated(): boolean
   report(): AgentStatusReport
@@ -43,33 +44,38 @@ const KNOWN_AGENTS = 'agents'
 
 export function createAgentRegistry(host: HostContext): AgentRegistry {
   const { store, events, log, appVersion } = host
-  const definitions = [...AGENTS, practiceAgent()]
+  const agents = [...AGENTS, practiceAgent()]
+  const definitions = () => withProfiles(host, withRegistryAgents(host, agents))
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
   let updatedAt = Date.now()
   let looking: Promise<void> | undefined
   const closing = new AbortController()
   const { signal } = closing
 
-  const definitionOf = (kind: string) =>
-    definitions.find((definition) => definition.kind === kind) ??
-    // A profile of an agent is named after it: `codex:work`.
-    definitions.find((definition) => kind.startsWith(`${definition.kind}:`))
+  const definitionOf = (kind: string) => definitions().find((definition) => definition.kind === kind)
 
   const statuses = () =>
-    definitions.map((definition) => known.get(definition.kind)?.status ?? absentAgent(definition))
+    definitions().map((definition) =>
+      offerAgent(host, definition, known.get(definition.kind)?.status ?? absentAgent(definition)),
+    )
 
   function save(kind: string, program: string, status: AgentStatus): void {
-    if (signal.aborted) return
+    const definition = definitionOf(kind)
+    if (signal.aborted || !definition) return
     const before = known.get(kind)
     if (before?.program === program && JSON.stringify(before.status) === JSON.stringify(status)) return
     known.set(kind, { program, status })
     updatedAt = Date.now()
     writeHostValue(store, KNOWN_AGENTS, Object.fromEntries(known))
-    events.publish({ type: 'agent-status-updated', agentKind: kind, status })
+    events.publish({
+      type: 'agent-status-updated',
+      agentKind: kind,
+      status: offerAgent(host, definition, status),
+    })
   }
 
   async function look(definition: AgentDefinition, isForced: boolean): Promise<void> {
-    const located = locateAgent(host, definition)
+    const located = locateSetUp(host, definition)
     const { mark } = located
     if (located.state === 'absent') return save(definition.kind, mark, absentAgent(definition))
     if (located.state === 'needs-adapter')
@@ -78,7 +84,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const isSame = before?.program === mark
     if (isSame && !isForced) return
     try {
-      save(definition.kind, mark, await probeAgent(located.runnable, appVersion, signal))
+      const status = await probeAgent(located.runnable, appVersion, signal)
+      if (status.authState === 'unknown' && before && provesSignIn(before.status))
+        status.authState = 'authenticated'
+      save(definition.kind, mark, status)
     } catch (error) {
       if (signal.aborted) return
       // The first line is ours; what the agent wrote itself may hold anything.
@@ -91,24 +100,31 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
-    for (const definition of definitions) {
-      const isMeant = !kinds || kinds === 'all' || kinds.includes(definition.kind)
-      if (isMeant && !signal.aborted) await look(definition, kinds !== undefined)
+    for (const definition of definitions()) {
+      const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
+      // Profiles share the program of their agent.
+      const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
+      if (isMeant && !signal.aborted) await look(definition, isNamed(definition.kind))
     }
   }
 
-  function locate(kind: string) {
+  function locate(kind: string, config?: Partial<ThreadConfig>) {
     const definition = definitionOf(kind)
-    return definition && locateAgent(host, definition)
+    return definition && locateSetUp(host, definition, config)
   }
 
-  function find(kind: string): AgentDefinition | undefined {
-    const located = locate(kind)
+  function find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined {
+    const located = locate(kind, config)
     return located?.state === 'ready' ? located.runnable : undefined
   }
 
   function whyMissing(kind: string): string {
-    const label = definitionOf(kind)?.label ?? kind
+    const definition = definitionOf(kind)
+    const label = definition?.label ?? kind
+    if (!definition && AGENTS.some((agent) => kind.startsWith(`${agent.kind}:`)))
+      return `The profile ${kind} was removed or is switched off.`
+    if (definition && !setUpAgent(host, definition))
+      return `The settings of ${label} can't be read. Set the profile up again.`
     return locate(kind)?.state === 'needs-adapter'
       ? `${label} needs its adapter. Install it, then try again.`
       : `${label} is not installed on this machine.`
@@ -117,12 +133,13 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   return {
     find,
     whyMissing,
-    require(kind) {
-      const definition = find(kind)
+    require(kind, config) {
+      const definition = find(kind, config)
       if (definition) return definition
       throw new HostError(422, 'agent_not_installed', whyMissing(kind))
     },
-    isOutdated: () => definitions.some(({ kind }) => locate(kind)?.mark !== (known.get(kind)?.program ?? '')),
+    isOutdated: () =>
+      definitions().some(({ kind }) => locate(kind)?.mark !== (known.get(kind)?.program ?? '')),
     report: () => ({
       windows: statuses(),
       wsl: [],
@@ -164,8 +181,13 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       await looking?.catch(() => undefined)
     },
     noteSignIn(kind, authState) {
-      const before = known.get(definitionOf(kind)?.kind ?? kind)
+      const before = known.get(kind)
       if (before) save(before.status.kind, before.program, { ...before.status, authState })
     },
   }
+}
+
+/** Most agents don't say whether someone is signed in. One that opens a session now, and refused it before, shows it. */
+function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {
+  return authState === 'authenticated' || (authState === 'missing' && acpSessionEstablished === false)
 }

@@ -1,3 +1,5 @@
+import type { AgentProfile } from '../../renderer/contracts/records/agents/agentProfile.ts'
+
 /** How to run an agent that speaks the Agent Client Protocol over its standard input and output. */
 export type AgentDefinition = {
   /** As clients name it. Agents that they know nothing special about begin with `acp-generic:`. */
@@ -7,6 +9,14 @@ export type AgentDefinition = {
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
+  /** Only the process gets these: `env` also goes out to clients, for a sign-in in a terminal. */
+  secretEnv?: Readonly<Record<string, string>>
+  /** The row stands for this profile of an agent. */
+  profile?: AgentProfile
+  /** The folder of its own in which it keeps its settings, and files that the host puts there. */
+  home?: { path: string; files?: Readonly<Record<string, string>> }
+  /** As it was installed, whatever the program says of itself. */
+  version?: string
   /** Told to the agent with each session that it opens. */
   sessionMeta?: Record<string, unknown>
   /** The package from which the host can install and update the command. */

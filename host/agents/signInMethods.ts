@@ -1,5 +1,9 @@
 import type { AuthMethod as AcpAuthMethod } from '@agentclientprotocol/sdk/unstable'
-import type { AgentStatus, AuthMethod } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import {
+  type AgentStatus,
+  type AuthMethod,
+  AuthMethodSchema,
+} from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /** How a user signs in to an agent, and the command that does it in a terminal. */
@@ -32,6 +36,8 @@ function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): Aut
     ...method,
   } as { type?: string; args?: string[]; env?: Record<string, string> }
   const { id, name, description } = method
+  const byVariables = type === 'env_var' && AuthMethodSchema.safeParse({ ..._meta, ...method }).data
+  if (byVariables) return byVariables
   const common = { id, name, ...(description && { description }) }
   return type === 'terminal' ? { ...common, type, ...(args && { args }), ...(env && { env }) } : common
 }

@@ -1,7 +1,10 @@
+import { AgentProfileCommandSchema } from '../../renderer/contracts/records/agents/agentProfileCommand.ts'
 import {
+  SECRET_MASK,
   keepAgentSecrets,
   SECRET_AGENT_SETTING_KEYS,
 } from '../../renderer/contracts/settings/agentSecrets.ts'
+import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import {
   DesktopSettingsPatchSchema,
   DesktopSettingsSchema,
@@ -14,36 +17,69 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
-import { forWindows, saveSettings } from './saveSettings.ts'
+import {
+  acceptWrittenProfiles,
+  createProfile,
+  profileSecretScope,
+  runProfileCommand,
+  setProfileEnvironment,
+} from './agentProfiles.ts'
+import { saveSettings, settingsSecretScope } from './saveSettings.ts'
 
 export function createSettingsModule(host: HostContext): HostModule {
-  const { settings } = host
+  const { settings, secrets } = host
   const save = (next: SharedSettings) => saveSettings(host, next)
   /** What clients may see: credentials of agents stay here. */
   const visible = () => ({ settings: DesktopSettingsSchema.parse(settings.read()) })
+  const profiles = () => ({ profiles: settings.read().agentInstances })
   return {
     procedures: [
-      procedure('getSharedSettings', () => forWindows(settings.read())),
+      procedure('getSharedSettings', () => settings.read()),
       procedure('setSharedSettings', (document) => {
         const written = parseSharedSettings(document)
+        const stored = settings.read()
+        const agentInstances = acceptWrittenProfiles(written.agentInstances, stored.agentInstances)
         save({
           ...written,
-          agentSettings: keepAgentSecrets(written.agentSettings, settings.read().agentSettings),
+          agentSettings: keepAgentSecrets(written.agentSettings, stored.agentSettings),
+          agentInstances,
         })
+        for (const id of Object.keys(stored.agentInstances))
+          if (!agentInstances[id]) secrets.replace(profileSecretScope(id), {})
       }),
       procedure('setAgentSecretSetting', ({ agentKind, key, value }) => {
         if (!SECRET_AGENT_SETTING_KEYS.includes(key)) {
           throw new HostError(400, 'invalid_request', `"${key}" is not a secret setting.`)
         }
+        if (value === SECRET_MASK) return
+        const scope = settingsSecretScope(agentKind)
+        secrets.replace(
+          scope,
+          value ? { ...secrets.read(scope), [key]: value } : withoutKey(secrets.read(scope), key),
+        )
         const stored = settings.read()
         const { [key]: _former, ...others } = stored.agentSettings[agentKind] ?? {}
-        const values = value === '' ? others : { ...others, [key]: value }
+        const values = value === '' ? others : { ...others, [key]: SECRET_MASK }
         save({ ...stored, agentSettings: { ...stored.agentSettings, [agentKind]: values } })
       }),
+      procedure('createProfile', (profile) => createProfile(host, profile)),
+      procedure('setProfileEnvironment', ({ instanceId, environment }) =>
+        setProfileEnvironment(host, instanceId, environment),
+      ),
     ],
     routes: [
+      get('/api/settings/agent-profiles', 'session:read', profiles),
+      post(
+        '/api/settings/agent-profiles/command',
+        'session:operate',
+        AgentProfileCommandSchema,
+        ({ body }) => {
+          runProfileCommand(host, body)
+          return profiles()
+        },
+      ),
       get('/api/settings', 'session:read', visible),
-      post('/api/settings', 'projects:manage', DesktopSettingsPatchSchema, ({ body }) => {
+      post('/api/settings', 'session:operate', DesktopSettingsPatchSchema, ({ body }) => {
         save(patchSharedSettings(settings.read(), body))
         return visible()
       }),

@@ -2,6 +2,16 @@ import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
+import { createKeyedQueue } from '../../keyedQueue.ts'
+import { fetchDistribution } from '../acpRegistry/fetchDistribution.ts'
+import {
+  defineRegistryAgent,
+  readRegistryAgents,
+  registryAgentFolder,
+  registryAgentKind,
+  writeRegistryAgent,
+} from '../acpRegistry/registryAgents.ts'
+import type { ListedAgent } from '../acpRegistry/registryIndex.ts'
 import { agentErrorMessage } from '../agentErrorMessage.ts'
 import { startAgentProcess } from '../agentProcess.ts'
 import type { AgentDefinition } from '../agentTable.ts'
@@ -12,79 +22,122 @@ import { copiesFolder, readOwnCopies, switchToCopy, type OwnCopy } from './ownCo
 
 export type Installable = AgentDefinition & { npm: string }
 
-/** Installs the newest version of an agent into the host's data folder. What the user installed is never touched. */
+/** Installs agents into the host's data folder. What the user installed is never touched. */
 export type AgentInstaller = {
-  /** Who asks while it runs waits for the same run. */
+  /** The newest version of an agent of the table. */
   install(definition: Installable): Promise<void>
+  remove(definition: Installable): Promise<void>
+  /** The version that the registry lists. */
+  installListed(agent: ListedAgent): Promise<void>
+  removeListed(agentId: string): Promise<void>
   close(): Promise<void>
 }
 
 export function createAgentInstaller(host: HostContext): AgentInstaller {
-  const running = new Map<string, Promise<void>>()
+  const queue = createKeyedQueue()
+  const running = new Set<Promise<void>>()
   const closing = new AbortController()
   const { signal } = closing
 
-  /** Beside the copy in use, which stays until the new one has answered. */
+  function inTurn(kind: string, work: () => Promise<void>): Promise<void> {
+    const run = queue(kind, work).finally(() => running.delete(run))
+    running.add(run)
+    return run
+  }
+
   async function install(definition: Installable): Promise<void> {
     const { kind, npm: name, adapts } = definition
     const version = await latestVersion(name, { folder: host.dataDir, signal })
     const needsProgram = adapts !== undefined && findExecutable(adapts.program, host.agentPath) !== undefined
     const before = readOwnCopies(host)[kind]
-    const isUsable = before && before.needsProgram === needsProgram && isInPlace(definition, before)
-    if (isUsable && before.version === version) return
+    if (before?.version === version && before.needsProgram === needsProgram && runnableIn(definition, before))
+      return
 
-    const copies = copiesFolder(host, kind)
-    await mkdir(copies, { recursive: true })
-    const folder = await mkdtemp(join(copies, `${version}-`))
-    const copy = { version, needsProgram, folder: basename(folder), installedAt: new Date().toISOString() }
-    try {
+    await addCopy(copiesFolder(host, kind), version, before?.folder, async (folder) => {
+      const copy = { version, needsProgram, folder: basename(folder), installedAt: new Date().toISOString() }
       // An adapter's optional packages are a second copy of the program, four times its own size.
       await installPackage({ name, version, omitOptional: needsProgram }, { folder, signal })
-      await tryOut(definition, copy, folder)
-    } catch (error) {
-      await rm(folder, { recursive: true, force: true })
-      throw error
-    }
-    switchToCopy(host, kind, copy)
-    // Threads may still run on the one before.
-    const older = (await readdir(copies)).filter((entry) => entry !== copy.folder && entry !== before?.folder)
-    await Promise.allSettled(older.map((entry) => rm(join(copies, entry), { recursive: true, force: true })))
+      await tryOut(`${name} ${version}`, runnableIn(definition, copy), folder)
+      switchToCopy(host, kind, copy)
+    })
   }
 
-  function isInPlace(definition: Installable, copy: OwnCopy): boolean {
+  async function installListed(listed: ListedAgent): Promise<void> {
+    const { id, name: label, version } = listed
+    const before = readRegistryAgents(host).get(id)
+    if (before?.version === version && findExecutable(before.command, '')) return
+
+    await addCopy(registryAgentFolder(host, id), version, before?.folder, async (folder) => {
+      const launch = await fetchDistribution(host, listed, { folder, signal })
+      const agent = {
+        ...launch,
+        label,
+        version,
+        folder: basename(folder),
+        installedAt: new Date().toISOString(),
+      }
+      await tryOut(`${label} ${version}`, defineRegistryAgent(id, agent), folder)
+      writeRegistryAgent(host, id, agent)
+    })
+  }
+
+  function runnableIn(definition: Installable, copy: OwnCopy): AgentDefinition | undefined {
     const located = locateAgent(host, definition, copy)
     const folder = join(copiesFolder(host, definition.kind), copy.folder)
     return located.state === 'ready' && located.runnable.command.startsWith(folder)
+      ? located.runnable
+      : undefined
   }
 
-  async function tryOut(definition: Installable, copy: OwnCopy, cwd: string): Promise<void> {
-    const located = locateAgent(host, definition, copy)
+  async function tryOut(name: string, definition: AgentDefinition | undefined, cwd: string): Promise<void> {
     const broken = (why = '') =>
-      new HostError(
-        502,
-        'agent_broken',
-        `${definition.npm} ${copy.version} does not work here.\n${why}`.trim(),
-      )
-    if (located.state !== 'ready' || !isInPlace(definition, copy)) throw broken()
+      new HostError(502, 'agent_broken', `${name} does not work here.\n${why}`.trim())
+    if (!definition) throw broken()
     const start = { cwd, signal, appVersion: host.appVersion, capabilities: {}, handlers: () => undefined }
-    const agent = await startAgentProcess({ ...start, definition: located.runnable }).catch(
-      (error: unknown) => {
-        throw broken(agentErrorMessage(error))
-      },
-    )
+    const agent = await startAgentProcess({ ...start, definition }).catch((error: unknown) => {
+      throw broken(agentErrorMessage(error))
+    })
     await agent.stop()
   }
 
   return {
-    install(definition) {
-      const { kind } = definition
-      const run = running.get(kind) ?? install(definition).finally(() => running.delete(kind))
-      running.set(kind, run)
-      return run
-    },
+    install: (definition) => inTurn(definition.kind, () => install(definition)),
+    remove: ({ kind }) =>
+      inTurn(kind, () => {
+        switchToCopy(host, kind, undefined)
+        return removeFolder(copiesFolder(host, kind))
+      }),
+    installListed: (agent) => inTurn(registryAgentKind(agent.id), () => installListed(agent)),
+    removeListed: (agentId) =>
+      inTurn(registryAgentKind(agentId), () => {
+        writeRegistryAgent(host, agentId, undefined)
+        return removeFolder(registryAgentFolder(host, agentId))
+      }),
     async close() {
       closing.abort()
-      await Promise.allSettled(running.values())
+      await Promise.allSettled(running)
     },
   }
 }
+
+/** Beside the copy in use, which `fill` gives up only when the new one has answered. */
+async function addCopy(
+  copies: string,
+  version: string,
+  inUse: string | undefined,
+  fill: (folder: string) => Promise<void>,
+): Promise<void> {
+  await mkdir(copies, { recursive: true })
+  const folder = await mkdtemp(join(copies, `${version}-`))
+  try {
+    await fill(folder)
+  } catch (error) {
+    await removeFolder(folder)
+    throw error
+  }
+  // Threads may still run on the one before.
+  const older = (await readdir(copies)).filter((entry) => entry !== basename(folder) && entry !== inUse)
+  await Promise.allSettled(older.map((entry) => removeFolder(join(copies, entry))))
+}
+
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true })

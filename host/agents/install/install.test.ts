@@ -1,62 +1,41 @@
-import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
 import { addProject, startConversation } from '../../testing/startConversation.ts'
+import {
+  type PackageRegistry,
+  RUN_PRACTICE_AGENT,
+  startPackageRegistry,
+} from '../../testing/startPackageRegistry.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
-import { practiceAgent } from '../practiceAgent.ts'
 
 const ADAPTER = '@agentclientprotocol/claude-agent-acp'
 
 let host: TestHost
 let folder: string
-const packages = new Map<string, { name: string; 'dist-tags': object; versions: object }>()
-const registry = createServer((request, response) => {
-  const name = decodeURIComponent(request.url!.slice(1))
-  if (name.endsWith('.tgz')) void readFile(join(folder, name)).then((bytes) => response.end(bytes))
-  else response.writeHead(packages.has(name) ? 200 : 404).end(JSON.stringify(packages.get(name) ?? {}))
-})
-const address = () => `http://127.0.0.1:${(registry.address() as AddressInfo).port}`
+let registry: PackageRegistry
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorvane-install-'))
   await mkdir(join(folder, 'bin'))
-  await mkdir(join(folder, 'package'))
-  await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve))
-  vi.stubEnv('npm_config_registry', address())
+  registry = await startPackageRegistry()
+  vi.stubEnv('npm_config_registry', registry.address)
   vi.stubEnv('npm_config_cache', join(folder, 'cache'))
   vi.stubEnv('npm_config_userconfig', join(folder, 'npmrc'))
   host = await startTestHost({ agentPath: join(folder, 'bin') })
+  await host.callAsWindow('setSharedSettings', { ...host.settings(), acpRegistryUrl: registry.indexUrl })
 })
 afterAll(async () => {
   await host.stop()
-  registry.close()
+  await registry.close()
   vi.unstubAllEnvs()
   await rm(folder, { recursive: true })
 })
 
-async function publish(name: string, version: string, script: string, more: object = {}): Promise<void> {
-  const manifest = { name, version, ...more }
-  await writeFile(join(folder, 'package', 'package.json'), JSON.stringify(manifest))
-  await writeFile(join(folder, 'package', 'main.sh'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
-  const file = `${name.replace(/\W/g, '')}-${version}.tgz`
-  execFileSync('tar', ['-czf', file, 'package'], { cwd: folder })
-  const versions = {
-    ...packages.get(name)?.versions,
-    [version]: { ...manifest, dist: { tarball: `${address()}/${file}` } },
-  }
-  packages.set(name, { name, 'dist-tags': { latest: version }, versions })
-}
-
-const { command, args } = practiceAgent()
-const RUN_PRACTICE_AGENT = `exec ${[command, ...args].map((word) => `'${word}'`).join(' ')}`
-
 const publishAdapter = (version: string, more: object = {}, script = RUN_PRACTICE_AGENT) =>
-  publish(ADAPTER, version, `export ADAPTER_VERSION=${version}\n${script}`, {
+  registry.publish(ADAPTER, version, `export ADAPTER_VERSION=${version}\n${script}`, {
     bin: { 'claude-agent-acp': 'main.sh' },
     optionalDependencies: { 'second-program': '1.0.0' },
     ...more,
@@ -90,8 +69,8 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
     return (await readFile(started, 'utf8')).replace(` ${join(folder, 'bin', 'claude')}\n`, '')
   }
   const update = () => host.client.call('updateAgentBinary', { agentKind: 'claude', envKind: 'posix' })
-  await publish('second-program', '1.0.0', '')
-  await publishAdapter('1.0.0', {}, noteStart)
+  registry.publish('second-program', '1.0.0', '')
+  publishAdapter('1.0.0', {}, noteStart)
   expect(await statusOf('claude')).toMatchObject({ installed: false })
 
   await putOnPath('claude', '')
@@ -108,7 +87,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   expect((await readdir(copies, { recursive: true })).join()).not.toContain('second-program')
 
   // Left to itself, npm would stay with the version that fits this Node.
-  await publishAdapter('2.0.0', { engines: { node: '>=999' } }, noteStart)
+  publishAdapter('2.0.0', { engines: { node: '>=999' } }, noteStart)
   expect(await host.client.call('getLatestAgentVersion', { agentKind: 'claude' })).toEqual({
     version: '2.0.0',
     source: 'npm',
@@ -116,13 +95,13 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   expect(await update()).toEqual({ ok: true })
   expect(await versionThatRuns()).toBe('2.0.0')
 
-  await publishAdapter('3.0.0', {}, 'echo It is broken. >&2; exit 1')
+  publishAdapter('3.0.0', {}, 'echo It is broken. >&2; exit 1')
   expect(await update()).toEqual({ ok: false, output: expect.stringContaining('It is broken.') })
   expect(await versionThatRuns()).toBe('2.0.0')
   expect((await readdir(copies)).join()).not.toContain('3.0.0')
 })
 
-it('installs nothing that its table does not name', async () => {
+it('installs nothing that neither its table nor the registry names', async () => {
   await expect(
     host.client.call('installAcpRegistryAgent', { agentId: 'second-program' }),
   ).rejects.toMatchObject({ status: 404 })

@@ -1,7 +1,11 @@
 import type { ProcedurePayload } from '../../../renderer/contracts/procedures/catalogue.ts'
+import type { InstalledAcpAgent } from '../../../renderer/contracts/records/agents/acpRegistry.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
-import { procedure, type Procedure } from '../../http/procedure.ts'
+import { procedure, type Procedure, type ProcedureCall } from '../../http/procedure.ts'
+import { saveSettings } from '../../settings/saveSettings.ts'
+import { credentialsScope, readRegistryAgents, registryAgentKind } from '../acpRegistry/registryAgents.ts'
+import { readRegistryIndex } from '../acpRegistry/registryIndex.ts'
 import type { AgentRegistry } from '../agentRegistry.ts'
 import { AGENTS, type AgentDefinition } from '../agentTable.ts'
 import type { AgentInstaller, Installable } from './agentInstaller.ts'
@@ -10,58 +14,108 @@ import { readOwnCopies } from './ownCopies.ts'
 
 const INSTALLABLE = AGENTS.filter((agent: AgentDefinition): agent is Installable => agent.npm !== undefined)
 
-/** Only what the table names is asked for or installed, whatever package a client has in mind. */
+/** Only what the table or the registry names is asked for or installed, whatever package a client has in mind. */
 const installable = (agentKind: string) =>
   INSTALLABLE.find(({ kind }) => `${agentKind}:`.startsWith(`${kind}:`))
+const rowOf = (agentId: string) => INSTALLABLE.find(({ registryId }) => registryId === agentId)
 
 export function createInstallProcedures(
   host: HostContext,
   agents: AgentRegistry,
   installer: AgentInstaller,
 ): Procedure[] {
-  async function install(definition: Installable): Promise<void> {
-    await installer.install(definition)
-    await agents.refresh([definition.kind])
-  }
+  const registryIdOf = (kind: string) =>
+    [...readRegistryAgents(host).keys()].find((id) => registryAgentKind(id) === kind)
+  const findListed = async (agentId: string, signal: AbortSignal) =>
+    (await readRegistryIndex(host, signal)).agents.find(({ id }) => id === agentId)
 
-  async function installById({ agentId, target }: ProcedurePayload<'installAcpRegistryAgent'>) {
-    const definition = INSTALLABLE.find(({ registryId }) => registryId === agentId)
-    if (!definition) throw new HostError(404, 'agent_not_found', `This host cannot install "${agentId}".`)
-    if (target?.kind === 'wsl')
-      throw new HostError(422, 'unsupported', 'This host cannot install agents in WSL.')
-    await install(definition)
-    const copies = readOwnCopies(host)
-    const installed = INSTALLABLE.flatMap(({ kind, label, registryId }) => {
-      const copy = copies[kind]
-      if (!copy || !registryId) return []
-      const { version, installedAt } = copy
-      return [
-        {
-          id: registryId,
-          name: label,
-          version,
-          installedAt,
-          adapterKind: kind,
-          installKind: 'first-class' as const,
-        },
-      ]
-    })
+  /** This machine's windows read the list in the settings, also when another client changed it. */
+  async function afterChange(kind: string) {
+    const installed = listInstalled(host)
+    const acpRegistryInstalledAgents = Object.fromEntries(installed.map((agent) => [agent.id, agent]))
+    saveSettings(host, { ...host.settings.read(), acpRegistryInstalledAgents })
+    await agents.refresh([kind])
     return { installed }
   }
 
+  async function installRow(definition: Installable) {
+    await installer.install(definition)
+    return afterChange(definition.kind)
+  }
+
+  async function installById(
+    { agentId, target }: ProcedurePayload<'installAcpRegistryAgent'>,
+    { signal }: ProcedureCall,
+  ) {
+    if (target?.kind === 'wsl')
+      throw new HostError(422, 'unsupported', 'This host cannot install agents in WSL.')
+    const row = rowOf(agentId)
+    if (row) return installRow(row)
+    const listed = await findListed(agentId, signal)
+    if (!listed) throw new HostError(404, 'agent_not_found', `The agent registry does not list "${agentId}".`)
+    await installer.installListed(listed)
+    return afterChange(registryAgentKind(agentId))
+  }
+
   return [
+    procedure('listAcpRegistry', (_payload, { signal }) => readRegistryIndex(host, signal)),
     procedure('installAcpRegistryAgent', installById),
     procedure('updateAcpRegistryAgent', installById),
+    procedure('removeAcpRegistryAgent', async ({ agentId }) => {
+      const kind = listInstalled(host).find(({ id }) => id === agentId)?.adapterKind
+      if (!kind)
+        throw new HostError(
+          404,
+          'agent_not_found',
+          `Quorvane did not install "${agentId}", so it won't remove it.`,
+        )
+      const row = rowOf(agentId)
+      await (row ? installer.remove(row) : installer.removeListed(agentId))
+      host.secrets.replace(credentialsScope(kind), {})
+      return afterChange(kind)
+    }),
+    procedure('setAcpRegistryAgentAuth', async ({ agentId, environment }) => {
+      const kind = registryAgentKind(agentId)
+      const { label } = agents.require(kind)
+      const methods = agents.report().windows.find((status) => status.kind === kind)?.authMethods ?? []
+      // Any other variable could change which program runs.
+      const taken = methods.flatMap((method) =>
+        method.type === 'env_var' ? method.vars.map(({ name }) => name) : [],
+      )
+      const foreign = Object.keys(environment).find((name) => !taken.includes(name))
+      if (foreign) throw new HostError(400, 'invalid_request', `${label} does not ask for ${foreign}.`)
+      if (Object.values(environment).some((value) => value.includes('\0')))
+        throw new HostError(400, 'invalid_request', 'A value holds a character that no variable can.')
+      const scope = credentialsScope(kind)
+      const stored = Object.entries({ ...host.secrets.read(scope), ...environment }).filter(
+        ([, value]) => value !== '',
+      )
+      host.secrets.replace(scope, Object.fromEntries(stored))
+      agents.noteSignIn(kind, stored.length > 0 ? 'authenticated' : 'missing')
+      return afterChange(kind)
+    }),
     procedure('getLatestAgentVersion', async ({ agentKind, npmPackage }, { signal }) => {
+      const agentId = registryIdOf(agentKind)
+      if (agentId) return { version: (await findListed(agentId, signal))?.version }
       const name = installable(agentKind)?.npm
       if (!name || (npmPackage && npmPackage.name !== name)) return { source: 'unknown' as const }
-      return { version: await latestVersion(name, { folder: host.dataDir, signal }), source: 'npm' as const }
-    }),
-    procedure('updateAgentBinary', async ({ agentKind, envKind }) => {
-      const definition = installable(agentKind)
-      if (!definition || envKind === 'wsl') return { ok: false, strategy: 'unsupported' as const }
       try {
-        await install(definition)
+        return {
+          version: await latestVersion(name, { folder: host.dataDir, signal }),
+          source: 'npm' as const,
+        }
+      } catch (error) {
+        // Clients ask this in passing, for many agents at once. Without a network there is simply no offer.
+        if (error instanceof HostError) return { source: 'unknown' as const }
+        throw error
+      }
+    }),
+    procedure('updateAgentBinary', async ({ agentKind, envKind }, call) => {
+      const [agentId, row] = [registryIdOf(agentKind), installable(agentKind)]
+      const update = agentId ? () => installById({ agentId }, call) : row && (() => installRow(row))
+      if (!update || envKind === 'wsl') return { ok: false, strategy: 'unsupported' as const }
+      try {
+        await update()
         return { ok: true }
       } catch (error) {
         if (error instanceof HostError) return { ok: false, output: error.message }
@@ -69,4 +123,27 @@ export function createInstallProcedures(
       }
     }),
   ]
+}
+
+function listInstalled(host: HostContext): InstalledAcpAgent[] {
+  const copies = readOwnCopies(host)
+  const rows = INSTALLABLE.flatMap(({ kind, label, registryId }): InstalledAcpAgent[] => {
+    const copy = copies[kind]
+    if (!copy || !registryId) return []
+    const { version, installedAt } = copy
+    return [
+      { id: registryId, name: label, version, installedAt, adapterKind: kind, installKind: 'first-class' },
+    ]
+  })
+  const listed = [...readRegistryAgents(host)].map(
+    ([id, { label, version, installedAt }]): InstalledAcpAgent => ({
+      id,
+      name: label,
+      version,
+      installedAt,
+      adapterKind: registryAgentKind(id),
+      installKind: 'generic',
+    }),
+  )
+  return [...rows, ...listed]
 }

@@ -20,7 +20,7 @@ export function readOwnCopies({ store }: Host): Record<string, OwnCopy> {
   return readHostValue(store, OWN_COPIES) ?? {}
 }
 
-export function switchToCopy(host: Host, kind: string, copy: OwnCopy): void {
+export function switchToCopy(host: Host, kind: string, copy: OwnCopy | undefined): void {
   writeHostValue(host.store, OWN_COPIES, { ...readOwnCopies(host), [kind]: copy })
 }
 

@@ -118,6 +118,8 @@ export const SETTINGS = {
   disabledAgents: setting(idList, [], { desktop: 'shared' }),
   /** Kinds that are not listed follow in the built-in order. */
   providerOrder: setting(idList, [], { desktop: 'shared' }),
+  /** Where the host reads the list of agents that it can install. Empty for none. */
+  acpRegistryUrl: setting(text, 'https://cdn.agentclientprotocol.com/registry/v1/latest/registry.json'),
   acpRegistryInstalledAgents: setting(z.record(text, InstalledAcpAgentSchema), {}),
   acpRegistryAutoInstallOptOuts: setting(idList, []),
   agentInstances: setting(z.record(text, AgentProfileSchema), {}),

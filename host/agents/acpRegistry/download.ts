@@ -1,0 +1,37 @@
+import { HostError } from '../../http/hostError.ts'
+
+type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
+
+const MAX_REDIRECTS = 5
+
+/** What comes this way decides which programs run, so no step of the way may be open to others. */
+export async function download(address: string, { maxBytes, timeoutMs, signal }: Limits): Promise<Buffer> {
+  const { host } = new URL(address)
+  try {
+    const response = await follow(new URL(address), AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]))
+    if (!response.ok || !response.body) throw failure(`${host} answered with status ${response.status}.`)
+    const chunks: Uint8Array[] = []
+    let length = 0
+    for await (const chunk of response.body as unknown as AsyncIterable<Uint8Array>) {
+      length += chunk.length
+      if (length > maxBytes) throw failure(`What ${host} sends is too large.`)
+      chunks.push(chunk)
+    }
+    return Buffer.concat(chunks)
+  } catch (error) {
+    throw error instanceof HostError ? error : failure(`${host} could not be reached.`)
+  }
+}
+
+async function follow(url: URL, signal: AbortSignal, redirects = 0): Promise<Response> {
+  const isLoopback = ['127.0.0.1', '[::1]', 'localhost'].includes(url.hostname)
+  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopback))
+    throw failure(`Quorvane downloads only over https, not from ${url.protocol}//${url.host}.`)
+  const response = await fetch(url, { signal, redirect: 'manual' })
+  const next = response.status >= 300 && response.status < 400 && response.headers.get('location')
+  if (!next || redirects === MAX_REDIRECTS) return response
+  await response.body?.cancel()
+  return follow(new URL(next, url), signal, redirects + 1)
+}
+
+const failure = (message: string) => new HostError(502, 'download_failed', message)

@@ -1,0 +1,52 @@
+import { join } from 'node:path'
+import type { HostContext } from '../../hostContext.ts'
+import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
+import type { AgentDefinition } from '../agentTable.ts'
+
+/** An agent that was installed from the registry, with all that it takes to run it without asking there again. */
+export type RegistryAgent = Pick<AgentDefinition, 'label' | 'command' | 'args' | 'env'> & {
+  version: string
+  installedAt: string
+  /** The name of its folder, beside those of its other copies. */
+  folder: string
+}
+
+type Host = Pick<HostContext, 'store' | 'secrets'>
+
+const REGISTRY_AGENTS = 'acp-registry-agents'
+const KIND_PREFIX = 'acp-generic:'
+
+export const registryAgentKind = (id: string): string => KIND_PREFIX + id
+export const registryAgentFolder = ({ dataDir }: HostContext, id: string): string =>
+  join(dataDir, 'agents', 'registry', id)
+export const credentialsScope = (kind: string): string => `agent-credentials:${kind}`
+
+/** By id. */
+export function readRegistryAgents({ store }: Host): Map<string, RegistryAgent> {
+  return new Map(readHostValue<[string, RegistryAgent][]>(store, REGISTRY_AGENTS))
+}
+
+export function writeRegistryAgent(host: Host, id: string, agent: RegistryAgent | undefined): void {
+  const agents = readRegistryAgents(host)
+  if (agent) agents.set(id, agent)
+  else agents.delete(id)
+  writeHostValue(host.store, REGISTRY_AGENTS, [...agents])
+}
+
+export function defineRegistryAgent(
+  id: string,
+  { label, command, args, env, version }: RegistryAgent,
+): AgentDefinition {
+  return { kind: registryAgentKind(id), label, command, args, env, version }
+}
+
+/** The table joined by what was installed from the registry, which takes the place of a row of its kind. */
+export function withRegistryAgents(host: Host, table: readonly AgentDefinition[]): AgentDefinition[] {
+  const installed = [...readRegistryAgents(host)].map(([id, agent]) => defineRegistryAgent(id, agent))
+  const rows = [...table.filter((row) => !installed.some(({ kind }) => kind === row.kind)), ...installed]
+  return rows.map((row) =>
+    row.kind.startsWith(KIND_PREFIX)
+      ? { ...row, secretEnv: host.secrets.read(credentialsScope(row.kind)) }
+      : row,
+  )
+}
