@@ -70,9 +70,13 @@ export const SETTINGS_SECTION_PAGES: {
       (m) => m.ArchivedThreadsSettingsSection,
     ),
   ),
-  agents: notBuiltPage('agents'),
-  agentsGeneral: notBuiltPage('agentsGeneral'),
-  acpRegistry: notBuiltPage('acpRegistry'),
+  agents: page(() => import('../agents/page/AgentsSettingsSection.tsx').then((m) => m.AgentsSettingsSection)),
+  agentsGeneral: page(() =>
+    import('../agents/general/AgentsGeneralSettings.tsx').then((m) => m.AgentsGeneralSettings),
+  ),
+  acpRegistry: page(() =>
+    import('../agents/registry/AcpRegistrySettingsSection.tsx').then((m) => m.AcpRegistrySettingsSection),
+  ),
   ai: page(() => import('../../agents/roles/AiRolesSettings.tsx').then((m) => m.AiRolesSettings)),
   skills: notBuiltPage('skills'),
   memory: notBuiltPage('memory'),
@@ -90,8 +94,9 @@ export const SETTINGS_SECTION_PAGES: {
   dev: page(() => import('../pages/about/DevSettingsSection.tsx').then((m) => m.DevSettingsSection)),
 }
 
-export const AgentKindPage: Page<{ agentKind: string; onOpenProfile: (kind: string) => void }> =
-  notBuiltPage('agents')
+export const AgentKindPage: Page<{ agentKind: string; onOpenProfile: (kind: string) => void }> = page(() =>
+  import('../agents/page/AgentKindSettingsSection.tsx').then((m) => m.AgentKindSettingsSection),
+)
 
 export const ArchivedMachineBar: Page<ArchivedMachineProps> = page(() =>
   import('../pages/archived/ArchivedMachineSelector.tsx').then((m) => m.ArchivedMachineSelector),

@@ -1,4 +1,5 @@
 import type { SettingsSearchEntry } from './defineRows.ts'
+import { AGENTS_GENERAL_ROWS } from './rows/agentsGeneral.ts'
 import { AI_ROWS } from './rows/ai.ts'
 import { APPEARANCE_ROWS } from './rows/appearance.ts'
 import { AUDIO_ROWS } from './rows/audio.ts'
@@ -25,6 +26,7 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   GIT_ROWS,
   WORKTREES_ROWS,
   SEARCH_ROWS,
+  AGENTS_GENERAL_ROWS,
   AI_ROWS,
   TERMINAL_ROWS,
   DEV_ROWS,

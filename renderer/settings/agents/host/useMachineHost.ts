@@ -61,11 +61,17 @@ export function useMachineStatuses({ desktopId, wslDistro }: SettingsMachine): A
 }
 
 /** Makes the host look for one agent again, and gives what it found. */
-export async function rediscoverKind(
+export const rediscoverKind = (host: MachineHost, kind: string) => readKind(host, kind, 'rediscoverAgents')
+
+/** After something that the host did itself. */
+export const refreshKind = (host: MachineHost, kind: string) => readKind(host, kind, 'refreshAgentStatuses')
+
+async function readKind(
   { client, machine, wslDistros }: MachineHost,
   kind: string,
+  way: 'rediscoverAgents' | 'refreshAgentStatuses',
 ): Promise<AgentStatus | undefined> {
-  const lists = await client.rediscoverAgents(wslDistros, { agentKinds: [kind], envs: [machine.ref.env] })
+  const lists = await client[way](wslDistros, { agentKinds: [kind], envs: [machine.ref.env] })
   return statusesIn(lists, machine.wslDistro).find((status) => status.kind === kind)
 }
 

@@ -1,0 +1,64 @@
+import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
+import { clearAcpRegistryCache } from '../../../agents/updates/listAcpRegistryCached.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { type MachineHost, refreshKind } from '../host/useMachineHost.ts'
+
+export const registryAgentKind = (agentId: string): string => `acp-generic:${agentId}`
+
+/** Gives the status of the kind that runs it, if that could be read. */
+export async function installRegistryAgent(
+  host: MachineHost,
+  agentId: string,
+): Promise<AgentStatus | undefined> {
+  return (await changeRegistryAgent(host, 'installAcpRegistryAgent', agentId)).status
+}
+
+export async function updateRegistryAgent(
+  host: MachineHost,
+  agentId: string,
+  onProbing?: () => void,
+): Promise<void> {
+  const { record } = await changeRegistryAgent(host, 'updateAcpRegistryAgent', agentId, onProbing)
+  clearAcpRegistryCache()
+  if (record)
+    toast.success(t('{name} updated to v{version}.', { name: record.name, version: record.version }))
+}
+
+export async function removeRegistryAgent(
+  { client, wslDistros }: MachineHost,
+  agentId: string,
+): Promise<void> {
+  const { installed } = await client.callProcedure('removeAcpRegistryAgent', { agentId })
+  client.recordRegistryInstalls(installed, [agentId])
+  const kind = registryAgentKind(agentId)
+  const discovery = useAgentDiscoveryStore.getState()
+  if (!client.isRemote) {
+    if (!discovery.inFirstLaunchDiscovery) discovery.resetDiscoveredAgents()
+    discovery.removeAgentStatus(kind)
+  }
+  // It is gone, whether or not the list can be read now.
+  await client.refreshAgentStatuses(wslDistros, { agentKinds: [kind] }).catch(() => undefined)
+}
+
+async function changeRegistryAgent(
+  host: MachineHost,
+  name: 'installAcpRegistryAgent' | 'updateAcpRegistryAgent',
+  agentId: string,
+  onProbing?: () => void,
+) {
+  const { env } = host.machine.ref
+  const { installed } = await host.client.callProcedure(name, {
+    agentId,
+    ...(env.kind === 'wsl' && { target: env }),
+  })
+  host.client.recordRegistryInstalls(installed, [agentId])
+  onProbing?.()
+  const record = installed.find(({ id }) => id === agentId)
+  // The change is made, whether or not its status can be read now.
+  const status = await refreshKind(host, record?.adapterKind ?? registryAgentKind(agentId)).catch(
+    () => undefined,
+  )
+  return { record, status }
+}

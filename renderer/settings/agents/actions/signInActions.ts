@@ -1,0 +1,67 @@
+import { agentStatusEnvFields } from '../../../agents/agentSignIn.ts'
+import { runAgentLoginCommand } from '../../../agents/runs/runAgentLoginCommand.ts'
+import type { AgentStatus, AuthMethod } from '../../../contracts/records/agents/agentStatus.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { type MachineHost, rediscoverKind, refreshKind } from '../host/useMachineHost.ts'
+import { isAgentMethod } from '../page/signIn/signInRules.ts'
+
+/** By the agent itself or in a terminal, as the method says. Ends when the status shows what came of it. */
+export async function signIn(
+  host: MachineHost,
+  status: AgentStatus,
+  method: AuthMethod,
+  onVerifying?: () => void,
+): Promise<void> {
+  const { kind: agentKind, label } = status
+  if (isAgentMethod(method)) {
+    await host.client.callProcedure('authenticateAcpAgent', {
+      agentKind,
+      methodId: method.id,
+      ...agentStatusEnvFields(status),
+    })
+    host.client.focusAfterAuth()
+  } else if (!(await runLogin(host, status, method))) return
+  onVerifying?.()
+  const fresh = await rediscoverKind(host, agentKind)
+  if (fresh?.authState === 'authenticated') toast.success(t('Signed in to {name}.', { name: label }))
+  else if (isAgentMethod(method) && fresh?.authState === 'missing') throw stillSignedOut(label)
+}
+
+export async function signOut(host: MachineHost, status: AgentStatus): Promise<void> {
+  const { kind: agentKind, label: name } = status
+  await host.client.callProcedure('logoutAcpAgent', { agentKind, ...agentStatusEnvFields(status) })
+  await rediscoverKind(host, agentKind)
+  toast.success(t('Signed out of {name}.', { name }))
+}
+
+/** An empty value clears its variable. */
+export async function saveCredentials(
+  host: MachineHost,
+  { kind, label: name }: AgentStatus,
+  agentId: string,
+  environment: Record<string, string>,
+): Promise<void> {
+  const { installed } = await host.client.callProcedure('setAcpRegistryAgentAuth', { agentId, environment })
+  host.client.recordRegistryInstalls(installed, [agentId])
+  const fresh = await refreshKind(host, kind)
+  if (Object.values(environment).every((value) => value === ''))
+    toast.success(t('The credentials of {name} were removed.', { name }))
+  else if (fresh?.authState === 'missing') throw stillSignedOut(name)
+  else toast.success(t('The credentials of {name} were saved.', { name }))
+}
+
+/** False when no terminal opened. One that was closed early may have signed in all the same. */
+function runLogin({ project }: MachineHost, status: AgentStatus, method: AuthMethod): Promise<boolean> {
+  const { label, loginCommand: command } = status
+  const env = method.type === 'terminal' ? method.env : undefined
+  return new Promise((resolve) => {
+    if (
+      !command ||
+      !runAgentLoginCommand({ label, command, env, project, status, onCommandComplete: () => resolve(true) })
+    )
+      resolve(false)
+  })
+}
+
+const stillSignedOut = (name: string) => new Error(t('{name} still asks for a sign-in.', { name }))

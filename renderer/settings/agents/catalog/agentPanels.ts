@@ -1,0 +1,12 @@
+import type { ComponentType } from 'react'
+import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
+
+const panel = createDeferredComponent<AgentPanelProps>
+
+/** The agents' own settings, by kind. Apart from the catalog, which the panels themselves read. */
+export const AGENT_PANELS: Readonly<Record<string, ComponentType<AgentPanelProps> | undefined>> = {
+  claude: panel(() => import('../panels/claude/ClaudeSettingsPanel.tsx').then((m) => m.ClaudeSettingsPanel)),
+  codex: panel(() => import('../panels/codex/CodexSettingsPanel.tsx').then((m) => m.CodexSettingsPanel)),
+  gemini: panel(() => import('../panels/gemini/GeminiSettingsPanel.tsx').then((m) => m.GeminiSettingsPanel)),
+}

@@ -1,0 +1,127 @@
+import { Plus, RefreshCw } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { hostAgentKey } from '../../../agents/agentRegistryClient.ts'
+import {
+  rediscoverAgents,
+  runRemoteDiscovery,
+  useRemoteDiscoveryStore,
+} from '../../../agents/statuses/discoveryRuns.ts'
+import { mergeInstalledAgentStatuses } from '../../../agents/statuses/hostAgentStatuses.ts'
+import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { providerOrderForMachine } from '../../../contracts/settings/machineSettings.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { useHostSetting } from '../../../remote/settings/hostSettings.ts'
+import { SettingsPage } from '../../SettingsForm.tsx'
+import { AgentHostAdapterProvider, useAgentProfiles } from '../host/agentHostContext.tsx'
+import { refreshProfileKind } from '../host/refreshProfileKind.ts'
+import { type MachineHost, useMachineHost, useMachineStatuses } from '../host/useMachineHost.ts'
+import { OfflineMachineNotice } from '../machines/machineNotices.tsx'
+import { AddProfileForm } from '../profiles/AddProfileForm.tsx'
+import { listProfileHarnesses } from '../profiles/profileSupports.ts'
+import { ProviderOrderSettings } from './ProviderOrderSettings.tsx'
+import { VisibleModelsRow } from './VisibleModelsRow.tsx'
+
+type Props = { onOpenAgentSettings: (kind: string) => void }
+
+/** What concerns all agents of the chosen machine at once. */
+export function AgentsGeneralSettings({ onOpenAgentSettings }: Props) {
+  const host = useMachineHost()
+  const { machine, client } = host
+  const statuses = useMachineStatuses(machine)
+  const agents = useMemo(() => mergeInstalledAgentStatuses(statuses, []), [statuses])
+  const ownOrder = useSharedSettingsStore((settings) => providerOrderForMachine(settings, machine.id))
+  const hostsOrder = useHostSetting(client.connectionKey, 'providerOrder')
+  return (
+    <AgentHostAdapterProvider host={host.adapter}>
+      <SettingsPage
+        title={t('Agents')}
+        actions={
+          <>
+            <AddAgentProfileButton
+              key={machine.id}
+              host={host}
+              statuses={statuses}
+              onOpenAgentSettings={onOpenAgentSettings}
+            />
+            <RediscoverButton host={host} />
+          </>
+        }
+      >
+        <OfflineMachineNotice machine={machine} />
+        <VisibleModelsRow
+          agents={agents}
+          providerOrder={machine.ref.host === 'local' ? ownOrder : hostsOrder}
+        />
+        <ProviderOrderSettings host={host} agents={agents} onOpenAgentSettings={onOpenAgentSettings} />
+      </SettingsPage>
+    </AgentHostAdapterProvider>
+  )
+}
+
+function AddAgentProfileButton({
+  host,
+  statuses,
+  onOpenAgentSettings,
+}: Props & { host: MachineHost; statuses: AgentStatus[] }) {
+  const { adapter } = host
+  const [harnesses] = useState(listProfileHarnesses)
+  const [isOpen, setOpen] = useState(false)
+  const profiles = useAgentProfiles()
+  if (!harnesses[0]) return null
+  return (
+    <>
+      <Button
+        size="sm"
+        variant="ghost"
+        isDisabled={!adapter.isOnline || !adapter.canManageProfiles}
+        onPress={() => setOpen(true)}
+      >
+        <Plus aria-hidden />
+        {t('Add profile')}
+      </Button>
+      {isOpen && (
+        <AddProfileForm
+          harnesses={harnesses}
+          initialDriver={harnesses[0].driver}
+          settingsHost={adapter}
+          agentInstances={profiles}
+          statuses={statuses}
+          hostLabel={adapter.machineLabel}
+          workspaceIsClientDevice={host.workspaceIsClientDevice}
+          onDismiss={() => setOpen(false)}
+          onCreated={(kind) =>
+            void refreshProfileKind(adapter, kind).then(() => onOpenAgentSettings(kind), showFailure)
+          }
+        />
+      )}
+    </>
+  )
+}
+
+function RediscoverButton({ host: { machine, client, isOnline } }: { host: MachineHost }) {
+  const key = hostAgentKey(client.key, machine.id)
+  const isRemoteBusy = useRemoteDiscoveryStore(({ running }) => running.has(key))
+  const isLocalBusy = useAgentDiscoveryStore((state) => state.discoveryScanning)
+  function rediscover() {
+    const distros = machine.wslDistro ? [machine.wslDistro] : []
+    const run = client.isRemote
+      ? runRemoteDiscovery(key, machine.label, () => client.rediscoverAgents(distros))
+      : rediscoverAgents(distros, { background: true })
+    run.catch(showFailure)
+  }
+  return (
+    <IconButton
+      label={t('Detect agents again')}
+      isDisabled={!isOnline}
+      isPending={client.isRemote ? isRemoteBusy : isLocalBusy}
+      onPress={rediscover}
+    >
+      <RefreshCw />
+    </IconButton>
+  )
+}

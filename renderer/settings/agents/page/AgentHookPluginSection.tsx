@@ -1,0 +1,102 @@
+import { useCallback, useState } from 'react'
+import {
+  type AgentEnvironment,
+  agentEnvironmentKey,
+} from '../../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentHookPluginStatus } from '../../../contracts/records/agents/agentMaintenance.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { localEnvironmentLabel } from '../../../projects/machines/machineLabels.ts'
+import { SettingsGroup, SettingsRow } from '../../SettingsForm.tsx'
+import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
+import { WarningNote } from '../machines/machineNotices.tsx'
+
+type Props = { agentKind: string; agentLabel: string }
+
+/** Nothing where the host has no plugin for the agent. */
+export function AgentHookPluginSection({ env, ...agent }: Props & { env: AgentEnvironment }) {
+  const { callProcedure, isOnline } = useAgentHostAdapter()
+  const { agentKind } = agent
+  const load = useCallback(
+    () => callProcedure('getAgentHookPluginStatuses', { agentKind, envs: [env] }),
+    [callProcedure, agentKind, env],
+  )
+  const statuses = useLoaded(isOnline ? load : undefined).value ?? []
+  if (!statuses.some(({ supported }) => supported)) return null
+  return (
+    <SettingsGroup
+      title={t('Hook plugin')}
+      description={t('Lets the agent tell Quorvane what it does while it runs in a terminal.')}
+    >
+      {statuses.map((status) => (
+        <AgentHookPluginRow key={agentEnvironmentKey(status.env)} {...agent} first={status} />
+      ))}
+    </SettingsGroup>
+  )
+}
+
+function AgentHookPluginRow({
+  agentKind,
+  agentLabel: name,
+  first,
+}: Props & { first: AgentHookPluginStatus }) {
+  const { callProcedure } = useAgentHostAdapter()
+  const [{ env, supported, installed, version, bundledVersion, canUninstall }, setStatus] = useState(first)
+  const [isPending, setPending] = useState(false)
+  const isOutdated = installed && version !== undefined && version !== bundledVersion
+  const uninstalls = installed && !isOutdated
+  const environment = localEnvironmentLabel(env)
+
+  async function act() {
+    setPending(true)
+    try {
+      setStatus(
+        (
+          await callProcedure(uninstalls ? 'uninstallAgentHookPlugin' : 'installAgentHookPlugin', {
+            agentKind,
+            env,
+          })
+        ).status,
+      )
+      toast.success(
+        uninstalls
+          ? t('The hook plugin of {name} was removed ({environment}).', { name, environment })
+          : t('The hook plugin of {name} was installed ({environment}).', { name, environment }),
+      )
+    } catch (error) {
+      showFailure(error)
+    }
+    setPending(false)
+  }
+  const installedText = version ? `v${version}` : t('Installed')
+  const absentText = supported ? t('Not installed') : t('Not supported')
+  const installText = isOutdated ? t('Update') : t('Install')
+  return (
+    <SettingsRow
+      title={environment}
+      description={
+        <span className="flex flex-wrap gap-x-3">
+          {installed ? installedText : absentText}
+          {isOutdated && (
+            <WarningNote>{t('v{version} is available', { version: bundledVersion })}</WarningNote>
+          )}
+        </span>
+      }
+    >
+      {(!uninstalls || canUninstall) && (
+        <Button
+          size="sm"
+          variant={uninstalls ? 'danger-soft' : 'secondary'}
+          isDisabled={!supported}
+          isPending={isPending}
+          onPress={act}
+        >
+          {uninstalls ? t('Uninstall') : installText}
+        </Button>
+      )}
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,31 @@
+import type { AgentSettingDef } from '../../../contracts/records/agents/capabilities.ts'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { SettingsRow } from '../../SettingsForm.tsx'
+import {
+  useAgentHostAdapter,
+  useAgentKindSettings,
+  useCanEditAgentSettings,
+} from '../host/agentHostContext.tsx'
+
+/** A setting that the agent's host declares. */
+export function AgentSettingDefRow({ agentKind, def }: { agentKind: string; def: AgentSettingDef }) {
+  const host = useAgentHostAdapter()
+  const value = useAgentKindSettings(agentKind)[def.key] ?? def.default
+  const control = {
+    'aria-label': def.label,
+    isDisabled: !useCanEditAgentSettings(),
+    onChange: (next: boolean | string) =>
+      void host.setAgentSetting(agentKind, def.key, next).catch(showFailure),
+  }
+  return (
+    <SettingsRow title={def.label} description={def.description}>
+      {def.type === 'toggle' ? (
+        <SwitchLabel {...control} isSelected={value === true} />
+      ) : (
+        <Select {...control} className="w-40" options={def.options} value={String(value)} />
+      )}
+    </SettingsRow>
+  )
+}

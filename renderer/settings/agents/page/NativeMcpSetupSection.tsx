@@ -1,0 +1,145 @@
+import { Checkbox } from '@heroui/react/checkbox'
+import { RefreshCw } from 'lucide-react'
+import { useCallback, useState } from 'react'
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
+import { withMembership } from '../../../contracts/settings/collections.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
+import { WarningNote } from '../machines/machineNotices.tsx'
+
+type Setup = ProcedureResult<'getNativeMcpSetup'>
+
+/** Writes MCP servers into the agent's own configuration. Nothing where the host doesn't do that. */
+export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; env: AgentEnvironment }) {
+  const { callProcedure, isOnline } = useAgentHostAdapter()
+  // A new object reads again; one that holds a setup is the answer to an apply.
+  const [known, setKnown] = useState<{ setup?: Setup }>({})
+  const [selected, setSelected] = useState<readonly string[]>([])
+  const [isApplying, setApplying] = useState(false)
+  const [isOpen, setOpen] = useState(false)
+  const load = useCallback(
+    async () => known.setup ?? callProcedure('getNativeMcpSetup', { agentKind, env }),
+    [known, callProcedure, agentKind, env],
+  )
+  const { value: setup, status } = useLoaded(isOnline ? load : undefined)
+  if (status !== 'failed' && !setup?.supported) return null
+
+  function show(next: { setup?: Setup }) {
+    setSelected([])
+    setKnown(next)
+  }
+  async function apply(installIds: readonly string[], removeNames: string[]) {
+    if (!setup?.revision) return
+    setApplying(true)
+    try {
+      show({
+        setup: await callProcedure('applyNativeMcpSetup', {
+          agentKind,
+          env,
+          revision: setup.revision,
+          installIds: [...installIds],
+          removeNames,
+        }),
+      })
+      toast.success(t("The agent's configuration was changed."))
+    } catch (error) {
+      showFailure(error)
+      // The file may have changed since it was read.
+      show({})
+    }
+    setApplying(false)
+  }
+
+  return (
+    <details
+      open={isOpen}
+      onToggle={({ currentTarget }) => setOpen(currentTarget.open)}
+      className="space-y-2 text-sm"
+    >
+      <summary className="cursor-pointer rounded-md font-medium ring-focus outline-none focus-visible:ring-2">
+        {t("MCP servers in the agent's own configuration")}
+      </summary>
+      <div className="flex items-center justify-between gap-4">
+        <p className="text-xs text-muted">
+          {t('Servers that are written there are also at hand when the agent runs outside Quorvane.')}
+        </p>
+        <IconButton
+          label={t('Read the configuration again')}
+          isDisabled={isApplying}
+          onPress={() => show({})}
+        >
+          <RefreshCw />
+        </IconButton>
+      </div>
+      {setup?.configPath && <p className="font-mono text-xs wrap-anywhere text-muted">{setup.configPath}</p>}
+      <FormError text={setup ? setup.issue : t("The agent's configuration couldn't be read.")} />
+      {setup && !setup.issue && (
+        <>
+          {setup.candidates.map((candidate) => (
+            <Checkbox
+              key={candidate.id}
+              isSelected={selected.includes(candidate.id)}
+              isDisabled={isApplying || !candidate.eligible || candidate.conflict}
+              onChange={(isChosen) => setSelected(withMembership(selected, candidate.id, isChosen))}
+            >
+              <Checkbox.Content>
+                <Checkbox.Control>
+                  <Checkbox.Indicator />
+                </Checkbox.Control>
+                <span>
+                  {candidate.name}
+                  <span className="block text-xs text-muted">{`${candidate.target} · ${describeCandidate(candidate)}`}</span>
+                </span>
+              </Checkbox.Content>
+            </Checkbox>
+          ))}
+          {setup.candidates.length === 0 ? (
+            <p className="text-xs text-muted">{t('There are no MCP servers to write.')}</p>
+          ) : (
+            <Button
+              size="sm"
+              variant="secondary"
+              isDisabled={selected.length === 0}
+              isPending={isApplying}
+              onPress={() => apply(selected, [])}
+            >
+              {t('Install selected')}
+            </Button>
+          )}
+          {setup.installedNames.map((name) => (
+            <div key={name} className="flex items-center justify-between gap-4">
+              {t('{name} · Installed', { name })}
+              <Button
+                size="sm"
+                variant="ghost"
+                aria-label={t('Remove {name}', { name })}
+                isDisabled={isApplying}
+                onPress={() => apply([], [name])}
+              >
+                {t('Remove')}
+              </Button>
+            </div>
+          ))}
+          {setup.modifiedNames.length > 0 && (
+            <WarningNote>
+              {t('Changed by hand: {names}', { names: setup.modifiedNames.join(', ') })}
+            </WarningNote>
+          )}
+        </>
+      )}
+    </details>
+  )
+}
+
+function describeCandidate({ conflict, eligible, installed }: Setup['candidates'][number]): string {
+  if (conflict) return t('Changed by hand')
+  if (!eligible) return t("Can't be written there")
+  return installed ? t('Installed') : t('Not installed')
+}

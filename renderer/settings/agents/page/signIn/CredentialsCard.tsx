@@ -1,0 +1,94 @@
+import { Input } from '@heroui/react/input'
+import { useState } from 'react'
+import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
+import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import { saveCredentials } from '../../actions/signInActions.ts'
+import { signInSubject } from '../../actions/usePendingActions.ts'
+import type { AgentPage } from '../agentPage.ts'
+import type { CredentialsMethod } from './signInRules.ts'
+
+type Props = { page: AgentPage; status: AgentStatus; agentId: string; method: CredentialsMethod }
+
+/** The host never hands the values back: a mask stands for those that it has. */
+export function CredentialsCard({ page: { host, actions, signIn }, status, agentId, method }: Props) {
+  const [entries, setEntries] = useState<Readonly<Record<string, string>>>({})
+  const isSaved = status.installed && signIn.missing.length === 0
+  const subject = signInSubject(status.kind)
+  const isDisabled = !host.isOnline || actions.noteOf(subject) !== undefined
+  const typed = method.vars.flatMap(({ name }) => {
+    const value = entries[name]?.trim()
+    return value ? [[name, value] as const] : []
+  })
+  const canSave =
+    typed.length > 0 && method.vars.every(({ name, optional }) => optional || entries[name]?.trim())
+
+  function send(values: readonly (readonly [string, string])[]) {
+    actions.run(subject, t('Checking the sign-in…'), async () => {
+      await saveCredentials(host, status, agentId, Object.fromEntries(values))
+      setEntries({})
+    })
+  }
+  return (
+    <form
+      aria-label={method.name}
+      className="space-y-2"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (canSave) send(typed)
+      }}
+      // Only when the card is left: the way to a second field must not cost the first.
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (isSaved && !isDisabled && document.hasFocus() && !currentTarget.contains(relatedTarget))
+          setEntries({})
+      }}
+    >
+      <div>
+        <p className="text-sm font-medium">{method.name}</p>
+        <p className="text-xs text-muted">
+          {t('Kept on {machine}, and given only to this agent.', { machine: host.machine.label })}
+        </p>
+      </div>
+      <div className="flex flex-wrap items-center gap-2">
+        {method.vars.map(({ name, label, secret }) => {
+          const isMasked = isSaved && entries[name] === undefined
+          return (
+            <Input
+              key={name}
+              aria-label={label ?? name}
+              placeholder={label ?? name}
+              type={secret === false || isMasked ? 'text' : 'password'}
+              autoComplete="off"
+              autoCapitalize="off"
+              spellCheck={false}
+              className="min-w-0 flex-1 basis-48 font-mono"
+              value={isMasked ? SECRET_MASK : (entries[name] ?? '')}
+              onFocus={() => setEntries((known) => ({ [name]: '', ...known }))}
+              onChange={({ target }) => setEntries((known) => ({ ...known, [name]: target.value }))}
+            />
+          )
+        })}
+        <Button
+          type="submit"
+          size="sm"
+          variant="secondary"
+          data-acp-auth-save
+          isDisabled={isDisabled || !canSave}
+        >
+          {t('Save')}
+        </Button>
+        {!signIn.isInRows && isSaved && (
+          <Button
+            size="sm"
+            variant="ghost"
+            isDisabled={isDisabled}
+            onPress={() => send(method.vars.map(({ name }) => [name, '']))}
+          >
+            {t('Clear')}
+          </Button>
+        )}
+      </div>
+    </form>
+  )
+}

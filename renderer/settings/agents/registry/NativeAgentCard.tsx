@@ -1,0 +1,165 @@
+import { ArrowUpCircle, Download } from 'lucide-react'
+import { useCallback } from 'react'
+import { hostAgentKey } from '../../../agents/agentRegistryClient.ts'
+import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
+import {
+  canUpdateRuntime,
+  fetchLatestRuntimeVersion,
+  isRuntimeUpdateAvailable,
+} from '../../../agents/updates/runtimeVersions.ts'
+import { updateAgentRuntime } from '../../../agents/updates/updateAgentRuntime.ts'
+import { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
+import { getProviderRuntimesBuilder } from '../../../composer/registries.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { type AgentAction, AgentActionButtonGroup, PendingNote } from '../actions/AgentActionButtonGroup.tsx'
+import { AgentRuntimeVersionsList } from '../actions/AgentRuntimeVersionsList.tsx'
+import { installAgent, updateRuntimeSlot } from '../actions/installAgent.ts'
+import { programSubject } from '../actions/usePendingActions.ts'
+import { type AgentCatalogEntry, catalogInstallOptions, catalogLabel } from '../catalog/agentCatalog.ts'
+import { type InstallOption, slotState, summarizeRuntimes } from '../catalog/runtimeSlots.ts'
+import type { MachineHost } from '../host/useMachineHost.ts'
+import { AgentCard, type CardContext, CardSignIn, InstalledMark, LinkButton } from './AgentCard.tsx'
+
+type Props = CardContext & {
+  entry: AgentCatalogEntry
+  /** Installed or not. None where the host doesn't know the agent. */
+  status: AgentStatus | undefined
+  /** The host has told of its agents. */
+  isHostKnown: boolean
+  updates: ReturnType<typeof useAgentRuntimeUpdates>
+  latestVersions: Map<string, Promise<string | undefined>>
+}
+
+export function NativeAgentCard({
+  host,
+  actions,
+  entry,
+  status,
+  isHostKnown,
+  updates,
+  latestVersions,
+}: Props) {
+  const { id: kind, runtimeSlots } = entry
+  const label = catalogLabel(entry)
+  const installed = status?.installed ? status : undefined
+  const update = installed && updates.entryFor(installed)
+  const latest = useLatestVersion(host, status && !installed ? kind : undefined, latestVersions)
+  const subject = programSubject(kind)
+  const note = actions.noteOf(subject) ?? (update?.pending ? t('Updating…') : undefined)
+
+  async function install(option: InstallOption) {
+    const fresh = await installAgent(host, entry, label, option)
+    if (fresh) await bringRuntimesUpToDate(host, fresh)
+  }
+  const options = status ? catalogInstallOptions(entry, status, host.project) : []
+  const installs = options.map((option): AgentAction => ({
+    id: option.id,
+    label: t(option.installLabel),
+    run: () => actions.run(subject, t('Installing…'), () => install(option)),
+  }))
+
+  const updateActions: AgentAction[] = []
+  const addUpdate = (id: string, text: string, action: () => Promise<unknown>) =>
+    updateActions.push({ id, label: text, run: () => actions.run(subject, t('Updating…'), action) })
+  if (installed && update?.updateAvailable && options.length === 0)
+    addUpdate('all', t('Update'), () => updates.updateStatus(installed))
+  const isWhole = !runtimeSlots?.unifiedAgent || options.length === 0
+  for (const slot of runtimeSlots?.runtimes ?? []) {
+    if (installed && isWhole && slot.update?.canUpdate(installed))
+      addUpdate(slot.id, t(slot.update.actionLabel), () => updateRuntimeSlot(host, installed, slot))
+  }
+
+  function renderVersions() {
+    if (!installed) return latest && <span>{t('Latest: v{version}', { version: latest })}</span>
+    if (update?.supported && (runtimeSlots || installed.version))
+      return <AgentRuntimeVersionsList entry={update} />
+    return (
+      <span>
+        {runtimeSlots
+          ? summarizeRuntimes(runtimeSlots, installed)
+          : installed.version && `v${installed.version}`}
+      </span>
+    )
+  }
+  const slotTags = runtimeSlots?.unifiedAgent ? [] : (runtimeSlots?.runtimes ?? [])
+  return (
+    <AgentCard
+      icon={<AgentProviderIcon kind={kind} fallbackLabel={label} className="size-5" />}
+      isInstalled={installed !== undefined}
+      title={label}
+      tags={[
+        t('Built in'),
+        ...slotTags.map((slot) =>
+          t(slotState(slot, installed).installed ? slot.installedTag : slot.notInstalledTag),
+        ),
+      ]}
+      description={t(entry.description)}
+      footer={
+        <>
+          <span className="font-mono">{kind}</span>
+          {renderVersions()}
+          <LinkButton url={entry.docsUrl}>{t('Docs')}</LinkButton>
+        </>
+      }
+    >
+      {installed && <CardSignIn host={host} actions={actions} statuses={[installed]} />}
+      {note ? (
+        <PendingNote text={note} />
+      ) : (
+        <>
+          {installed && <InstalledMark />}
+          <AgentActionButtonGroup
+            isDisabled={!host.isOnline}
+            actions={installs}
+            icon={<Download aria-hidden />}
+            label={t('Install')}
+            menuLabel={t('Install {name}', { name: label })}
+          />
+          <AgentActionButtonGroup
+            isDisabled={!host.isOnline}
+            actions={updateActions}
+            icon={<ArrowUpCircle aria-hidden />}
+            label={t('Update')}
+          />
+          {!installed && installs.length === 0 && isHostKnown && (
+            <span className="flex h-control items-center text-xs text-muted">
+              {status ? t('Install it as its docs say') : t("This host can't run it")}
+            </span>
+          )}
+        </>
+      )}
+    </AgentCard>
+  )
+}
+
+/** Asked once while the page is open, though a search takes the card away. A failure is asked again. */
+function useLatestVersion(
+  { client, isOnline }: MachineHost,
+  agentKind: string | undefined,
+  asked: Props['latestVersions'],
+) {
+  const load = useCallback(async () => {
+    if (!agentKind || !isOnline) return undefined
+    const key = hostAgentKey(client.key, agentKind)
+    const answer =
+      asked.get(key) ??
+      client.callProcedure('getLatestAgentVersion', { agentKind }).then(({ version }) => version)
+    asked.set(key, answer)
+    return answer.catch(() => void asked.delete(key))
+  }, [client, isOnline, agentKind, asked])
+  return useLoaded(load).value
+}
+
+/** An installer may bring an old version, and a runtime may have been there before. */
+async function bringRuntimesUpToDate({ client, project }: MachineHost, status: AgentStatus): Promise<void> {
+  const runtimesOf = (agentStatus: AgentStatus) =>
+    getProviderRuntimesBuilder(status.kind)?.({ agentStatus }) ?? []
+  const hostId = client.connectionKey
+  for (const runtime of runtimesOf(status).filter(canUpdateRuntime)) {
+    const version = await fetchLatestRuntimeVersion(status, runtime, hostId)
+    if (isRuntimeUpdateAvailable(runtime, version))
+      await updateAgentRuntime({ status, runtime, version, hostId, project }, runtimesOf)
+  }
+}

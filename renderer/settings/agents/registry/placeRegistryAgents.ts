@@ -1,0 +1,85 @@
+import { isVersionNewer } from '../../../agents/runs/versions.ts'
+import type { AcpRegistryAgent, InstalledAcpAgent } from '../../../contracts/records/agents/acpRegistry.ts'
+import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { registryAgentKind } from '../actions/registryActions.ts'
+import { AGENT_CATALOG } from '../catalog/agentCatalog.ts'
+
+export type PlacedAgent = {
+  agent: AcpRegistryAgent
+  /** The kind of the catalog that is this same agent. */
+  aliasKind: string | undefined
+  hasNativeSupport: boolean
+  record: InstalledAcpAgent | undefined
+  /** The installed ones of its own kind and of its alias. */
+  statuses: AgentStatus[]
+  isFromRegistry: boolean
+  installedVersion: string | undefined
+  hasUpdate: boolean
+}
+
+type Machine = {
+  /** The installed ones of the environment. */
+  statuses: readonly AgentStatus[]
+  /** None of a paired host, which keeps them to itself. */
+  records: Readonly<Record<string, InstalledAcpAgent>> | undefined
+  environment: AgentEnvironment
+}
+
+const ALIASES = new Map(
+  AGENT_CATALOG.flatMap(({ id: kind, acpRegistryAliases = [] }) =>
+    acpRegistryAliases.map(({ id, nativeSupport }) => [id, { kind, nativeSupport }] as const),
+  ),
+)
+
+export const matchesQuery = (query: string, ...texts: (string | undefined)[]): boolean =>
+  texts.join(' ').toLowerCase().includes(query.trim().toLowerCase())
+
+export function placeRegistryAgents(agents: readonly AcpRegistryAgent[], query: string, machine: Machine) {
+  const placed = agents
+    .filter(({ id, name, description, authors = [] }) =>
+      matchesQuery(query, id, name, description, ...authors),
+    )
+    .map((agent) => place(agent, machine))
+    // Such an agent is managed on its card of the catalog.
+    .filter(
+      ({ hasNativeSupport, isFromRegistry, record }) =>
+        !hasNativeSupport || (isFromRegistry && record?.installKind !== 'first-class'),
+    )
+  return { installed: placed.filter(isPresent), available: placed.filter((each) => !isPresent(each)) }
+}
+
+export const isPresent = ({ isFromRegistry, statuses }: PlacedAgent): boolean =>
+  isFromRegistry || statuses.length > 0
+
+function place(agent: AcpRegistryAgent, { statuses, records, environment }: Machine): PlacedAgent {
+  const alias = ALIASES.get(agent.id)
+  const own = statuses.find(({ kind }) => kind === registryAgentKind(agent.id))
+  const stored = Object.values(records ?? {}).find(({ id }) => id === agent.id)
+  const recordedVersion = stored && versionIn(stored, environment)
+  const record = recordedVersion ? stored : undefined
+  const isFromRegistry = records ? record !== undefined : own !== undefined
+  const installedVersion = isFromRegistry ? (recordedVersion ?? own?.version) : undefined
+  // An agent that the host knows by name comes in its newest version, which the registry may not list yet.
+  const differs = (version: string) =>
+    record?.installKind === 'first-class' ? isVersionNewer(agent.version, version) : agent.version !== version
+  return {
+    agent,
+    aliasKind: alias?.kind,
+    hasNativeSupport: alias?.nativeSupport === true,
+    record,
+    statuses: statuses.filter((status) => status === own || status.kind === alias?.kind),
+    isFromRegistry,
+    installedVersion,
+    hasUpdate: installedVersion !== undefined && differs(installedVersion),
+  }
+}
+
+/** A record that names no environments is of the native one. */
+function versionIn(
+  { version, installations }: InstalledAcpAgent,
+  environment: AgentEnvironment,
+): string | undefined {
+  if (environment.kind === 'wsl') return installations?.wsl?.[environment.distro]?.version
+  return installations ? installations.native?.version : version
+}

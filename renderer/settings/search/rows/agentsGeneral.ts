@@ -1,0 +1,25 @@
+import { msg } from '../../../frame/text/t.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
+  visibleModels: {
+    title: msg('Visible models'),
+    description: msg('Choose the models that the model menus offer.'),
+    keywords: 'hide show picker',
+  },
+  modelOrder: {
+    title: msg('Order of agents'),
+    description: msg('Drag agents into the order in which menus list them.'),
+    keywords: 'providers sort reorder update version',
+  },
+  providerOrderLock: {
+    title: msg('Same order on all machines'),
+    keywords: 'agents providers sync',
+    // In a browser, one of the paired hosts is the page's own.
+    isOffered: () =>
+      Object.values(remoteServers.getState().runtime).filter(({ status }) => status !== 'offline').length >
+      (isRemoteHttpWebsocketTransport() ? 1 : 0),
+  },
+})
