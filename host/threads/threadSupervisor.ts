@@ -24,6 +24,7 @@ import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
 import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
 import { createToolServer } from '../crossagents/toolServer.ts'
+import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
@@ -197,7 +198,9 @@ export function createThreadSupervisor(
     return resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers
   }
 
-  function locationOf({ projectId, worktreePath }: Thread): ProjectLocation {
+  function locationOf(thread: Thread): ProjectLocation {
+    const { projectId, worktreePath } = thread
+    refuseCandidateWithoutWorktree(store, thread)
     const project = catalog.project(projectId)
     if (!project)
       throw new HostError(404, 'project_not_found', 'The project of this thread no longer exists.')
@@ -291,7 +294,6 @@ export function createThreadSupervisor(
       }
       // Fails here rather than once the command is noted as done.
       locationOf(thread)
-      refuseCandidateWithoutWorktree(store, thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
       const transcript = transcriptOf(histories, thread.id)
       inOneWrite(() => {
