@@ -54,7 +54,7 @@ export function AgentsTree(props: Props) {
         onPress={() => onSectionChange(isOpen ? 'general' : firstPage)}
       />
       {isOpen && (
-        <div role="group" aria-label={t('Installed agents')} className={indented}>
+        <div data-agents-tree role="group" aria-label={t('Installed agents')} className={indented}>
           <SectionButton
             {...props}
             entry={{

@@ -13,9 +13,14 @@ export function SettingsNavFooter({ onClose }: { onClose: () => void }) {
     <div className={FOOTER_SECTION_CLASS}>
       <FooterButton form={form} icon={<ArrowLeft />} label={t('Back to app')} onPress={onClose} />
       {isRail ? (
-        <FooterButton form={form} icon={<PanelLeftOpen />} label={t('Show sidebar')} onPress={expand} />
+        <FooterButton form={form} icon={<PanelLeftOpen />} label={t('Expand sidebar')} onPress={expand} />
       ) : (
-        <FooterButton form={form} icon={<PanelLeftClose />} label={t('Hide sidebar')} onPress={collapse} />
+        <FooterButton
+          form={form}
+          icon={<PanelLeftClose />}
+          label={t('Collapse sidebar')}
+          onPress={collapse}
+        />
       )}
     </div>
   )

@@ -81,7 +81,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
               section={section}
               choice={choice}
               archivedMachineProps={archivedMachineProps}
-              onChoose={(id) => navigate(chooseMachine(navigation, id))}
+              onChoose={(id) => navigate({ ...chooseMachine(navigation, id), anchor: undefined })}
             />
           </div>
         }

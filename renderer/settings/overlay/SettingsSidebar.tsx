@@ -22,8 +22,17 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
   const isRail = isCollapsed && !closingOverlay
   const [query, setQuery] = useState('')
   const field = useFindField()
+  const nav = useRef<HTMLElement>(null)
+  // A link from elsewhere may open a section far down the list.
+  useEffect(() => {
+    const shown = nav.current?.querySelector(
+      link.activeSection === 'agentsGeneral' ? '[data-agents-tree]' : '[aria-current]',
+    )
+    shown?.scrollIntoView({ block: 'nearest' })
+  }, [link.activeSection])
   return (
     <nav
+      ref={nav}
       aria-label={t('Settings')}
       className={`flex h-full min-h-0 flex-col ${isRail ? 'items-center pt-2' : 'min-w-60 px-2'}`}
     >
@@ -33,7 +42,7 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
         </div>
       )}
       <div
-        className={`flex flex-col gap-px pb-2 ${isRail ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-width:none]' : scrollColumnClass('margin')}`}
+        className={`flex scroll-py-8 flex-col gap-px pb-2 ${isRail ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-width:none]' : scrollColumnClass('margin')}`}
       >
         {query.trim() && !isRail ? (
           <SettingsSearchResults query={query.trim()} {...link} />

@@ -49,7 +49,8 @@ export function formatKeybinding(chord: string, platform: string): string {
   const parts = normalizeKeybinding(chord, platform)?.split('+')
   const isMac = platform === 'darwin'
   const shown = (part: string) =>
-    (isMac && MAC_SIGNS[MODIFIERS.indexOf(part)]) || part.charAt(0).toUpperCase() + part.slice(1)
+    (isMac && MAC_SIGNS[MODIFIERS.indexOf(part)]) ||
+    part.replace(/^.|(?<=^page)./g, (letter) => letter.toUpperCase())
   return parts?.map(shown).join(isMac ? '' : '+') ?? chord
 }
 

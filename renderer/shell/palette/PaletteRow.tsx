@@ -7,6 +7,7 @@ import { FileIcon } from '../../files/icons/FileIcon.tsx'
 import { KeyHint } from '../../frame/controls/KeyHint.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import type { ThreadDragSource } from '../drag/dragData.ts'
 import { useDndEntityCleanup } from '../drag/useDndEntityCleanup.ts'
 import { useKeybindingLabel } from '../keys/useKeybindingLabel.ts'
@@ -155,7 +156,7 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
       return {
         icon: glyph(SCOPE_ICONS.settings),
         title: result.title,
-        subtitle: result.snippet ?? t('Settings'),
+        subtitle: [settingsSectionLabel(result.section), result.snippet].filter(Boolean).join(' · '),
       }
     case 'file': {
       const { name, path } = result.entry

@@ -1,8 +1,9 @@
-import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import type { ConversationSearchEntry } from '../../contracts/records/threads/conversationSearch.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { type Message, msg } from '../../frame/text/t.ts'
+import type { NamedSectionId } from '../../settings/sections.ts'
 import type { CommandRegistryEntry } from '../commands/command.ts'
 import type { ConversationSearchSource } from '../find/useSearchMatchTargetStore.ts'
 
@@ -45,7 +46,7 @@ export type PaletteResult = { key: string; score: number } & (
   | { kind: 'thread'; thread: Thread; project: Project }
   | { kind: 'message'; hit: ConversationSearchHit }
   | { kind: 'command' | 'action'; command: CommandRegistryEntry; title: string; subtitle: string }
-  | { kind: 'setting'; section: string; anchor: string; title: string; snippet?: string | undefined }
+  | { kind: 'setting'; section: NamedSectionId; anchor: string; title: string; snippet?: string | undefined }
   | { kind: 'file'; entry: ProjectTreeEntry }
   | { kind: 'more'; category: PaletteCategory }
 )

@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { KeyHint } from '../../../frame/controls/KeyHint.tsx'
@@ -18,12 +18,12 @@ type Props = {
 }
 
 export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onCommit, onCancel }: Props) {
-  const chord = useRecordedChord(platform, onCancel)
+  const { chord, isReady } = useRecordedChord(platform, onCancel)
   if (!chord) {
     return (
       <div className="flex items-center gap-2">
         <span role="status" className="text-xs text-accent-soft-foreground motion-safe:animate-pulse">
-          {t('Press the keys…')}
+          {isReady && t('Press the keys…')}
         </span>
         <Button size="sm" variant="ghost" onPress={onCancel}>
           {t('Cancel')}
@@ -79,7 +79,7 @@ function ConflictNote({ conflict, overrides }: { conflict: string; overrides: bo
 }
 
 /** The next chord that is pressed. Until then, no key does what it is bound to. */
-function useRecordedChord(platform: string, onCancel: () => void): string | undefined {
+function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()
   useEffect(() => {
@@ -91,7 +91,7 @@ function useRecordedChord(platform: string, onCancel: () => void): string | unde
   }, [])
 
   const cancel = useEffectEvent(onCancel)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isReady || chord) return undefined
     function handleKey(event: KeyboardEvent) {
       event.preventDefault()
@@ -107,5 +107,5 @@ function useRecordedChord(platform: string, onCancel: () => void): string | unde
       window.removeEventListener('keydown', handleKey, true)
     }
   }, [isReady, chord, platform])
-  return chord
+  return { chord, isReady }
 }

@@ -46,7 +46,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         items={shown}
         inputValue={text}
         value={fontOptionId(value)}
-        onInputChange={setTyped}
+        onInputChange={(next) => setTyped(next === value ? undefined : next)}
         onChange={(id) => (id === null ? setTyped(undefined) : store(familyOfOption(String(id))))}
         onBlur={() => setTyped(undefined)}
       >
@@ -66,7 +66,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         <Popover placement="bottom end" offset={4} className="popover flex w-(--trigger-width) flex-col">
           <ListBox<SelectOption> className="max-h-62 min-h-0 overflow-y-auto p-1 text-sm">
             {({ id, label, detail }) => (
-              <ListBoxItem id={id} textValue={familyOfOption(id) || label} className={OPTION_ROW}>
+              <ListBoxItem id={id} textValue={familyOfOption(id)} className={OPTION_ROW}>
                 <span className="flex min-w-0 flex-1 flex-col">
                   <span className="truncate">{label}</span>
                   {detail && <span className="text-xs text-muted">{detail}</span>}

@@ -8,7 +8,7 @@ const hasNewsLine = notBuiltPort('news line', () => false)
 export const GENERAL_ROWS = defineRows('general', {
   language: {
     title: msg('Language'),
-    description: msg('The language of the interface.'),
+    description: msg('For the interface, dates and numbers. What has no translation yet stays English.'),
     keywords: 'locale translation',
   },
   commitPrLanguage: {

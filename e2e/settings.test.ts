@@ -1,0 +1,124 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { chooseSetting, goToSetting, listSettings, settingRow } from './steps/settings.ts'
+import type { Place } from './world/place.ts'
+
+journey(
+  'has a row for every setting that the palette lists',
+  { on: ['desktop', 'browser', 'phone'] },
+  async (app) => {
+    const { page, press } = app
+    const palette = page.getByRole('dialog', { name: 'Search' })
+    let options = await listSettings(app)
+    // An option shows its title, then its section and description.
+    const entries = await options.evaluateAll((all) =>
+      all.map((option) =>
+        [...option.querySelectorAll(':scope > span:last-child > span')].map(
+          (part) => part.textContent.split(' · ')[0] ?? '',
+        ),
+      ),
+    )
+    expect(entries.length).toBeGreaterThan(25)
+    for (const section of new Set(entries.map(([, name]) => name))) {
+      if (!(await palette.isVisible())) options = await listSettings(app)
+      const titles = entries.filter(([, name]) => name === section).map(([title = '']) => title)
+      await press(options.nth(entries.findLastIndex(([, name]) => name === section)))
+      await palette.waitFor({ state: 'hidden' })
+      await page.locator('.quorvane-setting-highlight').waitFor()
+      const rows = await page.locator('[data-settings-anchor]').allTextContents()
+      // The shortcuts are one entry for a whole page.
+      if (section !== 'Shortcuts')
+        expect(
+          titles.filter((title) => !rows.some((row) => row.includes(title))),
+          section,
+        ).toEqual([])
+    }
+  },
+)
+
+journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop', 'phone'] }, async (app) => {
+  const { page, press } = app
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const accent = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--accent'))
+  const importFile = (text: string) =>
+    page
+      .locator('input[type=file][accept*=json]')
+      .setInputFiles({ name: 'theme.json', mimeType: 'application/json', buffer: Buffer.from(text) })
+  await goToSetting(app, 'Theme', 'appearance.theme')
+  await chooseSetting(app, 'appearance.mode', 'Light')
+  await press(button(/^Theme/))
+  await press(button('Nord'))
+  await expect.poll(accent).not.toBe('')
+
+  await press(button('New theme'))
+  await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
+  expect(await button('Save').isDisabled()).toBe(true)
+  await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
+  const [download] = await Promise.all([page.waitForEvent('download'), press(button('Export'))])
+  const exported = readFileSync(await download.path(), 'utf8')
+  await press(button('Cancel'))
+
+  await importFile(exported.slice(0, -9))
+  await page.getByText('This file is not a valid theme.').waitFor()
+  await importFile(exported)
+  await press(button('Save'))
+  await press(button('My theme'))
+  await expect.poll(accent).toBe('#c02')
+  await app.reload()
+  await expect.poll(accent).toBe('#c02')
+})
+
+const shortcutsFile = ({ dataDir }: Place) => join(dataDir, 'keybindings.json')
+
+function damageShortcutsAndRefuseOneSpeed(place: Place) {
+  writeFileSync(shortcutsFile(place), '{ "keybindings": [')
+  const store = new DatabaseSync(join(place.dataDir, 'quorvane.sqlite'))
+  store.exec(
+    `CREATE TRIGGER refuse BEFORE UPDATE ON host WHEN NEW.value LIKE '%"scrollSpeed":9%' BEGIN SELECT RAISE(ABORT, 'Disk full'); END`,
+  )
+  store.close()
+}
+
+journey(
+  'records a shortcut, and loses nothing where the host cannot read or write',
+  { on: ['desktop'], prepare: damageShortcutsAndRefuseOneSpeed, expectedErrors: [/Disk full/] },
+  async (app) => {
+    const { page, press, world } = app
+    const settings = page.getByRole('navigation', { name: 'Settings' })
+    await page.keyboard.press('Control+,')
+    await settings.getByRole('searchbox').fill('wheel')
+    await press(settings.getByRole('button', { name: /Scroll speed/ }))
+    await chooseSetting(app, 'terminal.scrollSpeed', '9×')
+    await page.getByText("The setting couldn't be saved.").waitFor()
+    expect(await settingRow(app, 'terminal.scrollSpeed').getByRole('button').textContent()).toBe('2×')
+
+    await goToSetting(app, 'Keyboard shortcuts', 'shortcuts.keybindings')
+    const row = page.getByRole('listitem').filter({ hasText: 'Open settings' })
+    async function record(chord: string) {
+      await press(row.getByRole('button', { name: 'Ctrl+,', exact: true }))
+      // It listens only once the shell has let go of its own keys.
+      await row.getByText('Press the keys…').waitFor()
+      await page.keyboard.press(chord)
+    }
+    await record('Control+K')
+    await row.getByText('Already used by "Open command palette"').waitFor()
+    await page.keyboard.press('Enter')
+    await page.getByText("The shortcuts couldn't be saved.").waitFor()
+    expect(readFileSync(shortcutsFile(world), 'utf8')).toBe('{ "keybindings": [')
+
+    // The user mends the file: what it holds then must outlast the next change.
+    writeFileSync(shortcutsFile(world), JSON.stringify({ keybindings: [{ command: 'mine', key: 'F9' }] }))
+    await record('Alt+S')
+    await press(row.getByRole('button', { name: 'Save shortcut' }))
+    await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"mine"[^]*"alt\+s"/)
+    await page.keyboard.press('Escape')
+    await settings.waitFor({ state: 'hidden' })
+    await page.keyboard.press('Alt+S')
+    await press(settings.getByRole('button', { name: 'Shortcuts' }))
+    await press(row.getByRole('button', { name: 'Reset to default' }))
+    await row.getByRole('button', { name: 'Ctrl+,', exact: true }).waitFor()
+  },
+)
