@@ -82,7 +82,11 @@ export function GitReviewPanelBody({
           )}
           {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
           {facts.emptyState === 'only-a-merge' && <EmptyState title={t('Commit to finish the merge.')} />}
-          {facts.emptyState === 'no-changes' && <NoChanges review={review} hasRemote={status.hasRemote} />}
+          <NoChanges
+            review={review}
+            hasRemote={status.hasRemote}
+            isShown={facts.emptyState === 'no-changes'}
+          />
         </div>
       </div>
       <div

@@ -20,20 +20,34 @@ export function NotARepository({ review }: { review: Review }) {
   )
 }
 
-export function NoChanges({ review, hasRemote }: { review: Review; hasRemote: boolean }) {
+type NoChangesProps = { review: Review; hasRemote: boolean; isShown: boolean }
+
+/** Always mounted: a file that changes meanwhile must not close the dialog under the user's hands. */
+export function NoChanges({ review, hasRemote, isShown }: NoChangesProps) {
+  const [isAdding, setAdding] = useState(false)
   return (
-    <EmptyState
-      icon={CircleCheck}
-      title={t('No changes')}
-      description={hasRemote ? t('Everything is committed.') : t('Add a remote to push and pull.')}
-    >
-      {!hasRemote && <AddRemote review={review} />}
-    </EmptyState>
+    <>
+      {isShown && (
+        <EmptyState
+          icon={CircleCheck}
+          title={t('No changes')}
+          description={hasRemote ? t('Everything is committed.') : t('Add a remote to push and pull.')}
+        >
+          {!hasRemote && (
+            <Button variant="secondary" onPress={() => setAdding(true)}>
+              {t('Add remote')}
+            </Button>
+          )}
+        </EmptyState>
+      )}
+      {!hasRemote && <AddRemoteDialog review={review} isOpen={isAdding} setOpen={setAdding} />}
+    </>
   )
 }
 
-function AddRemote({ review }: { review: Review }) {
-  const [isOpen, setOpen] = useState(false)
+type DialogProps = { review: Review; isOpen: boolean; setOpen: (isOpen: boolean) => void }
+
+function AddRemoteDialog({ review, isOpen, setOpen }: DialogProps) {
   const [name, setName] = useState('origin')
   const [url, setUrl] = useState('')
   const { busy, run } = useAsyncOperation()
@@ -54,23 +68,18 @@ function AddRemote({ review }: { review: Review }) {
     </>
   )
   return (
-    <>
-      <Button variant="secondary" onPress={() => setOpen(true)}>
-        {t('Add remote')}
-      </Button>
-      <Modal size="sm" title={t('Add remote')} isOpen={isOpen} onOpenChange={setOpen} footer={footer}>
-        <div className="flex flex-col gap-3">
-          <TextField label={t('Name')} value={name} onChange={setName} />
-          <TextField
-            autoFocus
-            label={t('Address')}
-            placeholder="git@example.com:team/project.git"
-            value={url}
-            onChange={setUrl}
-            onEnter={add}
-          />
-        </div>
-      </Modal>
-    </>
+    <Modal size="sm" title={t('Add remote')} isOpen={isOpen} onOpenChange={setOpen} footer={footer}>
+      <div className="flex flex-col gap-3">
+        <TextField label={t('Name')} value={name} onChange={setName} />
+        <TextField
+          autoFocus
+          label={t('Address')}
+          placeholder="git@example.com:team/project.git"
+          value={url}
+          onChange={setUrl}
+          onEnter={add}
+        />
+      </div>
+    </Modal>
   )
 }
