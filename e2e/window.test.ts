@@ -135,6 +135,8 @@ journey(
 )
 
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async ({ page, world }) => {
+  // Its rows come over the connection that brings the news too.
+  await page.getByText(world.threads.finished.title).first().waitFor()
   // The system's own notifications can be neither read nor clicked from here.
   await page.evaluate(() => {
     const shown: object[] = []

@@ -30,7 +30,9 @@ export function showRemoteUserNotification(message: unknown): void {
   const isThreadShown = selectIsThreadShown(state, threadId) && !isWorkspaceCovered()
   if (!shouldNotify(notice, settings, { isWindowFocused: document.hasFocus(), isThreadShown })) return
 
-  const project = projectsById(state.projects).get(threadsById(state.threads).get(threadId)?.projectId ?? '')
+  // The news of a short turn may be here before its thread's row.
+  const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
+  const project = projectsById(state.projects).get(projectId)
   const body = [t(OUTCOMES[notice.outcome]), project?.name].filter(Boolean).join(' · ')
   const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
   ignoreFailure(
