@@ -1,5 +1,6 @@
 import type { EventHub } from './events/eventHub.ts'
 import type { HostSignals } from './hostSignals.ts'
+import type { SecretStore } from './secrets/secretStore.ts'
 import type { SettingsStore } from './settings/settingsStore.ts'
 import type { Catalog } from './store/catalog.ts'
 import type { Store } from './store/openStore.ts'
@@ -16,6 +17,8 @@ export type HostContext = {
   readonly catalog: Catalog
   /** The user's settings document. */
   readonly settings: SettingsStore
+  /** Keys and tokens. They never go into settings, answers, events or the log. */
+  readonly secrets: SecretStore
   /** What connected clients are told. */
   readonly events: EventHub
   /** What modules tell each other. */

@@ -22,6 +22,7 @@ import { createSessionRoutes } from './http/sessionRoutes.ts'
 import { createSessions } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
 import { modules as moduleList } from './modules.ts'
+import { createSecretStore } from './secrets/secretStore.ts'
 import { createSettingsStore } from './settings/settingsStore.ts'
 import { createCatalog } from './store/catalog.ts'
 import { openStore } from './store/openStore.ts'
@@ -62,6 +63,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     store,
     catalog: createCatalog(store),
     settings: createSettingsStore(store),
+    secrets: createSecretStore(dataDir),
     events,
     signals: createHostSignals(),
     log,

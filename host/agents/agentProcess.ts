@@ -15,8 +15,9 @@ import {
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import type { AgentDefinition } from './agentTable.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
+import type { AgentDefinition } from './agentTable.ts'
+import { prepareHome } from './setup/homeFolder.ts'
 
 /** A running agent. One serves one conversation, so that a crash takes down no other. */
 export type AgentProcess = {
@@ -53,9 +54,10 @@ class AgentGoneError extends Error {
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
   const { definition, cwd, signal } = options
   signal?.throwIfAborted()
+  prepareHome(definition)
   const child = spawnProgram(definition.command, definition.args, {
     cwd,
-    env: { ...userEnvironment(), ...definition.env },
+    env: { ...userEnvironment(), ...definition.env, ...definition.secretEnv },
     stdio: ['pipe', 'pipe', 'pipe'],
     ...OWN_GROUP,
   })

@@ -1,5 +1,6 @@
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'

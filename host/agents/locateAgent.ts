@@ -16,10 +16,11 @@ type Host = Pick<HostContext, 'store' | 'dataDir' | 'agentPath'>
 export function locateAgent(
   host: Host,
   definition: AgentDefinition,
-  copy: OwnCopy | undefined = readOwnCopies(host)[definition.kind],
+  copy: OwnCopy | undefined = readOwnCopies(host)[definition.profile?.driver ?? definition.kind],
 ): Located {
   const interactive = definition.interactive && findExecutable(definition.interactive, host.agentPath)
-  const { kind, adapts } = definition
+  const { adapts, profile } = definition
+  const kind = profile?.driver ?? definition.kind
   const program = adapts && findExecutable(adapts.program, host.agentPath)
   const own =
     copy &&

@@ -137,7 +137,7 @@ export class CrossagentRun {
   async #attempt({ agentKind, ...choice }: AgentSelection): Promise<void> {
     const { threadId, cwd, mcpServers, appVersion, agents, usage, requests } = this.#place
     const { role, prompt } = this.#task
-    const definition = agents.require(agentKind)
+    const definition = agents.require(agentKind, choice)
     const rights = this.#task.rightsOf(agentKind)
     const over = new AbortController()
     const signal = AbortSignal.any([this.#stopping.signal, over.signal])

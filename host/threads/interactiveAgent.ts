@@ -18,7 +18,12 @@ export class InteractiveAgent {
 
   constructor(
     { signals, events }: HostContext,
-    { threadId, file, cwd }: { threadId: string; file: string; cwd: string },
+    {
+      threadId,
+      file,
+      cwd,
+      env,
+    }: { threadId: string; file: string; cwd: string; env: Record<string, string> },
     onExit: () => void,
   ) {
     let markReady = () => {}
@@ -33,7 +38,7 @@ export class InteractiveAgent {
         file,
         args: [],
         cwd,
-        env: { ...userEnvironment(), COLORTERM: 'truecolor' },
+        env: { ...userEnvironment(), ...env, COLORTERM: 'truecolor' },
         size: DEFAULT_TERMINAL_SIZE,
       },
       onStarted: (terminal) => (this.#terminal = terminal),

@@ -2,6 +2,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { HostError } from '../http/hostError.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 import { type PromptInput, refuseOverlongMessage } from './promptInput.ts'
@@ -28,13 +29,16 @@ export function withTerminalThreads(
     const { id: threadId } = thread
     refuseOverlongMessage(input)
     if (running.has(threadId) && !input.isHandoff) return type(threadId, input)
-    const { label, interactive: file } = agents.require(thread.agentKind)
+    const definition = agents.require(thread.agentKind)
+    const { label, interactive: file } = definition
     if (!file) throw new HostError(409, 'no_terminal_mode', `${label} can't run in a terminal here.`)
     const cwd = locationHostPath(chats.locationOf(threadId))
+    const env = { ...definition.env, ...definition.secretEnv }
+    prepareHome(definition)
     host.store.afterCommit(() => {
       ignoreFailure(chats.close(threadId))
       stop(threadId)
-      const agent: InteractiveAgent = new InteractiveAgent(host, { threadId, file, cwd }, () => {
+      const agent: InteractiveAgent = new InteractiveAgent(host, { threadId, file, cwd, env }, () => {
         if (running.get(threadId) === agent) stop(threadId)
       })
       running.set(threadId, agent)

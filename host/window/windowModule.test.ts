@@ -33,7 +33,7 @@ it('keeps a secret out of the settings that windows read, and through those that
   expect(JSON.stringify(read)).not.toContain('hush')
   await call('setSharedSettings', { ...read, themeMode: 'light' })
   expect(await call('getSharedSettings')).toMatchObject({ themeMode: 'light' })
-  expect(host.settings().agentSettings.a).toEqual({ sdkApiKey: 'hush' })
+  expect(host.settings().agentSettings.a).toEqual({ sdkApiKey: '***********' })
 })
 
 it('has the default shortcuts until there is a file, and does not take a broken one for them', async () => {

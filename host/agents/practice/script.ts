@@ -22,6 +22,8 @@ export type ScriptStep =
   | { clock: number; everyMs: number }
   /** Says everything that it was told. */
   | { echo: true }
+  /** Says these variables of its process, as JSON. */
+  | { variables: string[] }
   | { wait: number }
   /** Says this by itself, once the turn has ended. */
   | { afterwards: string }
@@ -67,6 +69,10 @@ async function playStep(
 ): Promise<void> {
   if ('say' in step) return turn.say(step.say)
   if ('think' in step) return turn.think(step.think)
+  if ('variables' in step)
+    return turn.say(
+      JSON.stringify(Object.fromEntries(step.variables.map((name) => [name, process.env[name]]))),
+    )
   if ('run' in step) return turn.run(step.run)
   if ('wait' in step) return turn.pause(step.wait)
   if ('delegate' in step)

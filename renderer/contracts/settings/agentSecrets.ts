@@ -6,6 +6,9 @@ import type { AgentSettings } from './machineSettings.ts'
  */
 export const SECRET_AGENT_SETTING_KEYS: readonly string[] = ['sdkApiKey']
 
+/** Stands wherever a secret is stored, and says only that there is one. Sent back, it keeps what is stored. */
+export const SECRET_MASK = '***********'
+
 type AgentSettingsByKind = Readonly<Record<string, AgentSettings>>
 
 export function withoutAgentSecrets(settings: AgentSettingsByKind): Record<string, AgentSettings> {
@@ -15,8 +18,8 @@ export function withoutAgentSecrets(settings: AgentSettingsByKind): Record<strin
 }
 
 /**
- * What a host stores when a client writes its settings: the client's document never carries credentials, so those
- * on the host stay.
+ * What a host stores when a client writes its settings: the client's document never carries credentials, so the masks
+ * of those on the host stay.
  */
 export function keepAgentSecrets(
   written: AgentSettingsByKind,

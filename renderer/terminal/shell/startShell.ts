@@ -65,12 +65,12 @@ export function forgetLaunchedShell(shellId: string): void {
 
 /** Never rejects: the shells are forgotten here either way. */
 export async function closeShells(shellIds: readonly (string | undefined)[]): Promise<void> {
-  const closing = [...new Set(shellIds)].map(async (threadId) => {
-    if (!threadId) return
-    forgetLaunchedShell(threadId)
-    // A shell that is still starting would outlive a close that overtakes it.
-    await Promise.allSettled([startsInFlight.get(threadId)])
-    await callHost('closeThread', { threadId })
-  })
-  await Promise.allSettled(closing)
+  await Promise.allSettled([...new Set(shellIds)].flatMap((shellId) => (shellId ? closeShell(shellId) : [])))
+}
+
+export async function closeShell(shellId: string): Promise<void> {
+  forgetLaunchedShell(shellId)
+  // A shell that is still starting would outlive a close that overtakes it.
+  await Promise.allSettled([startsInFlight.get(shellId)])
+  await callHost('closeThread', { threadId: shellId })
 }

@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import type { ProviderRuntime } from '../../../composer/registries.ts'
 import {
   agentEnvironmentKey,
@@ -100,17 +101,23 @@ export function cursorSdkUpdateCommand(
     : guarded(place, 'npm', `npm install -g ${spec}`, NEEDS_NPM)
 }
 
-const busyEnvironments = new Set<string>()
+export const useSdkPackageOperationStore = create<{ pendingEnvKeys: readonly string[] }>(() => ({
+  pendingEnvKeys: [],
+}))
+
+export const sdkPackageOperationKey = (environment: AgentEnvironment, hostId?: string) =>
+  [hostId, agentEnvironmentKey(environment)].join('\0')
 
 /** The answer ends the operation. None while another runs in that environment. */
 export function beginSdkPackageOperation(
   environment: AgentEnvironment,
   hostId?: string,
 ): (() => void) | undefined {
-  const key = [hostId, agentEnvironmentKey(environment)].join('\0')
-  if (busyEnvironments.has(key)) return undefined
-  busyEnvironments.add(key)
-  return () => busyEnvironments.delete(key)
+  const key = sdkPackageOperationKey(environment, hostId)
+  const { getState, setState } = useSdkPackageOperationStore
+  if (getState().pendingEnvKeys.includes(key)) return undefined
+  setState({ pendingEnvKeys: [...getState().pendingEnvKeys, key] })
+  return () => setState({ pendingEnvKeys: getState().pendingEnvKeys.filter((other) => other !== key) })
 }
 
 function sdkManagerOf({ runtimeVariants }: AgentStatus): 'npm' | 'pnpm' | undefined {

@@ -1,7 +1,14 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-export const ProfileVariableSchema = lazy(() => z.object({ value: text, sensitive: flag.default(false) }))
+export const ProfileVariableSchema = lazy(() =>
+  z.object({
+    value: text,
+    sensitive: flag.default(false),
+    /** With the mask as its value: the name under which the host has the secret, when that was another. */
+    storedAs: nonEmpty.optional(),
+  }),
+)
 export type ProfileVariable = z.infer<typeof ProfileVariableSchema>
 
 export const ProfileEnvironmentSchema = lazy(() => z.record(nonEmpty, ProfileVariableSchema))

@@ -115,6 +115,8 @@ export const AgentStatusSchema = lazy(() =>
     update: AgentUpdateSourcesSchema.optional(),
     /** The agent's own program is there, but runs only once this adapter is installed. */
     requiredRegistryAgentId: nonEmpty.optional(),
+    /** Agent settings that this host stores but has no way to hand to the agent. */
+    unusedSettings: z.array(nonEmpty).optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
     /** Where a mode is absent, `authState` holds for it. */

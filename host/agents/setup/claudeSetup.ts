@@ -1,0 +1,74 @@
+import {
+  parseClaudeProfileConfig,
+  type ClaudeProfileConfig,
+  type LocalModelRoute,
+} from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
+import type { ProviderCapabilities } from '../../../renderer/contracts/records/agents/capabilities.ts'
+import { CLAUDE_CONTEXT_WINDOWS } from '../../../renderer/contracts/records/agents/contextWindows.ts'
+import {
+  chosenContextTokens,
+  offerContextWindows,
+  offerOnly,
+  type AgentSetup,
+  type Chosen,
+} from './agentSetup.ts'
+import { resolveFromHome } from './homeFolder.ts'
+
+export function claudeSetup(chosen: Chosen): AgentSetup {
+  const profile = chosen.profile && parseClaudeProfileConfig(chosen.profile.config)
+  const { local, models } = profile ?? {}
+  const home = profile && { path: resolveFromHome(profile.configDir) }
+  const tokens = local ? local.contextLength : chosenContextTokens(chosen, CLAUDE_CONTEXT_WINDOWS)
+  const alias = models?.find(({ id }) => id === chosen.config?.model)
+  const { chromeIntegration } = chosen.settings
+  const chrome = chromeIntegration === false ? 'no-chrome' : 'chrome'
+  return {
+    home,
+    env: {
+      ...(home && { CLAUDE_CONFIG_DIR: home.path }),
+      ...(tokens && { CLAUDE_CODE_AUTO_COMPACT_WINDOW: String(tokens) }),
+      ...(alias && modelVariables(alias.id)),
+      ...(local && routeVariables(local)),
+    },
+    // Untouched, the switch leaves it to what the user has told the agent itself.
+    ...(chromeIntegration !== undefined && {
+      sessionMeta: { claudeCode: { options: { extraArgs: { [chrome]: null } } } },
+    }),
+    offer: (told) =>
+      local
+        ? offerOnly(told, local.model, local.baseModel)
+        : offerContextWindows(profile ? offerAliases(told, profile) : told, chosen, CLAUDE_CONTEXT_WINDOWS),
+  }
+}
+
+/** Its list has room for one model of ours, so each thread's process is told its own. */
+const modelVariables = (model: string) => ({ ANTHROPIC_CUSTOM_MODEL_OPTION: model, ANTHROPIC_MODEL: model })
+
+function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, string> {
+  return {
+    ...modelVariables(model),
+    // It adds the version itself.
+    ANTHROPIC_BASE_URL: endpoint.replace(/\/v1\/?$/, ''),
+    // It wants a token, and must not send the user's real key there.
+    ANTHROPIC_AUTH_TOKEN: 'local',
+    ANTHROPIC_API_KEY: '',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: model,
+    ANTHROPIC_DEFAULT_SONNET_MODEL: model,
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: model,
+    CLAUDE_CODE_SUBAGENT_MODEL: model,
+  }
+}
+
+function offerAliases(told: ProviderCapabilities, profile: ClaudeProfileConfig): ProviderCapabilities {
+  const aliases = (profile.models ?? []).map(({ id, label }) => ({ id, label: label || id }))
+  const allowed = (efforts: string[]) => efforts.filter((effort) => profile.efforts?.includes(effort) ?? true)
+  const efforts = allowed(told.efforts)
+  const modelEfforts = Object.entries({ ...told.modelEfforts, ...profile.modelEfforts })
+  return {
+    ...told,
+    models: [...aliases, ...told.models.filter(({ id }) => !aliases.some((alias) => alias.id === id))],
+    efforts,
+    defaultEffort: [profile.defaultEffort, told.defaultEffort].find((id) => id && efforts.includes(id)),
+    modelEfforts: Object.fromEntries(modelEfforts.map(([model, tiers]) => [model, allowed(tiers)])),
+  }
+}

@@ -1,0 +1,56 @@
+import {
+  parseCodexProfileConfig,
+  type LocalModelRoute,
+} from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
+import {
+  CODEX_FURTHER_EFFORT_KEY,
+  CODEX_MAX_SUBAGENTS_KEY,
+  CODEX_SUBAGENT_EFFORT_KEY,
+  CODEX_SUBAGENT_MODEL_KEY,
+  parseMaxSubagents,
+} from '../../../renderer/contracts/records/agents/codexDefaults.ts'
+import { CODEX_CONTEXT_WINDOWS } from '../../../renderer/contracts/records/agents/contextWindows.ts'
+import {
+  chosenContextTokens,
+  offerContextWindows,
+  offerOnly,
+  type AgentSetup,
+  type Chosen,
+} from './agentSetup.ts'
+import { resolveFromHome } from './homeFolder.ts'
+
+export function codexSetup(chosen: Chosen): AgentSetup {
+  const { homeDir, local } = chosen.profile ? parseCodexProfileConfig(chosen.profile.config) : {}
+  const own = homeDir === undefined ? undefined : { path: resolveFromHome(homeDir) }
+  const home = local ? { path: chosen.ownFolder, files: { 'config.toml': routeFile(local) } } : own
+  const text = (key: string) => String(chosen.settings[key] || '') || undefined
+  // Its adapter lays this over the user's own configuration.
+  const config = JSON.stringify({
+    model_context_window: local ? undefined : chosenContextTokens(chosen, CODEX_CONTEXT_WINDOWS),
+    plan_mode_reasoning_effort: text(CODEX_FURTHER_EFFORT_KEY),
+    'agents.default_subagent_model': text(CODEX_SUBAGENT_MODEL_KEY),
+    'agents.default_subagent_reasoning_effort': text(CODEX_SUBAGENT_EFFORT_KEY),
+    'agents.max_concurrent_threads_per_session': parseMaxSubagents(text(CODEX_MAX_SUBAGENTS_KEY) ?? ''),
+  })
+  return {
+    home,
+    env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
+    offer: (told) =>
+      local
+        ? offerOnly(told, local.model, local.baseModel)
+        : offerContextWindows(told, chosen, CODEX_CONTEXT_WINDOWS),
+  }
+}
+
+/** In a file, since it asks for a sign-in before it looks at what a session is told. JSON's strings are TOML's too. */
+function routeFile({ endpoint, model, contextLength }: LocalModelRoute): string {
+  return [
+    `model = ${JSON.stringify(model)}`,
+    'model_provider = "local"',
+    ...(contextLength ? [`model_context_window = ${contextLength}`] : []),
+    '[model_providers.local]',
+    'name = "Local"',
+    `base_url = ${JSON.stringify(endpoint)}`,
+    'wire_api = "responses"\n',
+  ].join('\n')
+}

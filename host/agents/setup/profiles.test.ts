@@ -1,0 +1,166 @@
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { AgentProfilesAnswer } from '../../../renderer/contracts/records/agents/agentProfileCommand.ts'
+import type { AgentStatuses } from '../../../renderer/contracts/records/agents/agentStatus.ts'
+import { SECRET_MASK } from '../../../renderer/contracts/settings/agentSecrets.ts'
+import { addProject, startConversation } from '../../testing/startConversation.ts'
+import { type TestHost, startTestHost } from '../../testing/startTestHost.ts'
+import { practiceAgent } from '../practiceAgent.ts'
+
+let host: TestHost
+let folder: string
+let projectId: string
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorvane-profiles-'))
+  const { command, args } = practiceAgent()
+  const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')}\n`
+  host = await startTestHost({ agentPath: folder })
+  // Only now, so that the start doesn't wait for all of them.
+  await host.client.call('refreshAgentStatuses', { wslDistros: [] })
+  for (const name of ['gemini', 'codex-acp', 'claude-agent-acp', 'cursor-agent', 'opencode'])
+    await writeFile(join(folder, name), script, { mode: 0o755 })
+  projectId = await addProject(host.client, folder)
+}, 60_000)
+afterAll(async () => {
+  await host.stop()
+  await rm(folder, { recursive: true })
+})
+
+const command = (body: object) =>
+  host.client.post<AgentProfilesAnswer>('/api/settings/agent-profiles/command', body)
+const create = (payload: object) => command({ kind: 'create', payload })
+const secret = (value: string, more: object = {}) => ({ value, sensitive: true, ...more })
+const secretsFile = () => readFile(join(host.dataDir, 'secrets.json'), 'utf8')
+const telling = (variables: string[]) => `script ${JSON.stringify([{ variables }])}`
+
+type Conversation = Awaited<ReturnType<typeof startConversation>>
+
+async function told(conversation: Conversation, count = 1): Promise<Record<string, string>> {
+  const answers = async () =>
+    (await conversation.lines()).flatMap((line) => /: (\{.*\})$/.exec(line)?.[1] ?? [])
+  await expect.poll(answers, { timeout: 40_000 }).toHaveLength(count)
+  await conversation.until('finished')
+  return JSON.parse((await answers()).at(-1)!) as Record<string, string>
+}
+
+const start = (agentKind: string, names: string[], config: object = {}) =>
+  startConversation(host.client, {
+    projectId,
+    agentKind,
+    config: { model: 'default', ...config },
+    prompt: telling(names),
+  })
+const variablesOf = async (...args: Parameters<typeof start>) => told(await start(...args))
+
+describe('profiles', { timeout: 120_000 }, () => {
+  it('run side by side, each with its own folder and secrets, which stand nowhere else', async () => {
+    for (const id of ['work', 'home']) {
+      const environment = { TOKEN: secret(`hush-${id}`), REGION: { value: id } }
+      await create({ id, driver: 'gemini', config: { homeDir: join(folder, id) }, environment })
+    }
+    const names = ['TOKEN', 'REGION', 'GEMINI_CLI_HOME']
+    expect(await Promise.all([variablesOf('gemini:work', names), variablesOf('gemini:home', names)])).toEqual(
+      ['work', 'home'].map((id) => ({ TOKEN: `hush-${id}`, REGION: id, GEMINI_CLI_HOME: join(folder, id) })),
+    )
+    const statuses = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
+      wslDistros: [],
+      scope: { agentKinds: ['gemini:work'] },
+    })
+    expect(statuses.windows).toContainEqual(
+      expect.objectContaining({ kind: 'gemini:work', label: 'Gemini · work', installed: true }),
+    )
+    const profiles = await host.client.get('/api/settings/agent-profiles')
+    expect(JSON.stringify([statuses, profiles, host.settings(), host.log])).not.toContain('hush')
+    expect((await stat(join(host.dataDir, 'secrets.json'))).mode & 0o777).toBe(0o600)
+  })
+
+  it('keep a masked secret, also under a new name, and never take the mask for one', async () => {
+    await create({ id: 'kept', driver: 'cursor', environment: { A: secret('first'), B: secret('second') } })
+    const set = (environment: object) => command({ kind: 'set-environment', instanceId: 'kept', environment })
+    await command({ kind: 'update', instanceId: 'kept', displayName: 'Kept' })
+    await set({ C: secret(SECRET_MASK, { storedAs: 'A' }) })
+    await expect(set({ B: secret(SECRET_MASK) })).rejects.toThrow('No value is stored for B')
+    await host.restart()
+    expect(await variablesOf('cursor:kept', ['A', 'B', 'C'])).toEqual({ C: 'first' })
+  })
+
+  it("take no secret from a window's document, and forget theirs when it removes them", async () => {
+    await create({ id: 'gone', driver: 'cursor', environment: { A: secret('farewell') } })
+    const { agentInstances } = host.settings()
+    const write = (gone?: object) =>
+      host.callAsWindow('setSharedSettings', {
+        ...host.settings(),
+        agentInstances: { ...agentInstances, gone },
+      })
+    await write({ ...agentInstances.gone, displayName: 'Renamed', environment: { A: secret('smuggled') } })
+    expect(host.settings().agentInstances.gone).toMatchObject({
+      displayName: 'Renamed',
+      environment: { A: secret(SECRET_MASK) },
+    })
+    expect(await secretsFile()).toContain('farewell')
+    await write()
+    expect(await secretsFile()).not.toContain('farewell')
+  })
+
+  it.each([
+    ['codex:removed', 'was removed'],
+    ['opencode:damaged', "can't be read"],
+  ])('never run as the plain agent: %s', async (kind, reason) => {
+    if (kind.endsWith('damaged'))
+      await create({ id: 'damaged', driver: 'opencode', config: { connection: 'local' } })
+    const conversation = await start(kind, [])
+    await conversation.until('error')
+    expect((await conversation.history()).thread.errorMessage).toContain(reason)
+  })
+
+  it.each([
+    [{ id: '../out', driver: 'codex' }, 'invalid_request'],
+    [{ id: 'odd', driver: 'codex', environment: { 'A=B': { value: '' } } }, 'invalid_request'],
+    [{ id: 'work', driver: 'codex' }, 'profile_exists'],
+  ])('refuse %j', async (payload, code) => {
+    await expect(create(payload)).rejects.toMatchObject({ code })
+  })
+
+  it('send a local route to its server, without the key of the account', async () => {
+    const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
+    await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
+    await create({ id: 'close', driver: 'codex', config: { local } })
+    expect(
+      await variablesOf('claude:near', ['ANTHROPIC_BASE_URL', 'ANTHROPIC_MODEL', 'ANTHROPIC_API_KEY']),
+    ).toEqual({
+      ANTHROPIC_BASE_URL: 'http://127.0.0.1:11434',
+      ANTHROPIC_MODEL: 'coder:7b',
+      ANTHROPIC_API_KEY: '',
+    })
+    expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
+      'config.toml',
+    ])
+  })
+})
+
+describe('settings', { timeout: 120_000 }, () => {
+  it('reach the process, which starts anew for another size of context', async () => {
+    await host.client.post('/api/settings', {
+      agentSettings: { codex: { maxSubagents: '3', subagentModel: '' } },
+    })
+    const conversation = await start('codex', ['CODEX_CONFIG'], { contextSize: 'auto' })
+    const limit = { 'agents.max_concurrent_threads_per_session': 3 }
+    expect(JSON.parse((await told(conversation)).CODEX_CONFIG!)).toEqual(limit)
+    await conversation.post('send', {
+      prompt: telling(['CODEX_CONFIG']),
+      config: { model: 'default', contextSize: '400k' },
+    })
+    expect(JSON.parse((await told(conversation, 2)).CODEX_CONFIG!)).toEqual({
+      ...limit,
+      model_context_window: 400_000,
+    })
+  })
+
+  it('hand over a secret one', async () => {
+    await host.callAsWindow('setAgentSecretSetting', { agentKind: 'cursor', key: 'sdkApiKey', value: 'hush' })
+    expect(await variablesOf('cursor', ['CURSOR_API_KEY'])).toEqual({ CURSOR_API_KEY: 'hush' })
+  })
+})

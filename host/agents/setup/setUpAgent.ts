@@ -1,0 +1,122 @@
+import { join } from 'node:path'
+import { agentProfileKind } from '../../../renderer/contracts/records/agents/agentProfile.ts'
+import { parseGeminiProfileConfig } from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
+import type { AgentStatus } from '../../../renderer/contracts/records/agents/agentStatus.ts'
+import { DEEPSEEK_SETTING_KEYS } from '../../../renderer/contracts/records/agents/deepseekSettings.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { profileSecretScope } from '../../settings/agentProfiles.ts'
+import { settingsSecretScope } from '../../settings/saveSettings.ts'
+import type { AgentDefinition } from '../agentTable.ts'
+import { type Located, locateAgent } from '../locateAgent.ts'
+import type { AgentSetup, Chosen } from './agentSetup.ts'
+import { claudeSetup } from './claudeSetup.ts'
+import { codexSetup } from './codexSetup.ts'
+import { resolveFromHome } from './homeFolder.ts'
+import { opencodeSetup } from './opencodeSetup.ts'
+
+type Host = Pick<HostContext, 'settings' | 'secrets' | 'dataDir'>
+
+const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => AgentSetup> = {
+  claude: claudeSetup,
+  codex: codexSetup,
+  opencode: opencodeSetup,
+  gemini({ profile }) {
+    if (!profile) return {}
+    const path = resolveFromHome(parseGeminiProfileConfig(profile.config).homeDir)
+    return { home: { path }, env: { GEMINI_CLI_HOME: path } }
+  },
+  // This host drives the agent's program, never its SDK. The program takes the same key.
+  cursor: ({ secretSettings: { sdkApiKey } }) => ({
+    ...(sdkApiKey && { secretEnv: { CURSOR_API_KEY: sdkApiKey } }),
+    unusedSettings: ['structuredRuntime'],
+  }),
+  deepseek: () => ({ unusedSettings: [...DEEPSEEK_SETTING_KEYS] }),
+}
+
+/** A row for each profile that is switched on, behind those of the agents. */
+export function withProfiles({ settings }: Host, agents: readonly AgentDefinition[]): AgentDefinition[] {
+  const profiles = Object.values(settings.read().agentInstances).flatMap((profile) => {
+    const driver = agents.find(({ kind }) => kind === profile.driver)
+    if (!driver || profile.enabled === false) return []
+    const label = `${driver.label} · ${profile.displayName || profile.id}`
+    return [{ ...driver, kind: agentProfileKind(profile), label, profile }]
+  })
+  return [...agents, ...profiles]
+}
+
+/** Like `locateAgent`, for the agent as it is set up. The mark also changes with a profile, which may be another account. */
+export function locateSetUp(
+  host: HostContext,
+  definition: AgentDefinition,
+  config?: Chosen['config'],
+): Located {
+  const setUp = setUpAgent(host, definition, config)
+  if (!setUp) return { state: 'absent', mark: '' }
+  const located = locateAgent(host, setUp)
+  const { profile } = definition
+  if (!profile || located.state === 'absent') return located
+  return { ...located, mark: `${located.mark} ${JSON.stringify([profile.config, profile.environment])}` }
+}
+
+/**
+ * The agent with the user's settings and its profile's variables. Nothing for a profile that can't be read: run
+ * without it, the agent would use another account, or send to its maker what was meant to stay here.
+ */
+export function setUpAgent(
+  host: Host,
+  definition: AgentDefinition,
+  config?: Chosen['config'],
+): AgentDefinition | undefined {
+  const setup = readSetup(host, definition, config)
+  if (!setup) return undefined
+  const { profile } = definition
+  const open = Object.entries(profile?.environment ?? {}).filter(([, { sensitive }]) => !sensitive)
+  return {
+    ...definition,
+    home: setup.home,
+    sessionMeta: setup.sessionMeta ?? definition.sessionMeta,
+    withoutTools: setup.withoutTools ?? definition.withoutTools,
+    env: {
+      ...definition.env,
+      ...setup.env,
+      ...Object.fromEntries(open.map(([name, { value }]) => [name, value])),
+    },
+    secretEnv: {
+      ...definition.secretEnv,
+      ...setup.secretEnv,
+      ...(profile && host.secrets.read(profileSecretScope(profile.id))),
+    },
+  }
+}
+
+/** The status as clients get it. What is stored stays as the agent told it, so a changed setting needs no new look. */
+export function offerAgent(host: Host, definition: AgentDefinition, status: AgentStatus): AgentStatus {
+  const { offer, unusedSettings } = readSetup(host, definition) ?? {}
+  return {
+    ...status,
+    label: definition.label,
+    ...(offer && status.installed && { capabilities: offer(status.capabilities) }),
+    ...(unusedSettings && { unusedSettings }),
+  }
+}
+
+function readSetup(
+  host: Host,
+  definition: AgentDefinition,
+  config?: Chosen['config'],
+): AgentSetup | undefined {
+  const { kind, profile } = definition
+  const chosen = {
+    settings: host.settings.read().agentSettings[kind] ?? {},
+    secretSettings: host.secrets.read(settingsSecretScope(kind)),
+    profile,
+    config,
+    ownFolder: join(host.dataDir, 'profiles', profile?.id ?? kind),
+  }
+  try {
+    return SETUPS[profile?.driver ?? kind]?.(chosen, definition) ?? {}
+  } catch {
+    // The profile's page says what is wrong with it.
+    return undefined
+  }
+}

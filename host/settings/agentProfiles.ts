@@ -1,0 +1,120 @@
+import {
+  AgentProfileSchema,
+  type AgentProfile,
+  type ProfileEnvironment,
+} from '../../renderer/contracts/records/agents/agentProfile.ts'
+import type { AgentProfileCommand } from '../../renderer/contracts/records/agents/agentProfileCommand.ts'
+import { PROVIDER_KINDS } from '../../renderer/contracts/records/agents/providerKind.ts'
+import { SECRET_MASK } from '../../renderer/contracts/settings/agentSecrets.ts'
+import { agentChanges } from '../../renderer/contracts/settings/changes/agentChanges.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { saveSettings } from './saveSettings.ts'
+
+type Profiles = SharedSettings['agentInstances']
+
+/** It becomes part of an agent kind and the name of a folder. */
+const PROFILE_ID = /^[a-z0-9][a-z0-9-]{0,47}$/
+const VARIABLE_NAME = /^[A-Za-z_]\w*$/
+
+export const profileSecretScope = (id: string) => `profile:${id}`
+
+export function runProfileCommand(host: HostContext, command: AgentProfileCommand): void {
+  if (command.kind === 'create') {
+    const profile = AgentProfileSchema.safeParse(command.payload).data
+    if (!profile) throw invalid('A profile needs an id and a driver.')
+    return void createProfile(host, profile)
+  }
+  const profile = requireProfile(host, command.instanceId)
+  switch (command.kind) {
+    case 'update': {
+      const { displayName = profile.displayName, config = profile.config } = command
+      return void store(host, {
+        ...profile,
+        displayName,
+        config,
+        enabled: command.enabled ?? profile.enabled,
+      })
+    }
+    case 'set-environment':
+      return void setProfileEnvironment(host, profile.id, command.environment)
+    case 'remove': {
+      const settings = host.settings.read()
+      saveSettings(host, { ...settings, ...agentChanges.removeAgentInstance(settings, profile.id) })
+      return host.secrets.replace(profileSecretScope(profile.id), {})
+    }
+    default:
+      return command satisfies never
+  }
+}
+
+export function createProfile(host: HostContext, profile: AgentProfile): AgentProfile {
+  const { id, driver, environment = {} } = profile
+  if (!PROFILE_ID.test(id)) throw invalid("A profile's id consists of small letters, digits and hyphens.")
+  if (!PROVIDER_KINDS.some((kind) => kind === driver)) throw invalid(`"${driver}" can have no profiles.`)
+  if (Object.hasOwn(host.settings.read().agentInstances, id))
+    throw new HostError(409, 'profile_exists', `There is a profile "${id}" already.`)
+  return storeWithEnvironment(host, profile, environment, {})
+}
+
+/** Takes all variables: one that is missing is deleted. */
+export function setProfileEnvironment(host: HostContext, id: string, environment: ProfileEnvironment) {
+  const kept = host.secrets.read(profileSecretScope(id))
+  return storeWithEnvironment(host, requireProfile(host, id), environment, kept)
+}
+
+/**
+ * A window writes its settings whole, and with them may rename, set up and remove profiles. It makes none and sets no
+ * variables that way, so that no secret comes to rest in the document.
+ */
+export function acceptWrittenProfiles(written: Profiles, stored: Profiles): Profiles {
+  return Object.fromEntries(
+    Object.values(stored).flatMap(({ id, driver, environment }) => {
+      const profile = written[id]
+      return profile ? [[id, { ...profile, id, driver, environment }]] : []
+    }),
+  )
+}
+
+function storeWithEnvironment(
+  host: HostContext,
+  profile: AgentProfile,
+  given: ProfileEnvironment,
+  kept: Readonly<Record<string, string>>,
+): AgentProfile {
+  const environment: ProfileEnvironment = {}
+  const secrets: Record<string, string> = {}
+  for (const [name, { value, sensitive, storedAs = name }] of Object.entries(given)) {
+    // The name is not repeated: a key pasted into the wrong field would stand in the message.
+    if (!VARIABLE_NAME.test(name))
+      throw invalid(
+        "A variable's name consists of letters, digits and underscores, and begins with no digit.",
+      )
+    if (value.includes('\0')) throw invalid(`The value of ${name} holds a NUL character.`)
+    if (!sensitive || value === '') {
+      environment[name] = { value, sensitive }
+      continue
+    }
+    if (value === SECRET_MASK && !Object.hasOwn(kept, storedAs))
+      throw invalid(`No value is stored for ${name}. Enter it again.`)
+    secrets[name] = value === SECRET_MASK ? kept[storedAs]! : value
+    environment[name] = { value: SECRET_MASK, sensitive }
+  }
+  host.secrets.replace(profileSecretScope(profile.id), secrets)
+  return store(host, { ...profile, environment })
+}
+
+function store(host: HostContext, profile: AgentProfile): AgentProfile {
+  const settings = host.settings.read()
+  saveSettings(host, { ...settings, ...agentChanges.setAgentInstance(settings, profile) })
+  return profile
+}
+
+function requireProfile({ settings }: HostContext, id: string): AgentProfile {
+  const { agentInstances } = settings.read()
+  if (Object.hasOwn(agentInstances, id)) return agentInstances[id]!
+  throw notFound(`The profile "${id}" doesn't exist.`)
+}
+
+const invalid = (message: string) => new HostError(400, 'invalid_request', message)

@@ -1,0 +1,116 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { t } from '../../../frame/text/t.ts'
+import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
+import { type AliasResult, createContextAliasOutputTracker, readAliasResult } from './ollamaOutput.ts'
+import { contextAliasName } from './ollamaRules.ts'
+import { type ContextAlias, buildOllamaContextAliasScript } from './ollamaScripts.ts'
+import {
+  type OllamaPlace,
+  type OllamaRun,
+  whyOllamaIsOutOfReach,
+  runOllamaScript,
+} from './runOllamaScript.ts'
+
+type FailureReason = Exclude<AliasResult, 'success'> | 'terminal-unavailable' | 'timeout' | 'unknown'
+
+type AliasRequest = ContextAlias & OllamaPlace
+type AliasOutcome =
+  | { status: 'success'; alias: string }
+  | { status: 'failed'; reason: FailureReason; exitCode: number; detail?: string | undefined }
+
+/** Longer than all of the script's own limits together. */
+const TIME_LIMIT_MS = 210_000
+const DETAIL_LENGTH = 1000
+
+export class ContextAliasError extends Error {
+  override name = 'ContextAliasError'
+  readonly reason: FailureReason
+  readonly baseModel: string
+  readonly contextLength: number
+  readonly detail: string | undefined
+
+  constructor(reason: FailureReason, { baseModel, contextLength }: ContextAlias, detail?: string) {
+    super(describeFailure(reason, baseModel))
+    this.reason = reason
+    this.baseModel = baseModel
+    this.contextLength = contextLength
+    this.detail = detail
+  }
+}
+
+/** Gives a model of the host's Ollama this context length, under another name, and answers that name. */
+export async function createContextAliasOn(
+  host: AgentHostAdapter,
+  baseModel: string,
+  contextLength: number,
+): Promise<string> {
+  const alias = { baseModel, contextLength, alias: contextAliasName(baseModel, contextLength) }
+  const project = !whyOllamaIsOutOfReach(host) && host.machineProject
+  if (!project) throw new ContextAliasError('terminal-unavailable', alias)
+  return createOllamaContextAlias({ ...alias, project, remoteServerId: host.connectionKey })
+}
+
+export function createOllamaContextAlias(request: AliasRequest & { timeoutMs?: number }): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const run = startOllamaContextAlias(request, (outcome) => {
+      clearTimeout(timer)
+      if (outcome.status === 'success') resolve(outcome.alias)
+      else reject(new ContextAliasError(outcome.reason, request, outcome.detail))
+    })
+    const timer = setTimeout(() => {
+      ignoreFailure(run.cancel())
+      reject(new ContextAliasError('timeout', request, t('Timed out waiting for the selected host.')))
+    }, request.timeoutMs ?? TIME_LIMIT_MS)
+  })
+}
+
+function startOllamaContextAlias(
+  request: AliasRequest,
+  onComplete: (outcome: AliasOutcome) => void,
+): OllamaRun {
+  const tracker = createContextAliasOutputTracker()
+  return runOllamaScript(request, {
+    name: 'ollama-context',
+    text: buildOllamaContextAliasScript(request, request.project.location.kind),
+    tracker,
+    onComplete({ isSuccess, exitCode, startError }) {
+      const result = readAliasResult(tracker.current())
+      if (isSuccess && result === 'success') return onComplete({ status: 'success', alias: request.alias })
+      const printed = result === undefined || result === 'success' ? 'unknown' : result
+      const detail = startError ?? (tracker.current().trim().slice(-DETAIL_LENGTH) || undefined)
+      onComplete({
+        status: 'failed',
+        reason: startError === undefined ? printed : 'terminal-unavailable',
+        exitCode,
+        detail,
+      })
+    },
+  })
+}
+
+function describeFailure(reason: FailureReason, model: string): string {
+  switch (reason) {
+    case 'terminal-unavailable':
+      return t('Setting a context length needs a terminal on that machine, and none could be opened.')
+    case 'timeout':
+      return t('Timed out waiting for the selected host.')
+    case 'unreachable':
+      return t("Ollama doesn't answer on that machine. Start it, then try again.")
+    case 'source-missing':
+      return t("Ollama doesn't have {model}. Download it first.", { model })
+    case 'source-unsupported':
+      return t("{model} runs in the cloud or writes no text, so it can't be given a context length.", {
+        model,
+      })
+    case 'alias-collision':
+      return t(
+        'Another model in Ollama has the name that this copy of {model} needs. Remove it, or choose another length.',
+        { model },
+      )
+    case 'create-failed':
+    case 'unknown':
+      return t("Ollama couldn't give {model} that context length.", { model })
+    default:
+      return reason satisfies never
+  }
+}

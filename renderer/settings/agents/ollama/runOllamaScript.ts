@@ -1,0 +1,94 @@
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { projectConnectionKey } from '../../../projects/machines/machine.ts'
+import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
+import { closeShell, closeShells, requestShellStart } from '../../../terminal/shell/startShell.ts'
+import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
+import type { OutputTracker } from './ollamaOutput.ts'
+
+/** The machine whose Ollama is meant. */
+export type OllamaPlace = { project: Project; remoteServerId?: string | undefined }
+
+export type OllamaRun = {
+  shellId: string
+  /** After this the run tells nothing more. When it rejects, the script may still run: call it again. */
+  cancel(): Promise<void>
+}
+
+type Script = {
+  name: string
+  text: string
+  tracker: OutputTracker
+  onOutput?: () => void
+  /** `startError` is there when no shell could be started. */
+  onComplete(end: { isSuccess: boolean; exitCode: number; startError?: string }): void
+}
+
+/** Types a script into a shell that nobody sees, and closes that once it has ended. */
+export function runOllamaScript(
+  { project, remoteServerId = projectConnectionKey(project) }: OllamaPlace,
+  script: Script,
+): OllamaRun {
+  const { tracker } = script
+  const shellId = `${script.name}:${crypto.randomUUID()}`
+  const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
+  let state: 'running' | 'completed' | 'cancelled' = 'running'
+  let closing: Promise<void> | undefined
+  // A snapshot of the terminal comes as a reset and then its text.
+  let isRedrawn = false
+
+  function complete(end: Parameters<Script['onComplete']>[0]) {
+    if (state !== 'running') return
+    state = 'completed'
+    stopWatching()
+    script.onComplete(end)
+    void closeShells([shellId])
+  }
+
+  const stopWatching = runShellScriptWithCompletion({
+    shellId,
+    remoteServerId,
+    script: script.text,
+    locationKind: projectLocation.kind,
+    onReset() {
+      tracker.reset()
+      isRedrawn = true
+    },
+    onOutput(chunk) {
+      if (isRedrawn) tracker.replace(chunk)
+      else tracker.push(chunk)
+      isRedrawn = false
+      script.onOutput?.()
+    },
+    onCompleted: (exitCode, source) =>
+      complete({ isSuccess: source === 'marker' && exitCode === 0, exitCode }),
+  })
+  requestShellStart({ shellId, projectLocation, startInHome: true, windowsShellRuntime: 'powershell' }).catch(
+    (error: unknown) =>
+      complete({ isSuccess: false, exitCode: -1, startError: translateErrorMessage(error) }),
+  )
+
+  return {
+    shellId,
+    cancel() {
+      if (state === 'completed') return Promise.resolve()
+      state = 'cancelled'
+      stopWatching()
+      return (closing ??= closeShell(shellId).catch((error: unknown) => {
+        closing = undefined
+        throw error
+      }))
+    },
+  }
+}
+
+/** Nothing where a script can be run. */
+export function whyOllamaIsOutOfReach(host: AgentHostAdapter): string | undefined {
+  const { isRemote, canOperateTerminal = !isRemote, canReadTerminal = !isRemote } = host
+  if (!host.isOnline) return t('That machine is offline.')
+  if (!host.canWrite) return t("This device may not change that machine's settings.")
+  if (!canOperateTerminal || !canReadTerminal)
+    return t('This needs a terminal on that machine, which this device may not use.')
+  return host.machineProject ? undefined : t('Add a project on that machine first.')
+}

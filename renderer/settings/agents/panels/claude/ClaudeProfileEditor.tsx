@@ -1,0 +1,339 @@
+import { Dropdown } from '@heroui/react/dropdown'
+import { Lock, LockOpen, Plus, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { MultiChoiceFieldPicker } from '../../../../agents/controls/MultiChoiceFieldPicker.tsx'
+import { effortLabel } from '../../../../agents/modelLabels.ts'
+import { useHostAgentStatusLists } from '../../../../agents/statuses/hostAgentStatuses.ts'
+import { type AgentProfile, agentProfileKind } from '../../../../contracts/records/agents/agentProfile.ts'
+import type { ClaudeProfileConfig } from '../../../../contracts/records/agents/agentProfileConfig.ts'
+import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { FormError } from '../../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../../frame/controls/IconButton.tsx'
+import { TextField } from '../../../../frame/controls/TextField.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
+import { SettingsRow } from '../../../SettingsForm.tsx'
+import { useAgentHostAdapter } from '../../host/agentHostContext.tsx'
+import { refreshProfileKind } from '../../host/refreshProfileKind.ts'
+import { SaveButton, saveProfile } from '../../profiles/ProfileGate.tsx'
+import { profileName } from '../../profiles/profileNames.ts'
+import {
+  FIELD_PAIR_CLASS,
+  MONO_FIELD_CLASS,
+  PanelForm,
+  PanelSection,
+  PlainInput,
+} from '../../shared/panelParts.tsx'
+import { usePendingAction } from '../../shared/usePendingAction.ts'
+import {
+  type ClaudeProfilePreset,
+  type ModelRow,
+  CLAUDE_EFFORT_TIERS,
+  CLAUDE_FALLBACK_MODEL_IDS,
+  CLAUDE_PROFILE_PRESETS,
+  modelChoicesFrom,
+  modelRowsFrom,
+} from './claudeModels.ts'
+import {
+  type EnvironmentRow,
+  environmentPayloadFromRows,
+  environmentRowsFromProfile,
+  findEnvironmentFault,
+  looksSensitiveVariableName,
+  mergePresetEnvironmentRows,
+  newEnvironmentRow,
+} from './environmentRows.ts'
+
+export function ClaudeProfileEditor({
+  instance,
+  config,
+}: {
+  instance: AgentProfile
+  config: ClaudeProfileConfig
+}) {
+  const host = useAgentHostAdapter()
+  const { windows, wsl } = useHostAgentStatusLists(host.connectionKey)
+  const [name, setName] = useState(profileName(instance))
+  const [configDir, setConfigDir] = useState(config.configDir)
+  const [variables, setVariables] = useState(() => environmentRowsFromProfile(instance.environment))
+  const [models, setModels] = useState(() => modelRowsFrom(config))
+  const [tiers, setTiers] = useState<readonly string[]>(config.efforts ?? CLAUDE_EFFORT_TIERS)
+  const [isSubmitted, setSubmitted] = useState(false)
+  const [saving, run] = usePendingAction()
+  const kind = agentProfileKind(instance)
+  const fault = findEnvironmentFault(variables)
+  const canSave = host.isOnline && name.trim() !== '' && configDir.trim() !== ''
+
+  async function save() {
+    const stored = await host.setProfileEnvironment({
+      instanceId: instance.id,
+      environment: environmentPayloadFromRows(variables),
+    })
+    // At once: should the rest fail, a renamed secret is no longer where the old rows say.
+    setVariables(environmentRowsFromProfile(stored.environment))
+    const { defaultEffort } = config
+    await saveProfile(host, instance, {
+      displayName: name.trim(),
+      config: {
+        configDir: configDir.trim(),
+        ...modelChoicesFrom(models, tiers),
+        ...(defaultEffort && { defaultEffort }),
+      },
+    })
+  }
+
+  function handleSubmit() {
+    setSubmitted(fault !== undefined)
+    if (canSave && !fault) run('save', save)
+  }
+
+  /** Models and tiers are stored at once; the variables wait for Save. */
+  async function applyPreset(preset: ClaudeProfilePreset) {
+    const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
+    setModels(modelRowsFrom(preset))
+    setTiers(efforts ?? CLAUDE_EFFORT_TIERS)
+    setVariables(mergePresetEnvironmentRows(preset, variables))
+    const reported = [...windows, ...wsl].find((status) => status.kind === kind)?.capabilities.models
+    const hidden = (reported?.map(({ id }) => id) ?? CLAUDE_FALLBACK_MODEL_IDS).filter(
+      (id) => id !== 'auto' && !aliases?.some((alias) => alias.id === id),
+    )
+    await Promise.all([
+      host.updateProfile(instance.id, {
+        config: { ...config, models: aliases, efforts, modelEfforts, defaultEffort },
+      }),
+      host.setHiddenModels({ [kind]: hidden }),
+    ])
+    await refreshProfileKind(host, kind)
+  }
+
+  return (
+    <PanelForm className="space-y-6" onSubmit={handleSubmit}>
+      <PanelSection
+        title={t('Profile')}
+        description={t('Claude keeps the sign-in and sessions of this profile in its configuration folder.')}
+        actions={<SaveButton isDisabled={!canSave} isPending={saving !== undefined} />}
+      >
+        <div className={FIELD_PAIR_CLASS}>
+          <TextField label={t('Name')} value={name} onChange={setName} />
+          <TextField
+            label={t('Configuration folder')}
+            className={MONO_FIELD_CLASS}
+            value={configDir}
+            onChange={setConfigDir}
+          />
+        </div>
+      </PanelSection>
+      <PanelSection
+        title={t('Environment variables')}
+        description={
+          variables.length === 0
+            ? t('None yet.')
+            : t('Secret values stay on the host and are never shown again.')
+        }
+        actions={
+          <>
+            {CLAUDE_PROFILE_PRESETS.length > 0 && (
+              <ClaudeProfilePresetMenu onApply={(preset) => void applyPreset(preset).catch(showFailure)} />
+            )}
+            <Button variant="ghost" onPress={() => setVariables([...variables, newEnvironmentRow()])}>
+              <Plus aria-hidden />
+              {t('Add variable')}
+            </Button>
+          </>
+        }
+      >
+        {variables.map((row) => (
+          <EnvironmentLine key={row.rowId} row={row} {...rowEdits(setVariables, row)} />
+        ))}
+        {isSubmitted && fault && (
+          <FormError
+            text={
+              fault === 'name'
+                ? t('Each variable needs a name of letters, digits and underscores.')
+                : t('Two variables have the same name.')
+            }
+          />
+        )}
+      </PanelSection>
+      <PanelSection
+        title={t('Models')}
+        description={
+          models.length === 0
+            ? t('Only those that Claude offers itself.')
+            : t('Offered before those of Claude itself.')
+        }
+        actions={
+          <Button
+            variant="ghost"
+            onPress={() => setModels([...models, { rowId: crypto.randomUUID(), id: '', label: '' }])}
+          >
+            <Plus aria-hidden />
+            {t('Add model')}
+          </Button>
+        }
+      >
+        {models.map((row) => (
+          <ModelLine
+            key={row.rowId}
+            row={row}
+            tiers={CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))}
+            {...rowEdits(setModels, row)}
+          />
+        ))}
+      </PanelSection>
+      <SettingsRow
+        title={t('Effort levels')}
+        description={t('Those that threads of this profile can choose from.')}
+      >
+        <EffortTierPicker
+          label={t('Effort levels')}
+          tiers={CLAUDE_EFFORT_TIERS}
+          selected={tiers}
+          onChange={setTiers}
+        />
+      </SettingsRow>
+    </PanelForm>
+  )
+}
+
+type RowEdits<Row> = { onChange: (change: Partial<Row>) => void; onRemove: () => void }
+
+function rowEdits<Row extends { rowId: string }>(
+  update: (edit: (rows: Row[]) => Row[]) => void,
+  { rowId }: Row,
+): RowEdits<Row> {
+  return {
+    onChange: (change) =>
+      update((rows) => rows.map((row) => (row.rowId === rowId ? { ...row, ...change } : row))),
+    onRemove: () => update((rows) => rows.filter((row) => row.rowId !== rowId)),
+  }
+}
+
+function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
+  const { key, value, sensitive, storedAs, replacing } = row
+  const isMasked = storedAs !== undefined && !replacing
+  const name = key.trim() || t('the variable')
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <PlainInput
+        aria-label={t('Variable name')}
+        placeholder="NAME"
+        className="flex-1 basis-52 font-mono"
+        value={key}
+        onChange={({ target }) =>
+          onChange({
+            key: target.value,
+            ...(!value && !storedAs && { sensitive: looksSensitiveVariableName(target.value) }),
+          })
+        }
+      />
+      <div className="flex min-w-0 flex-1 basis-72 items-center gap-1">
+        <PlainInput
+          aria-label={t('Value of {name}', { name })}
+          type={sensitive ? 'password' : 'text'}
+          placeholder={t('Value')}
+          className="me-1 flex-1 font-mono"
+          value={isMasked ? SECRET_MASK : value}
+          onFocus={() => isMasked && onChange({ replacing: true })}
+          onBlur={() => storedAs && !value && onChange({ replacing: false })}
+          onChange={({ target }) => onChange({ value: target.value })}
+        />
+        <IconButton
+          label={sensitive ? t('Store {name} in the clear', { name }) : t('Keep {name} secret', { name })}
+          onPress={() => onChange({ sensitive: !sensitive, storedAs: undefined })}
+        >
+          {sensitive ? <Lock /> : <LockOpen />}
+        </IconButton>
+        <IconButton label={t('Remove {name}', { name })} onPress={onRemove}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </div>
+  )
+}
+
+function ModelLine({
+  row,
+  tiers,
+  onChange,
+  onRemove,
+}: RowEdits<ModelRow> & { row: ModelRow; tiers: readonly string[] }) {
+  const name = row.label.trim() || row.id.trim() || t('the model')
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <PlainInput
+        aria-label={t('Model id')}
+        placeholder="glm-5.3[1m]"
+        className="flex-1 basis-32 font-mono"
+        value={row.id}
+        onChange={({ target }) => onChange({ id: target.value })}
+      />
+      <PlainInput
+        aria-label={t('Name in menus')}
+        placeholder={t('Name in menus')}
+        className="flex-1 basis-32"
+        value={row.label}
+        onChange={({ target }) => onChange({ label: target.value })}
+      />
+      <EffortTierPicker
+        label={t('Effort levels of {name}', { name })}
+        tiers={tiers}
+        selected={row.efforts}
+        onChange={(efforts) => onChange({ efforts })}
+        onInherit={() => onChange({ efforts: undefined })}
+      />
+      <IconButton label={t('Remove {name}', { name })} onPress={onRemove}>
+        <Trash2 />
+      </IconButton>
+    </div>
+  )
+}
+
+const INHERIT = '__inherit__'
+
+type PickerProps = {
+  label: string
+  tiers: readonly string[]
+  /** Nothing while they are inherited. */
+  selected: readonly string[] | undefined
+  onChange: (tiers: string[]) => void
+  onInherit?: () => void
+}
+
+function EffortTierPicker({ label, tiers, selected, onChange, onInherit }: PickerProps) {
+  const inherit = { id: INHERIT, label: t("The profile's levels") }
+  const chosen = tiers.filter((tier) => selected?.includes(tier))
+  const own = chosen.length === tiers.length ? t('All levels') : chosen.map(effortLabel).join(', ')
+  return (
+    <div className="w-52">
+      <MultiChoiceFieldPicker
+        aria-label={label}
+        className="w-full"
+        options={[...(onInherit ? [inherit] : []), ...tiers.map((id) => ({ id, label: effortLabel(id) }))]}
+        value={selected ?? [INHERIT]}
+        summary={selected ? own || t('None') : inherit.label}
+        onChange={(ids) =>
+          selected && ids.includes(INHERIT) ? onInherit?.() : onChange(ids.filter((id) => id !== INHERIT))
+        }
+      />
+    </div>
+  )
+}
+
+function ClaudeProfilePresetMenu({ onApply }: { onApply: (preset: ClaudeProfilePreset) => void }) {
+  return (
+    <Dropdown>
+      <Button variant="ghost">{t('Presets')}</Button>
+      <Dropdown.Popover placement="bottom end">
+        <Dropdown.Menu>
+          {CLAUDE_PROFILE_PRESETS.map((preset) => (
+            <Dropdown.Item key={preset.id} id={preset.id} onAction={() => onApply(preset)}>
+              {t(preset.label)}
+            </Dropdown.Item>
+          ))}
+        </Dropdown.Menu>
+      </Dropdown.Popover>
+    </Dropdown>
+  )
+}

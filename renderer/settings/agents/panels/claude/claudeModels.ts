@@ -1,0 +1,42 @@
+import type { ClaudeProfileConfig } from '../../../../contracts/records/agents/agentProfileConfig.ts'
+import type { Message } from '../../../../frame/text/t.ts'
+import type { PresetVariables } from './environmentRows.ts'
+
+export const CLAUDE_EFFORT_TIERS = ['low', 'medium', 'high', 'xhigh', 'max']
+export const CLAUDE_FALLBACK_MODEL_IDS = ['default', 'opus', 'sonnet', 'haiku']
+
+/** Without tiers of its own a model has the profile's. */
+export type ModelRow = { rowId: string; id: string; label: string; efforts?: readonly string[] | undefined }
+
+type ModelChoices = Pick<ClaudeProfileConfig, 'models' | 'efforts' | 'modelEfforts' | 'defaultEffort'>
+
+/** A provider that serves other models to Claude. */
+export type ClaudeProfilePreset = ModelChoices & PresetVariables & { id: string; label: Message }
+
+/** A preset says where a user's key is sent: add only what its provider documents. */
+export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = []
+
+export function modelRowsFrom({ models = [], modelEfforts = {} }: ModelChoices): ModelRow[] {
+  return models.map(({ id, label = '' }) => ({
+    rowId: crypto.randomUUID(),
+    id,
+    label,
+    efforts: modelEfforts[id],
+  }))
+}
+
+/** Leaves out what has nothing to hold: rows without an id, and the tiers while all are on. */
+export function modelChoicesFrom(rows: readonly ModelRow[], tiers: readonly string[]): ModelChoices {
+  const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
+  const named = [...new Map(rows.map((row) => [row.id.trim(), row]))].filter(([id]) => id !== '')
+  const own = named.flatMap(([id, { efforts }]) =>
+    efforts ? [[id, enabled.filter((tier) => efforts.includes(tier))] as const] : [],
+  )
+  return {
+    ...(named.length > 0 && {
+      models: named.map(([id, { label }]) => ({ id, ...(label.trim() && { label: label.trim() }) })),
+    }),
+    ...(enabled.length < CLAUDE_EFFORT_TIERS.length && { efforts: enabled }),
+    ...(own.length > 0 && { modelEfforts: Object.fromEntries(own) }),
+  }
+}

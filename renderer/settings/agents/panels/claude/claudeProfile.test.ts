@@ -1,0 +1,68 @@
+import { expect, it } from 'vitest'
+import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
+import { CLAUDE_EFFORT_TIERS, modelChoicesFrom } from './claudeModels.ts'
+import {
+  environmentPayloadFromRows,
+  environmentRowsFromProfile,
+  findEnvironmentFault,
+  mergePresetEnvironmentRows,
+  newEnvironmentRow,
+} from './environmentRows.ts'
+
+const stored = () =>
+  environmentRowsFromProfile({
+    REGION: { value: 'eu', sensitive: false },
+    OLD_KEY: { value: SECRET_MASK, sensitive: true },
+    STALE: { value: '1', sensitive: false },
+  })
+
+it('keeps a stored credential through a preset that knows it by another name', () => {
+  const preset = {
+    envRows: [
+      { key: 'NEW_TOKEN', value: '', sensitive: true },
+      { key: 'BASE_URL', value: 'https://models.example', sensitive: false },
+    ],
+    removeEnvKeys: ['STALE'],
+    credentialAliases: { NEW_TOKEN: ['ABSENT', 'OLD_KEY'] },
+  }
+  expect(Object.entries(environmentPayloadFromRows(mergePresetEnvironmentRows(preset, stored())))).toEqual([
+    ['NEW_TOKEN', { value: SECRET_MASK, sensitive: true, storedAs: 'OLD_KEY' }],
+    ['BASE_URL', { value: 'https://models.example', sensitive: false }],
+    ['REGION', { value: 'eu', sensitive: false }],
+  ])
+})
+
+it.each([
+  [
+    'focused, but left empty',
+    { replacing: true },
+    { value: SECRET_MASK, sensitive: true, storedAs: 'OLD_KEY' },
+  ],
+  ['typed over', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
+  ['made plain', { sensitive: false, storedAs: undefined }, { value: '', sensitive: false }],
+])('sends a sealed row that was %s', (_how, change, sent) => {
+  expect(environmentPayloadFromRows([{ ...stored()[1]!, ...change }])).toEqual({ OLD_KEY: sent })
+})
+
+it.each([
+  [{}, undefined],
+  [{ value: 'nameless' }, 'name'],
+  [{ key: 'A B' }, 'name'],
+  [{ key: ' REGION ' }, 'duplicate'],
+])('judges the added row %j', (row, fault) => {
+  expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
+})
+
+it('gives no model a tier that the profile has switched off', () => {
+  const rows = [
+    { rowId: 'a', id: ' big ', label: '', efforts: ['max', 'high', 'low'] },
+    { rowId: 'b', id: 'small', label: 'Small' },
+    { rowId: 'c', id: ' ', label: 'Nameless' },
+  ]
+  expect(modelChoicesFrom(rows, ['high', 'low'])).toEqual({
+    models: [{ id: 'big' }, { id: 'small', label: 'Small' }],
+    efforts: ['low', 'high'],
+    modelEfforts: { big: ['low', 'high'] },
+  })
+  expect(modelChoicesFrom([], CLAUDE_EFFORT_TIERS)).toEqual({})
+})

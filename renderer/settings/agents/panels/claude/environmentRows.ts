@@ -1,0 +1,76 @@
+import type { ProfileEnvironment } from '../../../../contracts/records/agents/agentProfile.ts'
+import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
+
+/** One line of the editor of a profile's variables. */
+export type EnvironmentRow = {
+  rowId: string
+  key: string
+  value: string
+  sensitive: boolean
+  /** The row is sealed: the host has its value, under this name. */
+  storedAs?: string | undefined
+  /** The user is typing a new value for a sealed row. */
+  replacing: boolean
+}
+
+export type PresetVariables = {
+  envRows: readonly Pick<EnvironmentRow, 'key' | 'value' | 'sensitive'>[]
+  removeEnvKeys?: readonly string[]
+  /** Other names under which a credential may be stored already. */
+  credentialAliases?: Readonly<Record<string, readonly string[]>>
+}
+
+export function newEnvironmentRow(given: Partial<EnvironmentRow> = {}): EnvironmentRow {
+  return { rowId: crypto.randomUUID(), key: '', value: '', sensitive: false, replacing: false, ...given }
+}
+
+export function environmentRowsFromProfile(environment: ProfileEnvironment = {}): EnvironmentRow[] {
+  return Object.entries(environment).map(([key, { value, sensitive }]) =>
+    newEnvironmentRow(sensitive && value ? { key, sensitive, storedAs: key } : { key, sensitive, value }),
+  )
+}
+
+export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): ProfileEnvironment {
+  return Object.fromEntries(
+    rows
+      .filter(({ key }) => key.trim() !== '')
+      // Enter in the emptied field saves before the mask is back.
+      .map(({ key, value, sensitive, storedAs }) => [
+        key.trim(),
+        storedAs && value === '' ? { value: SECRET_MASK, sensitive: true, storedAs } : { value, sensitive },
+      ]),
+  )
+}
+
+/** What would lose a value, or be refused. */
+export function findEnvironmentFault(rows: readonly EnvironmentRow[]): 'name' | 'duplicate' | undefined {
+  const names = rows
+    .filter(({ key, value, storedAs }) => key.trim() || value || storedAs)
+    .map(({ key }) => key.trim())
+  if (names.some((name) => !/^[A-Za-z_]\w*$/.test(name))) return 'name'
+  return new Set(names).size < names.length ? 'duplicate' : undefined
+}
+
+export function looksSensitiveVariableName(name: string): boolean {
+  return /(^|_)(KEY|TOKEN|SECRET|PASSWORD|AUTH)(_|$)/i.test(name.trim())
+}
+
+/** The preset's variables first. A credential that the user has entered survives, under the preset's name for it. */
+export function mergePresetEnvironmentRows(
+  preset: PresetVariables,
+  rows: readonly EnvironmentRow[],
+): EnvironmentRow[] {
+  const { envRows, removeEnvKeys = [], credentialAliases = {} } = preset
+  const byName = new Map(rows.map((row) => [row.key.trim(), row]))
+  const merged = envRows.map(({ key, value, sensitive }): EnvironmentRow => {
+    const found = [key, ...(credentialAliases[key] ?? [])].map((name) => byName.get(name)).find(Boolean)
+    if (!found) return newEnvironmentRow({ key, value, sensitive })
+    if (sensitive && (found.value || found.storedAs)) return { ...found, key, sensitive }
+    return { ...found, value, sensitive, storedAs: undefined, replacing: false }
+  })
+  const gone = new Set([...envRows.map(({ key }) => key), ...removeEnvKeys])
+  return [
+    ...merged,
+    ...rows.filter(({ key, rowId }) => !gone.has(key.trim()) && !merged.some((row) => row.rowId === rowId)),
+  ]
+}

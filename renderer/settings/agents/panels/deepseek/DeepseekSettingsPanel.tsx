@@ -1,0 +1,167 @@
+import { useState } from 'react'
+import { ignoreFailure } from '../../../../contracts/helpers/ignoreFailure.ts'
+import {
+  type DeepseekNumberKey,
+  type DeepseekSettingKey,
+  DEEPSEEK_DEFAULTS,
+  DEEPSEEK_NUMBER_LIMITS,
+  hasCustomDeepseekSettings,
+  parseDeepseekNumber,
+  readDeepseekSettings,
+} from '../../../../contracts/records/agents/deepseekSettings.ts'
+import type { AgentSettings } from '../../../../contracts/settings/machineSettings.ts'
+import { SwitchLabel } from '../../../../frame/controls/SwitchLabel.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
+import { toast } from '../../../../frame/toast/toast.ts'
+import { SettingsGroup, SettingsRow } from '../../../SettingsForm.tsx'
+import {
+  useAgentHostAdapter,
+  useAgentKindSettings,
+  useCanEditAgentSettings,
+} from '../../host/agentHostContext.tsx'
+import { CustomModelProvidersEditor } from '../../shared/CustomModelProvidersEditor.tsx'
+import { ManageInEnvironmentRow } from '../../shared/ManageInEnvironmentRow.tsx'
+import {
+  CollapsibleSection,
+  NumberRow,
+  PanelSelectRow,
+  ResetButton,
+  Warning,
+} from '../../shared/panelParts.tsx'
+import type { AgentPanelProps } from '../agentPanelProps.ts'
+
+export function DeepseekSettingsPanel({ agentKind, statuses, wslDistros }: AgentPanelProps) {
+  const host = useAgentHostAdapter()
+  const rediscover = () => ignoreFailure(host.rediscoverAgents(wslDistros, { agentKinds: [agentKind] }))
+  return (
+    <div className="space-y-6">
+      <ManageInEnvironmentRow
+        agentKind={agentKind}
+        statuses={statuses}
+        title={t('Model providers')}
+        description={t('Further services from which DeepSeek takes models.')}
+      >
+        {(env) => <CustomModelProvidersEditor agentKind={agentKind} env={env} onChanged={rediscover} />}
+      </ManageInEnvironmentRow>
+      <DeepseekAdvancedSettings agentKind={agentKind} statuses={statuses} />
+    </div>
+  )
+}
+
+const UNSET = '__unset__'
+
+function DeepseekAdvancedSettings({ agentKind, statuses }: Pick<AgentPanelProps, 'agentKind' | 'statuses'>) {
+  const host = useAgentHostAdapter()
+  const settings = readDeepseekSettings(useAgentKindSettings(agentKind))
+  const isDisabled = !useCanEditAgentSettings()
+  // A reset also drops what is being typed.
+  const [resets, setResets] = useState(0)
+  const save = (values: AgentSettings) =>
+    void host.saveAgentSettings(agentKind, values, { requireSuccess: true }).catch(showFailure)
+
+  function reset() {
+    setResets(resets + 1)
+    save(DEEPSEEK_DEFAULTS)
+  }
+
+  const toggle = (key: DeepseekSettingKey, title: string, description: string) => (
+    <SettingsRow title={title} description={description}>
+      <SwitchLabel
+        aria-label={title}
+        isSelected={settings[key] === true}
+        isDisabled={isDisabled}
+        onChange={(isOn) => save({ [key]: isOn })}
+      />
+    </SettingsRow>
+  )
+
+  const select = (
+    key: DeepseekSettingKey,
+    title: string,
+    description: string,
+    options: Record<string, string>,
+  ) => (
+    <PanelSelectRow
+      title={title}
+      description={description}
+      options={Object.entries({ [UNSET]: t('Default'), ...options }).map(([id, label]) => ({ id, label }))}
+      value={String(settings[key]) || UNSET}
+      isDisabled={isDisabled}
+      onChange={(id) => save({ [key]: id === UNSET ? '' : id })}
+    />
+  )
+
+  const number = (key: DeepseekNumberKey, placeholder: string, title: string, description: string) => (
+    <NumberRow
+      key={`${key}:${resets}`}
+      title={title}
+      description={description}
+      value={String(settings[key])}
+      placeholder={placeholder}
+      isDisabled={isDisabled}
+      onCommit={(text) => {
+        if (text === '' || parseDeepseekNumber(key, text) !== undefined) save({ [key]: text })
+        else
+          toast.warning(
+            t('Enter a whole number from {min, number} to {max, number}.', DEEPSEEK_NUMBER_LIMITS[key]),
+          )
+      }}
+    />
+  )
+
+  return (
+    <CollapsibleSection
+      title={t('Advanced')}
+      description={t('Tools, the web, limits and logs.')}
+      actions={
+        <ResetButton
+          label={t('Reset advanced settings')}
+          isDisabled={isDisabled || !hasCustomDeepseekSettings(settings)}
+          onPress={reset}
+        />
+      }
+    >
+      {statuses.some(({ unusedSettings }) => unusedSettings?.length) && (
+        <Warning>
+          {t(
+            "This host stores these settings but can't hand them to DeepSeek, so they have no effect. Use the agent's own configuration.",
+          )}
+        </Warning>
+      )}
+      <SettingsGroup title={t('Tools')}>
+        {toggle('codeMode', t('Code mode'), t('Calls tools from code that it writes.'))}
+        {toggle('applyPatch', t('Apply patches'), t('Edits files by patches.'))}
+        {toggle('readBeforeEdit', t('Read before editing'), t('Must have read a file before it changes it.'))}
+        {toggle('sessionSearch', t('Session search'), t('Searches its earlier sessions.'))}
+        {toggle('ralphLoop', t('Ralph loop'), t('Takes a task up again and again until it is done.'))}
+        {toggle('officeTools', t('Office tools'), t('Reads and writes documents and spreadsheets.'))}
+        {toggle('subagentInterrupt', t('Interrupt sub-agents'), t('May stop a sub-agent while it works.'))}
+      </SettingsGroup>
+      <SettingsGroup title={t('Web')}>
+        {select('webSearchProvider', t('Search provider'), t('Who answers its searches.'), {
+          'deepseek-search-api': t('DeepSeek search API'),
+          'deepseek-official': t('DeepSeek official'),
+        })}
+        {select('webFetchProvider', t('Fetch provider'), t('Who gets pages for it.'), {
+          [UNSET]: t('Directly'),
+          'deepseek-fetch-api': t('DeepSeek fetch API'),
+        })}
+        {select('webBilling', t('Billing'), t('What searches and fetches are charged to.'), {
+          account: t('Account'),
+          'api-key': t('API key'),
+        })}
+        {number('webSearchCount', '10', t('Search results'), t('For each search.'))}
+      </SettingsGroup>
+      <SettingsGroup title={t('Limits')}>
+        {number('maxSubagentDepth', '1', t('Depth of sub-agents'), t('With 0 it starts none.'))}
+        {number('maxActiveSubagents', '8', t('Most sub-agents at once'), t('In one thread.'))}
+        {number('maxParallelToolCalls', '10', t('Most tool calls at once'), t('In one step.'))}
+        {number('shellTimeoutSeconds', '60', t('Time limit of commands'), t('In seconds.'))}
+      </SettingsGroup>
+      <SettingsGroup title={t('Privacy')}>
+        {toggle('uploadSessionLog', t('Upload session logs'), t('Sends the logs of sessions to DeepSeek.'))}
+      </SettingsGroup>
+    </CollapsibleSection>
+  )
+}

@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest'
+import {
+  buildDevinProfileConfig,
+  devinFormFromConfig,
+  isSameDevinConfig,
+  validateDevinCloudForm,
+} from './devinProfileForm.ts'
+
+const auth = { kind: 'isolated-owner' }
+const empty = devinFormFromConfig({}).cloud
+
+it.each([
+  [
+    'moving to the cloud',
+    { format: 1, agentType: 'review', later: 1 },
+    { runtimeTarget: 'cloud' },
+    { runtimeTarget: 'cloud', later: 1 },
+  ],
+  [
+    'leaving the cloud',
+    { runtimeTarget: 'cloud', cloudDefaults: { persona: '' } },
+    { runtimeTarget: '' },
+    { cloudDefaults: { persona: '' } },
+  ],
+  [
+    'an unchanged form',
+    {
+      runtimeTarget: 'cloud',
+      cloudDefaults: { repositories: [7], persona: '', platform: 'amiga', later: 1 },
+    },
+    {},
+    { runtimeTarget: 'cloud', cloudDefaults: { repositories: [], persona: '', later: 1 } },
+  ],
+  [
+    'emptied defaults',
+    { runtimeTarget: 'cloud', cloudDefaults: { repositories: ['a/b'] } },
+    { cloud: empty },
+    { runtimeTarget: 'cloud' },
+  ],
+])('stores %s', (_what, stored, change, built) => {
+  const config = { auth, ...stored }
+  expect(buildDevinProfileConfig(config, { ...devinFormFromConfig(config), ...change })).toStrictEqual({
+    format: 2,
+    auth,
+    ...built,
+  })
+})
+
+it.each([
+  [{ repositoryMode: 'list', repositoriesText: ' , ' }, []],
+  [{ repositoryMode: 'list', repositoriesText: 'a/b, a/b, c' }, ['repository-entry', 'repository-duplicate']],
+  [
+    { repositoryMode: 'list', repositoriesText: Array.from({ length: 101 }, (_, n) => `a/${n}`).join() },
+    ['repository-overflow'],
+  ],
+  [{ personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
+] as const)('finds the faults of a cloud form (%#)', (change, faults) => {
+  expect(validateDevinCloudForm({ ...empty, ...change })).toEqual(faults)
+})
+
+it('notices a member that a host has dropped, but not another order', () => {
+  expect(isSameDevinConfig({ auth, x: 1, y: 2 }, { y: 2, x: 1, auth, format: 2 })).toBe(true)
+  expect(isSameDevinConfig({ auth, orgId: 'o' }, { auth })).toBe(false)
+  expect(isSameDevinConfig({}, {})).toBe(false)
+})

@@ -1,0 +1,207 @@
+import type { ReactNode } from 'react'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { page, userEvent } from 'vitest/browser'
+import { procedureDescriptor } from '../../../contracts/procedures/catalogue.ts'
+import { AgentStatusSchema } from '../../../contracts/records/agents/agentStatus.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { AskedConfirmation } from '../../../frame/controls/AskedConfirmation.tsx'
+import { toast } from '../../../frame/toast/toast.ts'
+import '../../../theme/theme.css'
+import { AgentHostAdapterProvider } from '../host/agentHostContext.tsx'
+import { testAdapter } from '../host/testAdapter.ts'
+import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
+import { CursorSettingsPanel } from './cursor/CursorSettingsPanel.tsx'
+import { DeepseekSettingsPanel } from './deepseek/DeepseekSettingsPanel.tsx'
+import { DevinSettingsPanel } from './devin/DevinSettingsPanel.tsx'
+import { FxSettingsPanel } from './fx/FxSettingsPanel.tsx'
+import { OpencodeSettingsPanel } from './opencode/OpencodeSettingsPanel.tsx'
+
+type Payload = Record<string, any>
+
+/** A host that offers these procedures, and holds both sides to their contracts. */
+function hostWith(
+  procedures: Record<string, (payload: Payload) => unknown>,
+  more: Partial<AgentHostAdapter> = {},
+) {
+  async function callProcedure(name: string, payload: unknown) {
+    const { payloadSchema, resultSchema } = procedureDescriptor(name)!
+    const answer = procedures[name]
+    if (!answer) throw Object.assign(new Error('Not offered'), { code: 'not_found' })
+    return resultSchema!.parse(await answer(payloadSchema.parse(payload) as Payload))
+  }
+  const rediscoverAgents = () => Promise.resolve({ windows: [], wsl: [] })
+  return testAdapter({
+    callProcedure: callProcedure as AgentHostAdapter['callProcedure'],
+    rediscoverAgents,
+    ...more,
+  })
+}
+
+const show = (host: AgentHostAdapter, panel: ReactNode) =>
+  render(
+    <AgentHostAdapterProvider host={host}>
+      {panel}
+      <AskedConfirmation />
+    </AgentHostAdapterProvider>,
+  )
+
+function propsOf(kind: string, more: object = {}) {
+  const status = AgentStatusSchema.parse({
+    kind,
+    label: kind,
+    installed: true,
+    authState: 'unknown',
+    capabilities: {},
+    ...more,
+  })
+  return { agentKind: kind, statuses: [status], wslDistros: [] }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const shows = (text: string | RegExp) =>
+  expect.element(page.getByText(text), { timeout: 10_000 }).toBeVisible()
+
+beforeEach(() => page.viewport(1000, 1000))
+
+it('checks, updates, follows, installs and removes plugins', async () => {
+  const plugin = (target: string, more = {}) => ({
+    target,
+    version: '1.0.0',
+    status: 'ok',
+    server: true,
+    terminal: false,
+    outdated: false,
+    ...more,
+  })
+  const answers: Record<string, object[]> = {
+    list: [plugin('lint')],
+    check: [plugin('lint', { outdated: true, latestVersion: '2.0.0' })],
+    update: [plugin('lint', { updating: true, latestVersion: '2.0.0' })],
+    install: [plugin('notes', { version: 'a'.repeat(40) })],
+    remove: [],
+  }
+  const manageAgentPlugins = vi.fn(({ action }: Payload) => ({ packages: answers[action] }))
+  await show(hostWith({ manageAgentPlugins }), <OpencodeSettingsPanel {...propsOf('opencode')} />)
+  await button('Manage: Plugins').click()
+  await button('Check for updates').click()
+  await button('Update lint').click()
+  await shows('Updating to v2.0.0…')
+  await expect.element(button('Remove lint'), { timeout: 10_000 }).toBeEnabled()
+  await shows('v1.0.0 → v2.0.0')
+
+  await page.getByRole('tab', { name: 'Discover' }).click()
+  await page.getByLabelText('Package').fill(' notes ')
+  await userEvent.keyboard('{Enter}')
+  await shows(/notesa{7}$/)
+  expect(manageAgentPlugins).toHaveBeenLastCalledWith(
+    expect.objectContaining({ action: 'install', target: 'notes' }),
+  )
+  await button('Remove notes').click()
+  await button('Remove').click()
+  await shows('No plugins are installed.')
+})
+
+it('keeps a provider as typed when the list was changed elsewhere', async () => {
+  const saved: Payload[] = []
+  function manageModelProviders(asked: Payload) {
+    if (asked.action === 'save' && saved.push(asked) === 1) return { ok: false, reason: 'conflict' }
+    const providers = asked.provider
+      ? [{ ...asked.provider, credentialConfigured: true, removable: true, custom: true }]
+      : []
+    return { ok: true, providers, catalog: [], revision: `r${saved.length}` }
+  }
+  await show(hostWith({ manageModelProviders }), <DeepseekSettingsPanel {...propsOf('deepseek')} />)
+  await button('Manage: Model providers').click()
+  await button('Add provider').click()
+  await page.getByLabelText('Base URL').fill('https://models.example')
+  await page.getByLabelText(/^Model ids/).fill('a, ,b,a')
+  await page.getByLabelText('API key').fill(' hush ')
+  await page.getByLabelText(/^Id/).fill('my--own')
+  await expect.element(button('Save')).toBeDisabled()
+  await page.getByLabelText(/^Id/).fill('my-own')
+  await button('Save').click()
+  await shows(/changed elsewhere/)
+  await button('Save').click()
+  await button('Edit my-own').click()
+  await button('Save').click()
+  await expect.poll(() => saved).toHaveLength(3)
+  expect(saved[1]).toMatchObject({
+    create: true,
+    revision: 'r0',
+    apiKey: 'hush',
+    provider: { id: 'my-own', modelIds: ['a', 'b'] },
+  })
+  expect([saved[2]!.create, saved[2]!.revision, saved[2]!.apiKey]).toEqual([false, 'r2', undefined])
+})
+
+it('offers the providers that are not connected, and signs out of one that is', async () => {
+  const manageAgentCredentials = vi.fn(() => ({}))
+  const providerMetadata = { connectedProviders: [{ id: 'vercel-ai-gateway', label: 'Vercel' }] }
+  await show(
+    hostWith({ manageAgentCredentials }),
+    <FxSettingsPanel {...propsOf('fx', { loginCommand: 'fx login', providerMetadata })} />,
+  )
+  await button('Add provider').click()
+  await expect
+    .poll(() =>
+      page
+        .getByRole('menuitem')
+        .elements()
+        .map((item) => item.textContent),
+    )
+    .toEqual(['Codex', 'Grok'])
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: /^Providers/ }).click()
+  await button('Sign out of Vercel').click()
+  await button('Sign out').click()
+  await expect
+    .poll(() => manageAgentCredentials)
+    .toHaveBeenCalledWith(expect.objectContaining({ credentialId: 'vercel-ai-gateway' }))
+})
+
+it.each([
+  ['global-pnpm', '@cursor/sdk · v1.0.40 → v1.0.45'],
+  ['project', /@cursor\/sdk · v1.0.40$/],
+])("offers the update of Cursor's SDK by where it lies: %s", async (installationSource, line) => {
+  const sdk = {
+    presentationMode: 'gui',
+    installed: true,
+    version: '1.0.40',
+    installationSource,
+    authState: 'missing',
+    authUsesProviderLogin: false,
+    capabilities: {},
+  }
+  const getLatestAgentVersion = vi.fn(() => ({ version: '1.0.45' }))
+  await show(
+    hostWith({ getLatestAgentVersion }),
+    <CursorSettingsPanel {...propsOf('cursor', { runtimeVariants: { sdk } })} />,
+  )
+  await expect.poll(() => getLatestAgentVersion).toHaveBeenCalled()
+  await expect.element(page.getByRole('radio', { name: 'Cursor SDK' })).toBeDisabled()
+  await shows(line)
+})
+
+it("doesn't call a Devin profile saved when the host has dropped a part of it", async () => {
+  const profile = {
+    id: 'team',
+    driver: 'devin',
+    displayName: 'Team',
+    config: { auth: { kind: 'native-default' } },
+  }
+  useSharedSettingsStore.setState({ agentInstances: { team: profile } })
+  const updateProfile = vi.fn(() => Promise.resolve(profile))
+  const danger = vi.spyOn(toast, 'danger')
+  await show(
+    hostWith({}, { isRemote: true, updateProfile }),
+    <DevinSettingsPanel {...propsOf('devin:team')} />,
+  )
+  await page.getByLabelText('Organization').fill('acme')
+  await button('Save').click()
+  await expect.poll(() => danger).toHaveBeenCalledWith("The host didn't keep the settings of this profile.")
+  expect(updateProfile).toHaveBeenCalledExactlyOnceWith('team', {
+    displayName: 'Team',
+    config: { ...profile.config, format: 2, orgId: 'acme' },
+  })
+})

@@ -1,0 +1,228 @@
+import { ChevronRight, Plus, RefreshCw, Trash2 } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { type AgentProfile, agentProfileKind } from '../../../contracts/records/agents/agentProfile.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useAgentHostAdapter, useAgentProfiles } from '../host/agentHostContext.tsx'
+import { refreshProfileKind } from '../host/refreshProfileKind.ts'
+import { useRemoteAgentProfiles } from '../host/remoteAgentProfiles.ts'
+import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
+import { Hint, LIST_CLASS, PanelForm, PanelSection, PlainInput, Warning } from '../shared/panelParts.tsx'
+import { usePendingAction } from '../shared/usePendingAction.ts'
+import { AddProfileForm } from './AddProfileForm.tsx'
+import { createAgentProfileFromDraft } from './createAgentProfileFromDraft.ts'
+import { isProfileNameTaken, newProfileId, profileName } from './profileNames.ts'
+import type { ProfileSupport } from './profileSupport.ts'
+
+type Props = Pick<AgentPanelProps, 'hostStatuses' | 'workspaceIsClientDevice' | 'onOpenProfile'> & {
+  support: ProfileSupport
+}
+
+export function AgentProfileList({
+  support,
+  hostStatuses = [],
+  workspaceIsClientDevice = false,
+  onOpenProfile,
+}: Props) {
+  const host = useAgentHostAdapter()
+  const profiles = useAgentProfiles()
+  const hasRemoteError = useRemoteAgentProfiles(host.connectionKey)?.error !== undefined
+  const [isAdding, setAdding] = useState(false)
+  const [refreshing, runRefresh] = usePendingAction()
+  const [removingKind, runRemoval] = usePendingAction()
+  const [openingKind, setOpeningKind] = useState<string>()
+  const addButton = useRef<HTMLButtonElement>(null)
+  if (!host.canManageProfiles) return null
+
+  const { driver, addProfile, RowSubtitle } = support
+  const isLocked = !host.isOnline || hasRemoteError
+  const shown = Object.values(profiles)
+    .filter((profile) => profile.driver === driver && profile.enabled !== false)
+    .toSorted((a, b) => profileName(a).localeCompare(profileName(b)))
+
+  function handleCreated(kind: string) {
+    setOpeningKind(kind)
+    refreshProfileKind(host, kind)
+      // Whoever has gone on to another page meanwhile stays there.
+      .then(() => addButton.current && onOpenProfile?.(kind))
+      .catch(showFailure)
+      .finally(() => setOpeningKind(undefined))
+  }
+
+  function handleDismiss() {
+    setAdding(false)
+    requestAnimationFrame(() => addButton.current?.focus())
+  }
+
+  async function remove(profile: AgentProfile) {
+    const name = profileName(profile)
+    const question = {
+      title: t('Remove {name}?', { name }),
+      body: support.removalBody(name),
+      confirmLabel: t('Remove'),
+    }
+    if (!(await askToConfirm(question))) return
+    runRemoval(agentProfileKind(profile), async () => {
+      await host.removeProfile(profile.id)
+      await refreshProfileKind(host, agentProfileKind(profile)).then(
+        () => toast.success(t('Removed {name}.', { name })),
+        () => toast.danger(t("{name} was removed, but the list of agents couldn't be refreshed.", { name })),
+      )
+    })
+  }
+
+  return (
+    <PanelSection
+      title={t('Profiles')}
+      description={t(support.description)}
+      actions={
+        <>
+          <IconButton
+            label={t('Refresh profiles')}
+            isDisabled={!host.isOnline}
+            isPending={refreshing !== undefined}
+            onPress={() => runRefresh('all', () => host.rediscoverAgents())}
+          >
+            <RefreshCw />
+          </IconButton>
+          {(addProfile || !isAdding) && (
+            <Button ref={addButton} variant="secondary" isDisabled={isLocked} onPress={() => setAdding(true)}>
+              <Plus aria-hidden />
+              {t('Add profile')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {hasRemoteError && <Warning>{t("The profiles of this machine couldn't be read.")}</Warning>}
+      {!hasRemoteError && shown.length === 0 && !isAdding && <Hint>{t('No profiles yet.')}</Hint>}
+      {shown.length > 0 && (
+        <ul className={LIST_CLASS}>
+          {shown.map((profile) => {
+            const [kind, name] = [agentProfileKind(profile), profileName(profile)]
+            const isBusy = kind === openingKind || kind === removingKind
+            return (
+              <li key={kind} className="flex items-center pe-1.5">
+                <button
+                  type="button"
+                  className="flex min-w-0 flex-1 items-center gap-2 rounded-md px-3 py-2 text-start outline-focus focus-visible:outline-2"
+                  onClick={() => onOpenProfile?.(kind)}
+                >
+                  <span className="min-w-0 flex-1">
+                    <span className="block truncate text-sm font-medium">{name}</span>
+                    <span className="block truncate text-xs text-muted">
+                      <RowSubtitle instance={profile} />
+                    </span>
+                  </span>
+                  {isBusy ? (
+                    <PixelLoader />
+                  ) : (
+                    <ChevronRight aria-hidden className="size-4 shrink-0 text-muted" />
+                  )}
+                </button>
+                <IconButton
+                  label={t('Remove {name}', { name })}
+                  isDisabled={isBusy || isLocked || removingKind !== undefined}
+                  onPress={() => void remove(profile)}
+                >
+                  <Trash2 />
+                </IconButton>
+              </li>
+            )
+          })}
+        </ul>
+      )}
+      {isAdding && addProfile && (
+        <AddProfileForm
+          harnesses={[{ driver, label: addProfile.label, support }]}
+          initialDriver={driver}
+          settingsHost={host}
+          agentInstances={profiles}
+          statuses={hostStatuses}
+          workspaceIsClientDevice={workspaceIsClientDevice}
+          onDismiss={handleDismiss}
+          onCreated={handleCreated}
+        />
+      )}
+      {isAdding && !addProfile && (
+        <InlineProfileForm
+          support={support}
+          isDisabled={isLocked}
+          onDismiss={handleDismiss}
+          onCreated={handleCreated}
+        />
+      )}
+    </PanelSection>
+  )
+}
+
+type InlineProps = {
+  support: ProfileSupport
+  isDisabled: boolean
+  onDismiss: () => void
+  onCreated: (kind: string) => void
+}
+
+function InlineProfileForm({ support, isDisabled, onDismiss, onCreated }: InlineProps) {
+  const settingsHost = useAgentHostAdapter()
+  const agentInstances = useAgentProfiles()
+  const [name, setName] = useState('')
+  const [value, setValue] = useState('')
+  const [pending, run] = usePendingAction()
+  const { field, driver } = support
+  const isTaken = !pending && isProfileNameTaken(name, driver, agentInstances)
+  const canCreate = !isDisabled && name.trim() !== '' && !isTaken && (!field?.required || value.trim() !== '')
+
+  function create() {
+    if (!canCreate) return
+    run('create', async () => {
+      const draft = { displayName: name, field: value }
+      const kind = await createAgentProfileFromDraft({ support, settingsHost, agentInstances, draft })
+      onDismiss()
+      toast.success(t('Added {name}.', { name: name.trim() }))
+      onCreated(kind)
+    })
+  }
+
+  return (
+    <PanelForm className="space-y-2" onSubmit={create}>
+      <div className="flex flex-wrap items-center gap-2">
+        <PlainInput
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the form has just opened
+          autoFocus
+          aria-label={t('Profile name')}
+          placeholder={t('Profile name')}
+          className="flex-1 basis-36"
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        {field && (
+          <PlainInput
+            aria-label={t(field.ariaLabel)}
+            type={field.secret ? 'password' : 'text'}
+            placeholder={
+              field.placeholderFor?.(newProfileId(name, agentInstances)) ??
+              (field.placeholder && t(field.placeholder))
+            }
+            className="flex-2 basis-48 font-mono"
+            value={value}
+            onChange={({ target }) => setValue(target.value)}
+          />
+        )}
+        <Button type="submit" isDisabled={!canCreate} isPending={pending !== undefined}>
+          {t('Create')}
+        </Button>
+        <Button variant="ghost" onPress={onDismiss}>
+          {t('Cancel')}
+        </Button>
+      </div>
+      <FormError text={isTaken ? t('Another profile has this name.') : undefined} />
+    </PanelForm>
+  )
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { type AgentProfile, agentProfileKind } from '../../../contracts/records/agents/agentProfile.ts'
+import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
+import { TextField } from '../../../frame/controls/TextField.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
+import {
+  FIELD_PAIR_CLASS,
+  MONO_FIELD_CLASS,
+  PanelForm,
+  PanelSection,
+  Warning,
+} from '../shared/panelParts.tsx'
+import { usePendingAction } from '../shared/usePendingAction.ts'
+import { SaveButton, saveProfile } from './ProfileGate.tsx'
+import { profileName } from './profileNames.ts'
+
+type Props = {
+  instance: AgentProfile
+  description: string
+  /** Absent where the host keeps the folder. */
+  homeDir: string | undefined
+  /** The stored configuration can't be read, and `homeDir` is a proposal. */
+  isInvalid?: boolean
+}
+
+/** The name of a profile, and the folder in which its agent keeps sign-in and sessions. */
+export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
+  const host = useAgentHostAdapter()
+  const [name, setName] = useState(profileName(instance))
+  const [folder, setFolder] = useState(homeDir ?? '')
+  const [isConfirming, setConfirming] = useState(false)
+  const [saving, run] = usePendingAction()
+  const kind = agentProfileKind(instance)
+  const hasThreads = useAppStore(({ threads }) =>
+    threads.some(
+      (thread) => thread.agentKind === kind && remoteOwnerOf(thread)?.desktopId === host.connectionKey,
+    ),
+  )
+  const isManaged = homeDir === undefined
+  const isMoved = !isManaged && folder.trim() !== homeDir
+  const isChanged = isInvalid || isMoved || name.trim() !== profileName(instance)
+  const canSave = host.isOnline && name.trim() !== '' && (isManaged || folder.trim() !== '') && isChanged
+  const needsConfirmation = isMoved && hasThreads && !isInvalid
+  const warning = t(
+    "This profile has threads. Its sign-in and their sessions stay in the old folder, where the agent won't find them.",
+  )
+
+  function save() {
+    setConfirming(false)
+    const changes = { displayName: name.trim(), ...(!isManaged && { config: { homeDir: folder.trim() } }) }
+    run('save', () => saveProfile(host, instance, changes))
+  }
+
+  return (
+    <PanelForm onSubmit={() => canSave && (needsConfirmation ? setConfirming(true) : save())}>
+      <PanelSection
+        title={t('Profile')}
+        description={description}
+        actions={<SaveButton isDisabled={!canSave} isPending={saving !== undefined} />}
+      >
+        {isInvalid && <Warning>{t("This profile's settings can't be read. Saving replaces them.")}</Warning>}
+        <div className={FIELD_PAIR_CLASS}>
+          <TextField label={t('Name')} value={name} onChange={setName} />
+          {isManaged ? (
+            <TextField isDisabled isReadOnly label={t('Home folder')} value={t('Managed by Quorvane')} />
+          ) : (
+            <TextField
+              label={t('Home folder')}
+              className={MONO_FIELD_CLASS}
+              value={folder}
+              onChange={setFolder}
+            />
+          )}
+        </div>
+        {needsConfirmation && <Warning>{warning}</Warning>}
+      </PanelSection>
+      <ConfirmDialog
+        isOpen={isConfirming}
+        status="warning"
+        title={t('Change the home folder?')}
+        body={warning}
+        confirmLabel={t('Change folder')}
+        confirmVariant="primary"
+        onConfirm={save}
+        onClose={() => setConfirming(false)}
+      />
+    </PanelForm>
+  )
+}

@@ -1,0 +1,49 @@
+import type { AgentProfile } from '../../../contracts/records/agents/agentProfile.ts'
+
+type Profiles = Readonly<Record<string, AgentProfile>>
+
+export const profileName = ({ displayName, id }: AgentProfile) => displayName || id
+
+/** Nothing for the agent's own kind. */
+export function profileIdOf(agentKind: string): string | undefined {
+  return agentKind.split(':')[1]
+}
+
+/** It names folders too, so it holds nothing that a path or a shell minds. */
+export function newProfileId(name: string, profiles: Profiles): string {
+  const words = name
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .match(/[a-z0-9]+/g)
+  const base = words?.join('-').slice(0, 32) ?? 'profile'
+  let id = base
+  for (let count = 2; Object.hasOwn(profiles, id); count += 1) id = `${base}-${count}`
+  return id
+}
+
+/** Profiles that are switched off count too. */
+export function isProfileNameTaken(
+  name: string,
+  driver: string,
+  profiles: Profiles,
+  ownId?: string,
+): boolean {
+  const wanted = name.trim().toLowerCase()
+  return Object.values(profiles).some(
+    (other) =>
+      other.driver === driver && other.id !== ownId && profileName(other).trim().toLowerCase() === wanted,
+  )
+}
+
+/** Nothing for a configuration that its parser refuses. */
+export function readProfileConfig<Config>(
+  parse: (config: unknown) => Config,
+  profile: AgentProfile | undefined,
+) {
+  try {
+    return profile && parse(profile.config)
+  } catch {
+    return undefined
+  }
+}

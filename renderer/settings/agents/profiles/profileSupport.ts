@@ -1,0 +1,40 @@
+import type { ComponentType } from 'react'
+import type { AgentProfile } from '../../../contracts/records/agents/agentProfile.ts'
+import type { LocalModelRoute } from '../../../contracts/records/agents/agentProfileConfig.ts'
+import type { Message } from '../../../frame/text/t.ts'
+import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
+
+/** How the profiles of one agent are made and listed. */
+export type ProfileSupport = {
+  driver: string
+  description: Message
+  /** With this, profiles are made in the dialog, else in a line of the list. */
+  addProfile?: { label: Message; order: number; local?: LocalRouteSupport }
+  /** One input beside the name. */
+  field?: {
+    ariaLabel: Message
+    placeholder?: Message
+    /** Shown in the empty field, and taken when it stays empty. */
+    placeholderFor?: (id: string) => string
+    required?: boolean
+    secret?: boolean
+  }
+  createPayload: (profile: NewProfile & { field: string }) => AgentProfile
+  onCreated?: (created: {
+    instance: AgentProfile
+    field: string
+    settingsHost: AgentHostAdapter
+  }) => Promise<unknown>
+  RowSubtitle: ComponentType<{ instance: AgentProfile }>
+  removalBody: (name: string) => string
+}
+
+export type LocalRouteSupport = {
+  ollamaEndpoint: string
+  createPayload: (profile: NewProfile, route: LocalModelRoute) => AgentProfile
+  modelHint: Message
+}
+
+export type ProfileHarness = { driver: string; label: Message; support: ProfileSupport }
+
+type NewProfile = { id: string; displayName: string }

@@ -1,0 +1,270 @@
+import { Pencil, Plus, RefreshCw, Trash2 } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
+import {
+  type ConfiguredModelProvider,
+  type ModelProvider,
+  MODEL_PROVIDER_PROTOCOLS,
+  ModelProviderSchema,
+} from '../../../contracts/records/agents/modelProvider.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { TextField } from '../../../frame/controls/TextField.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
+import { isNotOffered } from './ManageInEnvironmentRow.tsx'
+import { Hint, LIST_CLASS, PanelForm } from './panelParts.tsx'
+
+type Props = { agentKind: string; env: AgentEnvironment; onChanged: () => void }
+
+type ProviderList = Extract<ProcedureResult<'manageModelProviders'>, { ok: true }>
+type Action =
+  | { action: 'list' }
+  | { action: 'save'; create: boolean; revision: string; provider: ModelProvider; apiKey?: string }
+  | { action: 'remove'; revision: string; providerId: string }
+
+/** The host keeps the list and the keys. A write names the revision that it is based on. */
+export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props) {
+  const host = useAgentHostAdapter()
+  const [list, setList] = useState<ProviderList>()
+  const [error, setError] = useState<string>()
+  const [isLoading, setLoading] = useState(false)
+  const [edited, setEdited] = useState<ConfiguredModelProvider | 'new'>()
+  const latest = useRef<Action>(undefined)
+  const isBusy = isLoading || !host.isOnline
+  const isLocked = isBusy || edited !== undefined
+
+  async function run(action: Action) {
+    latest.current = action
+    setLoading(true)
+    setError(undefined)
+    const answer = await host
+      .callProcedure('manageModelProviders', { agentKind, env, ...action })
+      .catch((failure: unknown) => ({
+        ok: false as const,
+        reason: isNotOffered(failure) ? 'not-offered' : 'failed',
+      }))
+    if (latest.current !== action) return
+    setLoading(false)
+    if (!answer.ok) return setError(describeRefusal(action, answer.reason))
+    setList(answer)
+    if (action.action === 'list') return
+    setEdited(undefined)
+    onChanged()
+  }
+
+  const load = useEffectEvent(() => void run({ action: 'list' }))
+  useEffect(() => {
+    if (host.isOnline) load()
+    return () => void (latest.current = undefined)
+  }, [host.isOnline])
+
+  function refresh() {
+    setEdited(undefined)
+    void run({ action: 'list' })
+  }
+
+  async function remove({ id, name }: ModelProvider, revision: string) {
+    const question = {
+      title: t('Remove {name}?', { name }),
+      body: t('Its models and its stored key are removed.'),
+      confirmLabel: t('Remove'),
+    }
+    if (await askToConfirm(question)) await run({ action: 'remove', revision, providerId: id })
+  }
+
+  return (
+    <div className="space-y-3">
+      <FormError text={error} />
+      <div className="flex justify-end gap-2">
+        <IconButton label={t('Refresh')} isDisabled={isBusy} onPress={refresh}>
+          <RefreshCw />
+        </IconButton>
+        <Button variant="secondary" isDisabled={isLocked || !list} onPress={() => setEdited('new')}>
+          <Plus aria-hidden />
+          {t('Add provider')}
+        </Button>
+      </div>
+      {isLoading && host.isOnline && !list && <Hint role="status">{t('Loading…')}</Hint>}
+      {list?.providers.length === 0 && !edited && <Hint>{t('No providers yet.')}</Hint>}
+      {list && list.providers.length > 0 && (
+        <ul className={LIST_CLASS}>
+          {list.providers.map((provider) => (
+            <li key={provider.id} className="flex items-center gap-1 py-2 ps-3 pe-1.5">
+              <div className="min-w-0 flex-1">
+                <p className="truncate text-sm font-medium">{provider.name}</p>
+                <Hint>
+                  <code>{provider.id}</code> ·{' '}
+                  {provider.credentialConfigured ? t('API key stored') : t('No API key')}
+                </Hint>
+              </div>
+              <IconButton
+                label={t('Edit {name}', { name: provider.name })}
+                isDisabled={isLocked}
+                onPress={() => setEdited(provider)}
+              >
+                <Pencil />
+              </IconButton>
+              <IconButton
+                label={t('Remove {name}', { name: provider.name })}
+                isDisabled={isLocked || !provider.removable}
+                onPress={() => void remove(provider, list.revision)}
+              >
+                <Trash2 className="text-danger" />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+      {list && edited && (
+        <CustomModelProviderForm
+          provider={edited === 'new' ? undefined : edited}
+          catalog={list.catalog.filter(({ id }) => !list.providers.some((provider) => provider.id === id))}
+          isBusy={isBusy}
+          onSave={(provider, apiKey) =>
+            void run({
+              action: 'save',
+              create: edited === 'new',
+              revision: list.revision,
+              provider,
+              ...(apiKey && { apiKey }),
+            })
+          }
+          onCancel={() => setEdited(undefined)}
+        />
+      )}
+    </div>
+  )
+}
+
+function describeRefusal({ action }: Action, reason: string): string {
+  if (reason === 'not-offered')
+    return t("This host doesn't manage the agent's model providers. Use the agent's own configuration.")
+  if (reason === 'conflict') return t('The list was changed elsewhere. Refresh it, then try again.')
+  if (reason === 'credential') return t("The API key couldn't be stored.")
+  return action === 'list' ? t("The providers couldn't be loaded.") : t("The change couldn't be saved.")
+}
+
+const CUSTOM = '__custom__'
+const PROVIDER_ID = /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/
+const PROTOCOL_LABELS: Record<ModelProvider['protocol'], string> = {
+  'openai-completions': 'OpenAI Chat Completions',
+  'openai-responses': 'OpenAI Responses',
+  'anthropic-messages': 'Anthropic Messages',
+}
+
+type FormProps = {
+  provider: ConfiguredModelProvider | undefined
+  catalog: ProviderList['catalog']
+  isBusy: boolean
+  onSave: (provider: ModelProvider, apiKey: string) => void
+  onCancel: () => void
+}
+
+const textsOf = (provider?: ModelProvider) => ({
+  id: '',
+  name: provider?.name ?? '',
+  baseURL: provider?.baseURL ?? '',
+  models: provider?.modelIds.join(', ') ?? '',
+  apiKey: '',
+})
+
+function CustomModelProviderForm({ provider, catalog, isBusy, onSave, onCancel }: FormProps) {
+  const [choice, setChoice] = useState(provider?.id ?? catalog[0]?.id ?? CUSTOM)
+  const [protocol, setProtocol] = useState<string>(provider?.protocol ?? 'openai-completions')
+  const [texts, setTexts] = useState(textsOf(provider))
+  const bound = (key: keyof typeof texts) => ({
+    value: texts[key],
+    isDisabled: isBusy,
+    onChange: (text: string) => setTexts({ ...texts, [key]: text }),
+  })
+  const isNewCustom = !provider && choice === CUSTOM
+  const isCustom = provider?.custom ?? isNewCustom
+  const known = catalog.find(({ id }) => id === choice)
+  const id = isNewCustom ? texts.id : choice
+  const record = ModelProviderSchema.safeParse({
+    id,
+    name: texts.name.trim() || known?.name || id,
+    baseURL: texts.baseURL.trim(),
+    protocol,
+    modelIds: [...new Set(texts.models.split(',').flatMap((each) => each.trim() || []))],
+  }).data
+  const isValid =
+    record !== undefined &&
+    (!isNewCustom || PROVIDER_ID.test(id)) &&
+    (!isCustom || (record.baseURL !== '' && record.modelIds.length > 0))
+
+  function choose(next: string) {
+    setChoice(next)
+    setProtocol('openai-completions')
+    setTexts(textsOf())
+  }
+
+  return (
+    <PanelForm
+      className="space-y-3 rounded-md border border-border p-3"
+      onSubmit={() => isValid && !isBusy && onSave(record, texts.apiKey.trim())}
+    >
+      {provider ? (
+        <p className="text-sm font-medium">{provider.name}</p>
+      ) : (
+        <Select
+          fullWidth
+          label={t('Provider')}
+          isDisabled={isBusy}
+          options={[
+            ...catalog.map((entry) => ({ id: entry.id, label: entry.name })),
+            { id: CUSTOM, label: t('Custom') },
+          ]}
+          value={choice}
+          onChange={choose}
+        />
+      )}
+      {isNewCustom && (
+        <TextField
+          label={t('Id: small letters, digits and hyphens')}
+          isRequired
+          placeholder="my-provider"
+          {...bound('id')}
+        />
+      )}
+      <TextField label={t('Name')} placeholder={known?.name} {...bound('name')} />
+      <TextField
+        label={t('Base URL')}
+        isRequired={isCustom}
+        placeholder={known?.baseURL ?? 'https://api.example.com/v1'}
+        {...bound('baseURL')}
+      />
+      {isCustom && (
+        <Select
+          fullWidth
+          label={t('Protocol')}
+          isDisabled={isBusy}
+          options={MODEL_PROVIDER_PROTOCOLS.map((each) => ({ id: each, label: PROTOCOL_LABELS[each] }))}
+          value={protocol}
+          onChange={setProtocol}
+        />
+      )}
+      <TextField
+        label={t('Model ids, with commas between')}
+        isRequired={isCustom}
+        placeholder={isCustom ? undefined : t('All that the provider offers')}
+        {...bound('models')}
+      />
+      <TextField label={t('API key')} type="password" autoComplete="new-password" {...bound('apiKey')} />
+      <Hint>{t('The key stays on the host. Left empty, a stored one is kept.')}</Hint>
+      <div className="flex justify-end gap-2">
+        <Button variant="ghost" isDisabled={isBusy} onPress={onCancel}>
+          {t('Cancel')}
+        </Button>
+        <Button type="submit" isDisabled={!isValid || isBusy} isPending={isBusy}>
+          {t('Save')}
+        </Button>
+      </div>
+    </PanelForm>
+  )
+}

@@ -1,0 +1,103 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import type { AgentEnvironment } from '../../../contracts/records/agents/agentEnvironment.ts'
+import type { AgentPluginPackage } from '../../../contracts/records/extensions/plugin.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
+import { isNotOffered } from './ManageInEnvironmentRow.tsx'
+
+export type PluginOperation =
+  | { action: 'list' | 'check'; target?: undefined }
+  | { action: 'install' | 'update' | 'remove'; target: string }
+
+const POLL_MS = 3000
+
+/** An agent's own plugins on the page's host. Every action is answered with the whole list. */
+export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
+  const host = useAgentHostAdapter()
+  const [packages, setPackages] = useState<readonly AgentPluginPackage[]>()
+  const [operation, setOperation] = useState<PluginOperation>()
+  const [error, setError] = useState<string>()
+  const [hasChanged, setChanged] = useState(false)
+  const [isUpToDate, setUpToDate] = useState(false)
+  const latest = useRef<PluginOperation>(undefined)
+  const ask = async (asked: PluginOperation) =>
+    (await host.callProcedure('manageAgentPlugins', { agentKind, env, ...asked })).packages
+
+  /** Answers whether it worked. */
+  async function run(asked: PluginOperation): Promise<boolean> {
+    latest.current = asked
+    setOperation(asked)
+    setError(undefined)
+    setUpToDate(false)
+    const [answer] = await Promise.allSettled([ask(asked)])
+    if (latest.current !== asked) return false
+    setOperation(undefined)
+    if (answer.status === 'rejected') {
+      setError(describeFailure(asked, answer.reason))
+      return false
+    }
+    setPackages(answer.value)
+    if (asked.target !== undefined) setChanged(true)
+    setUpToDate(asked.action === 'check' && !answer.value.some(({ outdated }) => outdated))
+    return true
+  }
+
+  const load = useEffectEvent(() => void run({ action: 'list' }))
+  useEffect(() => {
+    if (host.isOnline) load()
+    return () => {
+      latest.current = undefined
+      setOperation(undefined)
+    }
+  }, [host.isOnline])
+
+  const isHostUpdating = packages?.some(({ updating }) => updating) ?? false
+  const isPolling = isHostUpdating && !operation && host.isOnline
+  const poll = useEffectEvent(() => ask({ action: 'list' }))
+  useEffect(() => {
+    if (!isPolling) return undefined
+    let [isWanted, isAsking] = [true, false]
+    const timer = setInterval(() => {
+      if (isAsking) return
+      isAsking = true
+      const polled = poll().then(
+        (next) => isWanted && setPackages((before) => keepLatestVersions(next, before)),
+      )
+      ignoreFailure(polled.finally(() => (isAsking = false)))
+    }, POLL_MS)
+    return () => {
+      isWanted = false
+      clearInterval(timer)
+    }
+  }, [isPolling])
+
+  const isDisabled = operation !== undefined || !host.isOnline
+  return {
+    packages,
+    operation,
+    error,
+    hasChanged,
+    isUpToDate,
+    isHostUpdating,
+    isDisabled,
+    run,
+    clearError: () => setError(undefined),
+  }
+}
+
+/** Only a check learns them. */
+function keepLatestVersions(next: readonly AgentPluginPackage[], before: readonly AgentPluginPackage[] = []) {
+  return next.map((each) => ({
+    ...each,
+    latestVersion: each.latestVersion ?? before.find(({ target }) => target === each.target)?.latestVersion,
+  }))
+}
+
+function describeFailure({ target }: PluginOperation, error: unknown): string {
+  if (isNotOffered(error))
+    return t("This host doesn't manage the agent's plugins. Use the agent's own configuration.")
+  return target === undefined
+    ? t("The plugins couldn't be loaded.")
+    : t("That didn't work for {target}.", { target })
+}
