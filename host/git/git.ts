@@ -103,7 +103,10 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       resolve({ exitCode: exitCode ?? -1, output: Buffer.concat(output), errors: text })
     }
     child.once('close', finish)
-    child.once('exit', (exitCode) => (leftOpen = setTimeout(() => finish(exitCode), LAST_OUTPUT_MS)))
+    child.once('exit', (exitCode) => {
+      // Timers run before reads: a host that was held up meanwhile has not seen the output yet, and would answer none.
+      leftOpen = setTimeout(() => setImmediate(finish, exitCode), LAST_OUTPUT_MS)
+    })
     child.once('error', (error: NodeJS.ErrnoException) => reject(explainStart(error, folder)))
   })
 }

@@ -126,6 +126,7 @@ const request = (count = 3): ExperimentLaunchRequest => ({
   prompt: 'Wait... fix login',
   candidates: Array.from({ length: count }, (_, index) => ({
     agentKind: 'none',
+    presentationMode: 'gui',
     config: { model: `m${index + 1}` },
   })),
 })
@@ -350,7 +351,11 @@ describe('a judge', () => {
     expect(await mergeExperimentWinner(id)).toBe(false)
     expect(worktrees[2]!.git('log', '--format=%s')).toBe('first\n')
     rmSync(join(worktrees[2]!.path, 'late.txt'))
-    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect([await mergeExperimentWinner(id), said('danger'), said('warning')]).toEqual([
+      true,
+      '',
+      expect.stringMatching(/^The candidates have changed.*$/),
+    ])
     expect(repository.read('from-3.txt')).toBe('work\n')
   })
 

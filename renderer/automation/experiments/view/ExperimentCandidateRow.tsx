@@ -51,7 +51,7 @@ export function ExperimentCandidateRow(props: Props) {
   const isDecided = experiment.status === 'decided'
   return (
     // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- the list around it is a surface
-    <div role="listitem" className={`flex items-center gap-3 px-3 py-2 ${isWinner ? 'bg-success/10' : ''}`}>
+    <div role="listitem" className={`flex items-center gap-3 px-3 py-2 ${isWinner ? 'bg-success/5' : ''}`}>
       <span className="w-3 shrink-0 text-xs text-muted tabular-nums">{number}</span>
       {thread ? <ThreadProviderIcon thread={thread} /> : <span className="size-4 shrink-0" />}
       <div className="min-w-0 flex-1">
