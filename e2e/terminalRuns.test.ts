@@ -32,6 +32,8 @@ journey(
     await expect.poll(screen).toContain('heard first')
     await run('second')
     await expect.poll(screen).toContain('heard second')
+    // The composer is a single line until it is entered.
+    expect(await app.page.getByRole('button', { name: 'Send', exact: true }).isVisible()).toBe(false)
     await app.send('third')
     await expect.poll(screen).toContain('heard third')
   },

@@ -38,7 +38,7 @@ export type Windows = {
   close(): Promise<void>
 }
 
-const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite']
+const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'localFonts']
 const LAST_WORDS_MS = 2000
 
 /** Starts the browser. The main window follows; `main.opened()` tells when. */

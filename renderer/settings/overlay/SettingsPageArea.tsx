@@ -27,8 +27,6 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
     ) : (
       content
     )
-  // The registry scrolls its list by itself.
-  if (section === 'acpRegistry') return <div className="flex min-h-0 flex-1 flex-col">{gated}</div>
   return (
     <div
       data-settings-scroll-area="true"

@@ -42,6 +42,8 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         aria-label={t('Terminal font')}
         className="w-full"
         allowsCustomValue
+        // By itself it would open on any change of the text, also on the one that Escape makes.
+        menuTrigger="manual"
         isInvalid={!isValid}
         items={shown}
         inputValue={text}
@@ -115,7 +117,12 @@ function ComboboxKeyGuard({
     menu?.setOpen(false)
   }
   return (
-    <div data-overlay-escape-owner className="relative" onKeyDownCapture={handleKeyDown}>
+    <div
+      data-overlay-escape-owner
+      className="relative"
+      onKeyDownCapture={handleKeyDown}
+      onInput={() => menu?.open(null, 'input')}
+    >
       {children}
     </div>
   )

@@ -27,7 +27,7 @@ export function TerminalFontFamilyRow() {
 
   return (
     <SettingsRow {...rowProps(TERMINAL_ROWS.terminalFontFamily)} className="items-start!">
-      <div className="flex w-60 max-w-full flex-col items-end gap-1 text-xs text-muted">
+      <div className="flex w-full flex-col items-end sm:w-60 gap-1 text-xs text-muted">
         <FontFamilyCombobox
           value={value}
           options={fontOptions(list.families, value)}

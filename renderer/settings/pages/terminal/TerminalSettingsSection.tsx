@@ -1,5 +1,7 @@
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { isSettingsEntryVisible } from '../../search/defineRows.ts'
 import { TERMINAL_ROWS as ROWS } from '../../search/rows/terminal.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
@@ -25,7 +27,7 @@ export function TerminalSettingsSection() {
           { id: 'right', label: t('At the right') },
         ]}
         value={settings.terminalPosition}
-        onChange={settings.setTerminalPosition}
+        onChange={moveTerminal}
       />
       {isSettingsEntryVisible(ROWS.windowsShell) && <WindowsShellRows />}
       <SwitchRow
@@ -69,4 +71,11 @@ export function TerminalSettingsSection() {
       />
     </SettingsPage>
   )
+}
+
+function moveTerminal(position: 'right' | 'bottom'): void {
+  useSharedSettingsStore.getState().setTerminalPosition(position)
+  // At the right it is one tab of several, and an open terminal must not vanish behind another.
+  if (position === 'right' && useShellTabStore.getState().isOpen)
+    usePanelStore.getState().setRightPanelTab('terminal')
 }
