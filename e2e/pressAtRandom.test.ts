@@ -13,7 +13,9 @@ journey(
     alwaysEverywhere: true,
     live: true,
     // Nothing gets installed from the net.
-    prepare({ bin }) {
+    prepare({ bin, home }) {
+      // Install commands run in a login shell, whose system profile may set PATH anew.
+      writeFileSync(join(home, '.profile'), `PATH='${bin}':$PATH\n`)
       for (const program of ['npm', 'curl'])
         writeFileSync(join(bin, program), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
     },

@@ -47,6 +47,14 @@ export function writeHostSettings(place: Place, settings: object): void {
   )
 }
 
+export function changeHostSettings(place: Place, change: object): void {
+  withStore(place, (store) =>
+    store
+      .prepare(`UPDATE host SET value = json_patch(value, ?) WHERE name = 'settings'`)
+      .run(JSON.stringify(change)),
+  )
+}
+
 async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const place = emptyPlace()
   const start = (dataDir: string) =>

@@ -9,13 +9,18 @@ import type { AgentDefinition } from './agentTable.ts'
 /** How a user signs in to an agent, and the command that does it in a terminal. */
 export function describeSignIn(
   methods: readonly AcpAuthMethod[] | null | undefined,
-  { command, env = {} }: Pick<AgentDefinition, 'command' | 'env'>,
+  { command, env = {}, secretEnv = {} }: Pick<AgentDefinition, 'command' | 'env' | 'secretEnv'>,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
     .map((method) => toAuthMethod(method, name))
     // An adapter has to find the user's program in a terminal too.
     .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
+    .map((method) =>
+      method.type === 'env_var'
+        ? { ...method, vars: method.vars.map((each) => ({ ...each, isSet: each.name in secretEnv })) }
+        : method,
+    )
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []

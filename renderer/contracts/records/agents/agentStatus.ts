@@ -36,6 +36,8 @@ export const AuthMethodSchema = lazy(() =>
           label: text.nullish(),
           optional: flag.optional(),
           secret: flag.optional(),
+          /** Whether the host holds a value for it. Not every host tells. */
+          isSet: flag.optional(),
         }),
       ),
     }),

@@ -69,8 +69,8 @@ export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: Mac
     const { supported, runtimes, updateAvailable } = runtimeUpdates.entryFor(agent)
     const targetVersion = runtimes.length === 1 ? runtimes[0]?.latestVersion : undefined
     async function run(onProbing: () => void) {
-      if (supported) await runtimeUpdates.updateStatus(agent)
-      else await updateAgentProgram(host, agent, targetVersion, onProbing)
+      if (!supported) await updateAgentProgram(host, agent, targetVersion, onProbing)
+      else if (!(await runtimeUpdates.updateStatus(agent))) return
       toast.success(
         targetVersion
           ? t('{name} updated to v{version}.', { name, version: targetVersion })

@@ -95,7 +95,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
     </IconButton>
   )
 
-  const agent = installed[0] ?? scoped[0] ?? everywhere[0]
+  const agent = installed[0] ?? everywhere[0] ?? scoped[0]
   if (!agent) {
     const name = profile?.displayName || profile?.id
     if (!name)

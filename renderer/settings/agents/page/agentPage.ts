@@ -1,4 +1,4 @@
-import { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
+import type { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
 import type { AgentStatus, ProviderMetadata } from '../../../contracts/records/agents/agentStatus.ts'
 import type { PendingActions } from '../actions/usePendingActions.ts'
 import type { AgentCatalogEntry } from '../catalog/agentCatalog.ts'

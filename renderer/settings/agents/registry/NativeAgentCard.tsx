@@ -8,7 +8,7 @@ import {
   isRuntimeUpdateAvailable,
 } from '../../../agents/updates/runtimeVersions.ts'
 import { updateAgentRuntime } from '../../../agents/updates/updateAgentRuntime.ts'
-import { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
+import type { useAgentRuntimeUpdates } from '../../../agents/updates/useAgentRuntimeUpdates.ts'
 import { getProviderRuntimesBuilder } from '../../../composer/registries.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -45,7 +45,12 @@ export function NativeAgentCard({
   const label = catalogLabel(entry)
   const installed = status?.installed ? status : undefined
   const update = installed && updates.entryFor(installed)
-  const latest = useLatestVersion(host, status && !installed ? kind : undefined, latestVersions)
+  // Of an agent behind an adapter, the host would tell the adapter's version.
+  const latest = useLatestVersion(
+    host,
+    status && !installed && !entry.adapterId ? kind : undefined,
+    latestVersions,
+  )
   const subject = programSubject(kind)
   const note = actions.noteOf(subject) ?? (update?.pending ? t('Updating…') : undefined)
 
@@ -75,13 +80,8 @@ export function NativeAgentCard({
     if (!installed) return latest && <span>{t('Latest: v{version}', { version: latest })}</span>
     if (update?.supported && (runtimeSlots || installed.version))
       return <AgentRuntimeVersionsList entry={update} />
-    return (
-      <span>
-        {runtimeSlots
-          ? summarizeRuntimes(runtimeSlots, installed)
-          : installed.version && `v${installed.version}`}
-      </span>
-    )
+    if (runtimeSlots) return <span>{summarizeRuntimes(runtimeSlots, installed)}</span>
+    return installed.version && <span>v{installed.version}</span>
   }
   const slotTags = runtimeSlots?.unifiedAgent ? [] : (runtimeSlots?.runtimes ?? [])
   return (

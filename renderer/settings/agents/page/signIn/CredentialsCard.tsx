@@ -14,7 +14,8 @@ type Props = { page: AgentPage; status: AgentStatus; agentId: string; method: Cr
 /** The host never hands the values back: a mask stands for those that it has. */
 export function CredentialsCard({ page: { host, actions, signIn }, status, agentId, method }: Props) {
   const [entries, setEntries] = useState<Readonly<Record<string, string>>>({})
-  const isSaved = status.installed && signIn.missing.length === 0
+  const hasValue = ({ isSet }: { isSet?: boolean | undefined }) => isSet ?? signIn.missing.length === 0
+  const isSaved = method.vars.some(hasValue)
   const subject = signInSubject(status.kind)
   const isDisabled = !host.isOnline || actions.noteOf(subject) !== undefined
   const typed = method.vars.flatMap(({ name }) => {
@@ -51,8 +52,8 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
         </p>
       </div>
       <div className="flex flex-wrap items-center gap-2">
-        {method.vars.map(({ name, label, secret }) => {
-          const isMasked = isSaved && entries[name] === undefined
+        {method.vars.map(({ name, label, secret, isSet }) => {
+          const isMasked = hasValue({ isSet }) && entries[name] === undefined
           return (
             <Input
               key={name}
@@ -78,7 +79,7 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
         >
           {t('Save')}
         </Button>
-        {!signIn.isInRows && isSaved && (
+        {isSaved && (
           <Button
             size="sm"
             variant="ghost"

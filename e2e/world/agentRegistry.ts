@@ -1,0 +1,60 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { startPackageRegistry } from '../../host/testing/startPackageRegistry.ts'
+import { testBuild } from '../harness/testBuild.ts'
+import { changeHostSettings } from './copyWorld.ts'
+import type { Place } from './place.ts'
+
+export type AgentRegistry = Awaited<ReturnType<typeof startAgentRegistry>>
+
+/**
+ * Points the world's npm and its host at a registry on loopback, whose packages are the practice agent under other
+ * names: Claude with its adapter, Qwen, and Scout, which the index lists and which asks for a sign-in.
+ */
+export async function startAgentRegistry(place: Place) {
+  const registry = await startPackageRegistry()
+  const agent = join((await testBuild()).hostDir, 'practiceAgent.js')
+  // Global packages get their commands in `place.bin`.
+  writeFileSync(
+    join(place.home, '.npmrc'),
+    `registry=${registry.address}\nprefix=${place.folder}\nupdate-notifier=false\naudit=false\nprefer-online=true\n`,
+  )
+  changeHostSettings(place, { acpRegistryUrl: registry.indexUrl })
+
+  function publish(name: string, command: string, version: string, first = '') {
+    const script = `${first}\nPRACTICE_VERSION=${version} exec '${process.execPath}' '${agent}' "$@"`
+    registry.publish(name, version, script, { bin: { [command]: 'main.sh' } })
+  }
+  const publishQwen = (version: string, first?: string) =>
+    publish('@qwen-code/qwen-code', 'qwen', version, first)
+  function publishScout(version: string) {
+    publish('scout-agent', 'scout', version)
+    const npx = {
+      package: `scout-agent@${version}`,
+      env: { PRACTICE_ACCOUNT: join(place.home, 'scout-account') },
+    }
+    const about = { version, authors: ['The Makers'], license: 'MIT', website: 'https://makers.example' }
+    registry.list([
+      {
+        ...about,
+        id: 'scout',
+        name: 'Scout',
+        description: 'Finds its way through code that it has never seen.',
+        distribution: { npx },
+      },
+      { id: 'damaged' },
+      {
+        ...about,
+        id: 'snake',
+        name: 'Snake',
+        description: 'An agent written in Python.',
+        distribution: { uvx: { package: 'snake' } },
+      },
+    ])
+  }
+  publish('@anthropic-ai/claude-code', 'claude', '2.0.0')
+  publish('@agentclientprotocol/claude-agent-acp', 'claude-agent-acp', '0.5.0')
+  publishQwen('1.0.0')
+  publishScout('1.0.0')
+  return { publishQwen, publishScout }
+}

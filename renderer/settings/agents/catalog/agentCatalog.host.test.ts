@@ -1,0 +1,58 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import type { RemoteServer } from '../../../remote/servers/types.ts'
+import { findCatalogEntry } from './agentCatalog.ts'
+
+const LINUX: ProjectLocation = { kind: 'wsl', distro: 'Debian', linuxPath: '/', uncPath: '\\\\wsl$' }
+const commandFor = (kind: string, location: ProjectLocation) =>
+  findCatalogEntry(kind)!.installCommand({ id: 'p', name: 'p', createdAt: '', location })
+
+/** In a real shell that has only these tools. */
+function run(kind: string, tools: Record<string, string>) {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-tools-'))
+  onTestFinished(() => rmSync(bin, { recursive: true }))
+  for (const tool of ['mktemp', 'rm', 'sh'])
+    symlinkSync(spawnSync('which', [tool], { encoding: 'utf8' }).stdout.trim(), join(bin, tool))
+  for (const [name, script] of Object.entries(tools))
+    writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const { status, stdout, stderr } = spawnSync('/bin/sh', ['-c', commandFor(kind, LINUX)!], {
+    env: { PATH: bin, TMPDIR: bin },
+    encoding: 'utf8',
+  })
+  return {
+    status,
+    said: stdout + stderr,
+    leftOver: readdirSync(bin).filter((name) => name.startsWith('tmp')),
+  }
+}
+
+it.each([
+  [
+    'no installer',
+    {},
+    1,
+    'No supported installer found. Install curl or Node.js/npm first, then refresh detected agents.\n',
+  ],
+  ['a download that breaks off', { curl: 'echo "echo half" > "$4"; exit 18' }, 18, ''],
+  ['a whole download', { curl: 'echo "echo installed" > "$4"', npm: 'exit 9' }, 0, 'installed\n'],
+  ['only npm', { npm: 'echo "$@"' }, 0, 'install -g @openai/codex\n'],
+])('ends an install with %s as it went', (_case, tools, status, said) => {
+  expect(run('codex', tools)).toEqual({ status, said, leftOver: [] })
+})
+
+it('writes the command for the system of the machine, not of this window', () => {
+  remoteServers.setState({ servers: [{ desktopId: 'mac', platform: 'darwin' } as RemoteServer] })
+  expect(commandFor('copilot', { kind: 'posix', path: '/', remoteServerId: 'mac' })).toContain(
+    'brew install --cask copilot-cli',
+  )
+  expect(commandFor('copilot', { kind: 'posix', path: '/', remoteServerId: 'unknown' })).not.toContain('brew')
+  expect(commandFor('copilot', { kind: 'windows', path: 'C:\\' })).toMatch(
+    /^if \(Get-Command winget .* elseif .* else \{ throw 'No supported installer found. Install WinGet or Node/,
+  )
+  expect(commandFor('devin', LINUX)).toBeUndefined()
+})
