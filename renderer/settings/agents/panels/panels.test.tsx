@@ -17,7 +17,7 @@ import { DevinSettingsPanel } from './devin/DevinSettingsPanel.tsx'
 import { FxSettingsPanel } from './fx/FxSettingsPanel.tsx'
 import { OpencodeSettingsPanel } from './opencode/OpencodeSettingsPanel.tsx'
 
-type Payload = Record<string, any>
+type Payload = { action?: string; provider?: object; create?: boolean; revision?: string; apiKey?: string }
 
 /** A host that offers these procedures, and holds both sides to their contracts. */
 function hostWith(
@@ -81,7 +81,7 @@ it('checks, updates, follows, installs and removes plugins', async () => {
     install: [plugin('notes', { version: 'a'.repeat(40) })],
     remove: [],
   }
-  const manageAgentPlugins = vi.fn(({ action }: Payload) => ({ packages: answers[action] }))
+  const manageAgentPlugins = vi.fn(({ action }: Payload) => ({ packages: answers[action!] }))
   await show(hostWith({ manageAgentPlugins }), <OpencodeSettingsPanel {...propsOf('opencode')} />)
   await button('Manage: Plugins').click()
   await button('Check for updates').click()

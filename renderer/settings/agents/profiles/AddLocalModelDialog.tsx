@@ -137,7 +137,7 @@ export function AddLocalModelDialog({
         )}
         {source === 'file' &&
           (place === 'computer' ? (
-            <PickedFileField {...bound('picked')} />
+            <LocalModelFileField {...bound('picked')} />
           ) : (
             <TextField
               label={t('Path on the server')}
@@ -189,7 +189,7 @@ function WithHelp({ name, help, children }: { name: string; help: string; childr
   )
 }
 
-function PickedFileField({ value, onChange }: { value: string; onChange: (name: string) => void }) {
+function LocalModelFileField({ value, onChange }: { value: string; onChange: (name: string) => void }) {
   const input = useRef<HTMLInputElement>(null)
   return (
     <div className="flex flex-col gap-1">

@@ -34,14 +34,14 @@ export async function createAgentProfileFromDraft({
   if (draft.route && !local) throw new Error(t('This harness has no local model route.'))
   const instance = await settingsHost.createProfile(
     draft.route && local
-      ? local.createPayload(profile, await prepareLocalRoute(settingsHost, draft.route))
+      ? local.createPayload(profile, await prepareLocalRouteDraft(settingsHost, draft.route))
       : support.createPayload({ ...profile, field }),
   )
   await support.onCreated?.({ instance, field, settingsHost })
   return agentProfileKind(instance)
 }
 
-async function prepareLocalRoute(
+async function prepareLocalRouteDraft(
   host: AgentHostAdapter,
   route: NonNullable<AgentProfileDraft['route']>,
 ): Promise<LocalModelRoute> {

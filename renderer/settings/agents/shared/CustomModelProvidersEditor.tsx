@@ -32,16 +32,20 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const host = useAgentHostAdapter()
   const [list, setList] = useState<ProviderList>()
   const [error, setError] = useState<string>()
-  const [isLoading, setLoading] = useState(false)
+  const [isLoading, setLoading] = useState(true)
   const [edited, setEdited] = useState<ConfiguredModelProvider | 'new'>()
   const latest = useRef<Action>(undefined)
   const isBusy = isLoading || !host.isOnline
   const isLocked = isBusy || edited !== undefined
 
-  async function run(action: Action) {
-    latest.current = action
+  function run(action: Action): Promise<void> {
     setLoading(true)
     setError(undefined)
+    return send(action)
+  }
+
+  async function send(action: Action) {
+    latest.current = action
     const answer = await host
       .callProcedure('manageModelProviders', { agentKind, env, ...action })
       .catch((failure: unknown) => ({
@@ -51,13 +55,14 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
     if (latest.current !== action) return
     setLoading(false)
     if (!answer.ok) return setError(describeRefusal(action, answer.reason))
+    setError(undefined)
     setList(answer)
     if (action.action === 'list') return
     setEdited(undefined)
     onChanged()
   }
 
-  const load = useEffectEvent(() => void run({ action: 'list' }))
+  const load = useEffectEvent(() => void send({ action: 'list' }))
   useEffect(() => {
     if (host.isOnline) load()
     return () => void (latest.current = undefined)

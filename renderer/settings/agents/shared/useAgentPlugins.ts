@@ -16,7 +16,9 @@ const POLL_MS = 3000
 export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
   const host = useAgentHostAdapter()
   const [packages, setPackages] = useState<readonly AgentPluginPackage[]>()
-  const [operation, setOperation] = useState<PluginOperation>()
+  const [operation, setOperation] = useState<PluginOperation | undefined>(
+    host.isOnline ? { action: 'list' } : undefined,
+  )
   const [error, setError] = useState<string>()
   const [hasChanged, setChanged] = useState(false)
   const [isUpToDate, setUpToDate] = useState(false)
@@ -25,11 +27,15 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
     (await host.callProcedure('manageAgentPlugins', { agentKind, env, ...asked })).packages
 
   /** Answers whether it worked. */
-  async function run(asked: PluginOperation): Promise<boolean> {
-    latest.current = asked
+  function run(asked: PluginOperation): Promise<boolean> {
     setOperation(asked)
     setError(undefined)
     setUpToDate(false)
+    return send(asked)
+  }
+
+  async function send(asked: PluginOperation): Promise<boolean> {
+    latest.current = asked
     const [answer] = await Promise.allSettled([ask(asked)])
     if (latest.current !== asked) return false
     setOperation(undefined)
@@ -37,13 +43,14 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
       setError(describeFailure(asked, answer.reason))
       return false
     }
+    setError(undefined)
     setPackages(answer.value)
     if (asked.target !== undefined) setChanged(true)
     setUpToDate(asked.action === 'check' && !answer.value.some(({ outdated }) => outdated))
     return true
   }
 
-  const load = useEffectEvent(() => void run({ action: 'list' }))
+  const load = useEffectEvent(() => void send({ action: 'list' }))
   useEffect(() => {
     if (host.isOnline) load()
     return () => {

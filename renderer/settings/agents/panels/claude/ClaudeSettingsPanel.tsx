@@ -36,9 +36,7 @@ export function ClaudeSettingsPanel(props: AgentPanelProps) {
           agentKind={agentKind}
           wslDistros={wslDistros}
           rules={CLAUDE_CONTEXT_WINDOWS}
-          description={t(
-            "The sizes that a thread can choose from. Claude compacts before it reaches that size, or the model's own if that is smaller.",
-          )}
+          description={t('The sizes that a thread can choose from. Claude compacts before it gets there.')}
         />
       )}
       {profileId ? (
