@@ -35,7 +35,7 @@ it('archives threads that have been done for as long as the settings say', async
   const archivedAfter = async (days: number, setting: number) => {
     await host().client.post('/api/settings', { autoArchiveDoneAfterDays: setting })
     vi.advanceTimersByTime(days * 24 * HOUR_MS)
-    host().client = await host().pair(['session:read', 'projects:manage'])
+    host().client = await host().pair(['session:read', 'session:operate'])
     const { threads } = await host().client.get<{ threads: Thread[] }>('/api/snapshot')
     expect(threads.map(({ id }) => id)).toContain(open.threadId)
     return threads.filter(({ archived }) => archived).map(({ id }) => id)

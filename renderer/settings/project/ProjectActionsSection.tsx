@@ -9,11 +9,7 @@ import { TextArea, type TextAreaProps } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
 import { ACTION_ICONS, renderActionIcon } from '../../frame/util/actionIcons.tsx'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import {
-  MobileCircleButton,
-  MobilePageBottomActions,
-  MobilePageBottomBar,
-} from '../../shell/phone/pageSlots.tsx'
+import { MobileCircleButton, MobilePageBottomActions } from '../../shell/phone/pageSlots.tsx'
 import { SettingsPage } from '../SettingsForm.tsx'
 import { useEditedText } from '../widgets/useEditedText.ts'
 import { changeGroupProjectAction, setGroupProjectActions } from './groupWriters.ts'
@@ -115,14 +111,11 @@ function NewActionCard({ projectId }: { projectId: string }) {
         onChange={({ target }) => setDraft({ ...draft, command: target.value })}
       />
       {isCompact ? (
-        <>
-          <MobilePageBottomBar>{null}</MobilePageBottomBar>
-          <MobilePageBottomActions side="right">
-            <MobileCircleButton aria-label={t('Add action')} isDisabled={!isComplete} onPress={add}>
-              <Plus />
-            </MobileCircleButton>
-          </MobilePageBottomActions>
-        </>
+        <MobilePageBottomActions side="right">
+          <MobileCircleButton aria-label={t('Add action')} isDisabled={!isComplete} onPress={add}>
+            <Plus />
+          </MobileCircleButton>
+        </MobilePageBottomActions>
       ) : (
         <Button fullWidth variant="ghost" isDisabled={!isComplete} onPress={add}>
           <Plus />
@@ -159,6 +152,7 @@ function ActionIconPicker({ value, onChange }: { value: string; onChange: (name:
             <IconButton
               key={name}
               label={name}
+              className="aria-pressed:bg-default-soft-hover"
               tooltip={false}
               isActive={name === value}
               aria-pressed={name === value}

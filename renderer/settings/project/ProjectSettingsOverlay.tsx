@@ -5,6 +5,7 @@ import { useProjectGroupMachineEntries } from '../../projects/machines/useProjec
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
+import { MobilePageBottomBar } from '../../shell/phone/pageSlots.tsx'
 import { FooterButton } from '../../sidebar/footer/FooterButton.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -41,6 +42,7 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
       >
         {project && section && <section.Body project={project} />}
       </div>
+      {isCompact && sectionId === 'actions' && <MobilePageBottomBar>{null}</MobilePageBottomBar>}
       {!isCompact && <SettingsBottomBar>{switcher}</SettingsBottomBar>}
     </div>
   )

@@ -82,7 +82,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
           <>
             {isOne
               ? t('"{label}" is deleted for good.', { label })
-              : t('All archived threads of {label} are deleted for good.', { label })}
+              : t('{label}: all its archived threads are deleted for good.', { label })}
             {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
               <span className="mt-1 block">
                 {t('Worktrees that no other thread uses are removed too, with their uncommitted changes.')}
@@ -175,8 +175,8 @@ function ArchivedThreadRow({ thread, children }: { thread: Thread; children: Rea
   const worktreeLabel = thread.worktreePath && (thread.worktreeBranch ?? pathBasename(thread.worktreePath))
   return (
     <li className="flex items-center gap-1 py-2">
-      <ThreadProviderIcon thread={thread} tone="inactive" className="mr-2 size-4 shrink-0" />
-      <div className="min-w-0 flex-1 text-xs text-muted">
+      <ThreadProviderIcon thread={thread} tone="inactive" className="size-4 shrink-0" />
+      <div className="ml-2 min-w-0 flex-1 text-xs text-muted">
         <p className="truncate text-sm text-foreground">{thread.title}</p>
         <p className="truncate">
           {project && `${project.name} · `}

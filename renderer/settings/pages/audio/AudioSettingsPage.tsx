@@ -139,7 +139,10 @@ function TestDictationPanel() {
   const setPreview = (preview: string) => setText(({ final }) => ({ final, preview }))
   const shown = text.preview || text.final
   return (
-    <section aria-label={t(AUDIO_ROWS.testDictation.title)} className="space-y-2">
+    <section
+      aria-label={t(AUDIO_ROWS.testDictation.title)}
+      className="space-y-2 border-t border-separator pt-4"
+    >
       <SettingsRow {...rowProps(AUDIO_ROWS.testDictation)}>
         <div className="flex items-center gap-1">
           {text.final && (

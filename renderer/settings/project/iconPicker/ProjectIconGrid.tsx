@@ -75,7 +75,7 @@ function ProjectIconCell({
       tooltip={<span className="whitespace-pre-line">{lines.join('\n')}</span>}
       isActive={isSelected}
       aria-pressed={isSelected}
-      className="size-8 min-w-0"
+      className="size-8 min-w-0 aria-pressed:bg-default-soft-hover"
     >
       <Icon />
     </IconButton>

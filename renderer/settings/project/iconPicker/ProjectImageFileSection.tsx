@@ -70,7 +70,7 @@ function ProjectImageFileCell({
       }
       isActive={isSelected}
       aria-pressed={isSelected}
-      className="size-8"
+      className="size-8 aria-pressed:bg-default-soft-hover"
       onPress={onPress}
     >
       <img

@@ -1,0 +1,46 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { earlierSession } from '../../host/testing/earlierSession.ts'
+import type { AppWindow } from '../harness/appWindow.ts'
+import type { Place } from '../world/place.ts'
+import { projectPath } from '../world/repositories.ts'
+
+export async function openProjectSettings(app: AppWindow, project: string): Promise<void> {
+  const { page, press, setting } = app
+  await press(
+    page.getByRole('button', { name: setting === 'phone' ? 'Filter' : 'All projects', exact: true }),
+  )
+  await press(page.getByRole('button', { name: `Options of ${project}` }))
+  await press(page.getByText('Project settings', { exact: true }))
+  await page.getByRole('button', { name: 'Worktrees', exact: true }).waitFor()
+}
+
+export async function goToProjectSection({ page, press }: AppWindow, name: string): Promise<void> {
+  const button = page.getByRole('button', { name, exact: true }).last()
+  // A phone shows either the list or a section.
+  if (!(await button.isVisible())) await press(page.getByRole('button', { name: /^Back:/ }))
+  await press(button)
+  await page.locator('.settings-page__title', { hasText: name }).waitFor({ state: 'attached' })
+}
+
+export async function chooseOption(
+  { page, press, setting }: AppWindow,
+  select: string,
+  option: string,
+): Promise<void> {
+  await press(page.getByRole('button', { name: new RegExp(select) }))
+  const list = page.getByRole(setting === 'phone' ? 'dialog' : 'listbox').last()
+  await press(list.getByText(option, { exact: true }))
+  await list.waitFor({ state: 'detached' })
+}
+
+/** The practice agent remembers a session in the handbook's folder, and one in a folder that is gone. */
+export function giveAgentAPast(place: Place): void {
+  const file = join(place.folder, 'sessions.json')
+  const sessions = [
+    earlierSession('oven', 'The cold oven', projectPath(place, 'handbook')),
+    earlierSession('mill', 'The old mill', join(place.home, 'mill')),
+  ]
+  writeFileSync(file, JSON.stringify(sessions))
+  place.env.PRACTICE_SESSIONS = file
+}
