@@ -81,7 +81,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
   }
 
   return (
-    <div className={isCompact ? 'px-4 pt-2 pb-24' : 'px-6 py-8'}>
+    <div className={isCompact ? 'px-4 pt-3 pb-24 [&_h1]:sr-only' : 'px-6 py-8'}>
       <SettingsPage
         title={t('Schedules')}
         description={t('Let agents work on their own, at times that you choose.')}

@@ -30,7 +30,11 @@ export function PhoneScheduleToolbar({
       <MobileMachineToolbar
         {...machine}
         leading={
-          <MobileCircleButton aria-label={searchLabel} onPress={() => setSearching(true)}>
+          <MobileCircleButton
+            className="quorvane-floating-chrome"
+            aria-label={searchLabel}
+            onPress={() => setSearching(true)}
+          >
             <Search className={search.trim() ? 'text-accent' : ''} />
           </MobileCircleButton>
         }
@@ -43,9 +47,15 @@ export function PhoneScheduleToolbar({
             ]}
             onAction={(id) => (id === 'manual' ? onByHand() : onWithAgent())}
           >
-            <MobileCircleButton aria-label={t('New schedule')} onPress={onWithAgent}>
+            {/* A plain one: the kit's button keeps the start of a press from the menu around it. */}
+            <button
+              type="button"
+              aria-label={t('New schedule')}
+              className="button button--icon-only button--lg button--ghost quorvane-floating-chrome rounded-full"
+              onClick={onWithAgent}
+            >
               <Plus />
-            </MobileCircleButton>
+            </button>
           </ResponsiveContextMenuTrigger>
         }
       />

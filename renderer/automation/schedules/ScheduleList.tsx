@@ -51,7 +51,7 @@ export function ScheduleList({ schedules, loading, loadError, hostKey, filter, s
           icon={CalendarClock}
           title={t('No schedules yet')}
           className="h-auto!"
-          description={t('A schedule starts an agent with your prompt, also while you are away.')}
+          description={t('A schedule runs your prompt while you are away.')}
         />
       )}
       {hiddenByWorkspaceCount > 0 && (

@@ -35,6 +35,9 @@ export function ScheduleRow({ schedule, ...actions }: ScheduleRowActions & { sch
             {formatScheduleRecurrence(schedule.recurrence)} · {formatNextRun(schedule)}
           </p>
           {lastStatus === 'failed' && <FormError text={lastError} />}
+          {lastStatus === 'interrupted' && (
+            <p className="text-xs text-muted">{t('The last run did not finish.')}</p>
+          )}
         </div>
       </div>
       <div className={`flex shrink-0 justify-end ${isCompact || isLive ? '' : ON_HOVER}`}>

@@ -271,8 +271,10 @@ export function automationErrorKey(draft: ScheduleDraft): AutomationErrorKey | n
 
 export function canSaveScheduleDraft(draft: ScheduleDraft, recurrenceIsValid: boolean): boolean {
   const isFilled = [draft.name.trim(), draft.prompt.trim(), draft.agentKind, draft.model].every(Boolean)
-  return isFilled && recurrenceIsValid && automationErrorKey(draft) === null
+  return isFilled && recurrenceIsValid && isAutomationValid(draft)
 }
+
+const isAutomationValid = (draft: ScheduleDraft) => automationErrorKey(draft) === null
 
 /** An empty field is no zero. */
 const numberIn = (text: string) => (text.trim() === '' ? NaN : Number(text))

@@ -1,4 +1,4 @@
-import { isHomeProject } from '../../contracts/records/projects/project.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -14,7 +14,7 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const project =
     hostKey || isRemoteHttpWebsocketTransport()
       ? (others.find(({ id }) => id === selectActiveProjectId(app)) ?? others[0])
-      : (projects.find(isHomeProject) ?? others[0])
+      : resolveAgentDraftProject(projects)
   if (!project) return false
   const seed = t(
     'Help me set up a schedule. Ask me what should be done and how often. Then write a name, a prompt that works with nobody watching, and a cron expression, for me to enter under Schedules.',
@@ -24,3 +24,5 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   app.openDraft(project.id)
   return true
 }
+
+const resolveAgentDraftProject = (projects: Project[]) => projects.find(isHomeProject) ?? projects.at(0)

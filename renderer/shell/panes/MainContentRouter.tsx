@@ -41,7 +41,8 @@ function CurrentView() {
       return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
-        <HostPage>
+        // An open editor must outlast a lost connection.
+        <HostPage allowOffline>
           <SchedulesView />
         </HostPage>
       )
@@ -66,10 +67,10 @@ function CurrentView() {
   }
 }
 
-function HostPage({ children }: { children: ReactNode }) {
+function HostPage({ children, allowOffline }: { children: ReactNode; allowOffline?: boolean }) {
   return (
     <div className="h-full overflow-y-auto [scrollbar-gutter:stable]">
-      <BrowserRemoteConnectionGate>{children}</BrowserRemoteConnectionGate>
+      <BrowserRemoteConnectionGate allowOffline={allowOffline}>{children}</BrowserRemoteConnectionGate>
     </div>
   )
 }

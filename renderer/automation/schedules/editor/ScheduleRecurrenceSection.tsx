@@ -76,7 +76,7 @@ function DaysRow({ draft, onChange }: DraftProps) {
       {weekdayShortNames(useActiveLocale()).map((name, day) => (
         <ToggleButton
           key={name}
-          className="min-w-0 flex-1 px-0"
+          className="min-w-0 flex-1 px-0 not-data-selected:font-normal not-data-selected:text-muted"
           isSelected={days.includes(day)}
           onChange={() => toggle(day)}
         >

@@ -1,4 +1,5 @@
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { SelectOption } from '../../../frame/controls/select/selectOption.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import type { ScheduleDraft } from '../scheduleDraft.ts'
@@ -13,9 +14,13 @@ export function heartbeatTargets(
   const wantedId = draft.projectId ?? HOME_PROJECT_ID
   const projectId =
     rowsOfHost(projects, hostKey).find((project) => idOnHost(project) === wantedId)?.id ?? wantedId
+  const isHeartbeatTargetEligible = (thread: Thread) =>
+    thread.projectId === projectId &&
+    thread.agentKind === draft.agentKind &&
+    thread.presentationMode === 'gui' &&
+    !thread.archived
   return rowsOfHost(threads, hostKey)
-    .filter((thread) => thread.projectId === projectId && thread.agentKind === draft.agentKind)
-    .filter(({ presentationMode, archived }) => presentationMode === 'gui' && !archived)
+    .filter(isHeartbeatTargetEligible)
     .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
     .map((thread) => ({ id: idOnHost(thread), label: thread.title }))
 }

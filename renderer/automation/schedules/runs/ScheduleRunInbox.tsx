@@ -5,7 +5,7 @@ import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
 import type { AutomationsState, InboxQuery } from '../createAutomationsFeed.ts'
 import type { ScheduleCommands } from '../createScheduleCommands.ts'
@@ -28,7 +28,7 @@ export function ScheduleRunInbox(props: Props) {
     <>
       <div className="flex flex-wrap items-center gap-2">
         <SearchField
-          label={t('Search results')}
+          label={t(msg('Search results', 'to search among the results of runs'))}
           className="flex-1 basis-56"
           value={search}
           onChange={props.onSearch}

@@ -1,5 +1,4 @@
-import { Chip } from '@heroui/react/chip'
-import { Archive, ArchiveRestore, Mail, MailOpen, Square } from 'lucide-react'
+import { Archive, ArchiveRestore, CircleStop, Mail, MailOpen } from 'lucide-react'
 import { useState } from 'react'
 import type { ScheduleRun } from '../../../contracts/records/automation/schedule.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
@@ -10,9 +9,9 @@ import { formatDateTime } from '../localTime.ts'
 import { RunStatusIcon, SCHEDULE_RUN_STATUS_LABELS } from './RunStatusIcon.tsx'
 
 const SEVERITIES = {
-  error: { label: SCHEDULE_RUN_STATUS_LABELS.failed, color: 'danger' },
-  warning: { label: msg('Warning'), color: 'warning' },
-  info: { label: msg('Info'), color: 'default' },
+  error: { label: SCHEDULE_RUN_STATUS_LABELS.failed, color: 'text-danger' },
+  warning: { label: msg('Warning'), color: 'text-warning' },
+  info: { label: msg('Info'), color: 'text-muted' },
 } as const
 
 type Props = {
@@ -35,7 +34,10 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
   }
 
   return (
-    <div role="listitem" className={`flex items-center pr-2 ${isUnread ? 'bg-accent/5' : ''}`}>
+    <div
+      role="listitem"
+      className={`flex items-center pr-2 ${isUnread ? 'bg-overlay/60 dark:bg-accent/5' : ''}`}
+    >
       <button
         type="button"
         disabled={isBusy}
@@ -46,9 +48,11 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
         <span className="flex min-w-0 flex-col gap-0.5">
           <span className="flex items-center gap-2">
             <span className={`truncate text-sm ${isUnread ? 'font-semibold' : ''}`}>{name}</span>
-            <Chip size="sm" variant="soft" color={severity.color} className="shrink-0">
+            <span
+              className={`shrink-0 rounded-full border border-current/35 px-1.5 text-2xs font-medium ${severity.color}`}
+            >
               {t(severity.label)}
-            </Chip>
+            </span>
           </span>
           <span className={`line-clamp-2 text-xs wrap-anywhere ${run.error ? 'text-danger' : ''}`}>
             {runDisplayText(run) ?? t('No summary')}
@@ -59,7 +63,7 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
                 <RunStatusIcon status={status} />
               </span>
             )}
-            {isRunLive(run) && (
+            {(isRunLive(run) || (status !== 'succeeded' && status !== 'failed')) && (
               <span>
                 {result?.stopReason === 'retry-pending'
                   ? t('Retry pending')
@@ -73,7 +77,7 @@ export function ScheduleRunInboxRow({ run, name, commands, onOpen }: Props) {
       </button>
       {isRunLive(run) && (
         <IconButton label={t('Cancel run')} isDisabled={isBusy} onPress={() => act(commands.cancelRun(id))}>
-          <Square />
+          <CircleStop />
         </IconButton>
       )}
       {result && (

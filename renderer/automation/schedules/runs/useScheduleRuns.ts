@@ -41,5 +41,8 @@ export function useScheduleRuns(
 
 /** Nothing for a run that had no thread, or whose thread is gone. */
 export function useRunThread(hostKey: ScheduleHostKey, { threadId }: ScheduleRun): Thread | undefined {
-  return useThread(hostKey && threadId ? remoteThreadId(hostKey, threadId) : threadId)
+  return useThread(threadId && resolveRunThreadId(hostKey, threadId))
 }
+
+const resolveRunThreadId = (hostKey: ScheduleHostKey, threadId: string) =>
+  hostKey ? remoteThreadId(hostKey, threadId) : threadId

@@ -42,7 +42,10 @@ export function PopoverSelect({
         {...popoverProps}
       >
         {isLong ? (
-          <Virtualizer layout={ListLayout} layoutOptions={{ rowHeight: 48 }}>
+          <Virtualizer
+            layout={ListLayout}
+            layoutOptions={{ rowHeight: options.some(({ detail }) => detail) ? 48 : 28 }}
+          >
             <ListBox className="max-h-60 overflow-y-auto">{options.map(optionRow)}</ListBox>
           </Virtualizer>
         ) : (
