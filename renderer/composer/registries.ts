@@ -34,29 +34,6 @@ export function getProviderComposerControls(kind: string): ComposerControlsBuild
 
 export type NpmPackageQuery = { name: string; minVersion?: string; maxExclusiveMajor?: number }
 
-export type ProviderInstallInfo = {
-  label: string
-  installed: boolean
-  installedVersion?: string
-  npmPackage?: NpmPackageQuery
-  commandForVersion?: (version: string) => string
-  reservePackage?: (hostId: string | undefined) => (() => void) | undefined
-}
-export type ProviderInstallInfoBuilder = (input: {
-  agentStatus: AgentStatus
-  project?: Project
-}) => ProviderInstallInfo | undefined
-
-const installInfoBuilders = new Map<string, ProviderInstallInfoBuilder>()
-
-export function registerProviderInstallInfo(kind: string, build: ProviderInstallInfoBuilder): void {
-  installInfoBuilders.set(kind, build)
-}
-
-export function getProviderInstallInfo(kind: string): ProviderInstallInfoBuilder | undefined {
-  return lookupByProviderKind(installInfoBuilders, kind)
-}
-
 /** One of the programs that run an agent, and the way by which its updates come. */
 export type ProviderRuntime = {
   id: string

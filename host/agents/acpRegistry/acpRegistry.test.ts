@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { AcpRegistryIndex } from '../../../renderer/contracts/records/agents/acpRegistry.ts'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
 import {
   type PackageRegistry,
@@ -47,7 +48,8 @@ const entry = (id: string, distribution: object, more: object = {}) => ({
   distribution,
   ...more,
 })
-const listedIds = async () => (await host.client.call('listAcpRegistry', {})).agents.map(({ id }) => id)
+const listedIds = async () =>
+  (await host.client.call<AcpRegistryIndex>('listAcpRegistry')).agents.map(({ id }) => id)
 const install = (agentId: string) => host.client.call('installAcpRegistryAgent', { agentId })
 
 function binary(name: string, bytes: Uint8Array, more: object = {}) {
@@ -73,7 +75,7 @@ it('loses only the damaged entries of the index, and keeps the last good one', a
     entry('nameless', npx, { name: 4 }),
     entry('good', npx),
   ])
-  expect((await host.client.call('listAcpRegistry', {})).agents).toEqual([entry('good', npx)])
+  expect((await host.client.call<AcpRegistryIndex>('listAcpRegistry')).agents).toEqual([entry('good', npx)])
 
   registry.serve('index.json', '<html>')
   expect(await listedIds()).toEqual(['good'])
@@ -83,7 +85,7 @@ it('loses only the damaged entries of the index, and keeps the last good one', a
   await useIndex(registry.indexUrl)
 })
 
-it('installs a package, keeps it through a broken update and a restart, updates and removes it', async () => {
+it('installs a package, keeps it through a broken and an interrupted update, updates and removes it', async () => {
   function offer(version: string, script = RUN_PRACTICE_AGENT) {
     registry.publish('@makers/scout', version, script, { bin: { scout: 'main.sh' } })
     registry.list([entry('scout', { npx: { package: `@makers/scout@${version}` } }, { version })])
@@ -91,13 +93,18 @@ it('installs a package, keeps it through a broken update and a restart, updates 
   const update = () =>
     host.client.call('updateAgentBinary', { agentKind: 'acp-generic:scout', envKind: 'posix' })
   offer('1.2.0')
-  expect((await install('scout')).installed).toMatchObject([
-    { id: 'scout', version: '1.2.0', installKind: 'generic' },
-  ])
+  expect(await install('scout')).toMatchObject({
+    installed: [{ id: 'scout', version: '1.2.0', installKind: 'generic' }],
+  })
 
   offer('2.0.0', 'echo It is broken. >&2; exit 1')
   expect(await update()).toEqual({ ok: false, output: expect.stringContaining('It is broken.') })
+  const started = join(folder, 'started')
+  offer('2.0.0-slow', `touch '${started}'; exec sleep 60`)
+  const interrupted = update().catch(() => ({ ok: false }))
+  await expect.poll(() => existsSync(started)).toBe(true)
   await host.restart()
+  expect(await interrupted).toMatchObject({ ok: false })
   await host.client.call('refreshAgentStatuses', {
     wslDistros: [],
     scope: { agentKinds: ['acp-generic:scout'] },

@@ -1,10 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { create } from 'zustand'
-import {
-  getProviderInstallInfo,
-  getProviderRuntimesBuilder,
-  type ProviderRuntime,
-} from '../../composer/registries.ts'
+import { getProviderRuntimesBuilder, type ProviderRuntime } from '../../composer/registries.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import {
   agentEnvironmentKey,
@@ -93,21 +89,9 @@ export function useAgentRuntimeUpdates(
 function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
   const { kind, label, installed, version } = agentStatus
   const named = getProviderRuntimesBuilder(kind)?.({ agentStatus })
-  const info = getProviderInstallInfo(kind)?.({ agentStatus })
-  if (named) return named
-  if (!info)
-    return [{ id: kind, label, installed, installedVersion: version, channel: { kind: 'agent-binary' } }]
-  const { npmPackage: query, commandForVersion, reservePackage, installedVersion = version } = info
-  if (!query) return []
-  const channel: ProviderRuntime['channel'] = commandForVersion
-    ? {
-        kind: 'npm-package',
-        query,
-        reservePackage,
-        commandForVersion: (_project, to) => commandForVersion(to),
-      }
-    : { kind: 'agent-binary' }
-  return [{ id: kind, label: info.label, installed: info.installed, installedVersion, channel }]
+  return (
+    named ?? [{ id: kind, label, installed, installedVersion: version, channel: { kind: 'agent-binary' } }]
+  )
 }
 
 /** Asks again when an installed version changes. Where the answer fails, no update is offered. */
