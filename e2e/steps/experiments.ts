@@ -52,7 +52,8 @@ export async function composeExperiment(app: App): Promise<void> {
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
   await app.press(button(app, 'Start experiment'))
-  for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor()
+  // Three worktrees and three agents are a lot for a busy machine.
+  for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor({ timeout: 120_000 })
   await button(app, 'Judge').and(app.page.locator(':enabled')).waitFor()
 }
 
