@@ -1,5 +1,9 @@
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { msg } from '../../../frame/text/t.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { defineRows } from '../defineRows.ts'
+
+const hasBaseFolder = () => useSharedSettingsStore.getState().worktreeStorageMode === 'global'
 
 export const WORKTREES_ROWS = defineRows('worktrees', {
   storageLocation: {
@@ -11,11 +15,14 @@ export const WORKTREES_ROWS = defineRows('worktrees', {
     title: msg('Base folder'),
     description: msg('Each repository gets a folder of its own in it.'),
     keywords: 'worktree path directory',
+    isOffered: hasBaseFolder,
   },
   wslBaseFolder: {
     title: msg('Base folder in WSL'),
     description: msg('A Linux path, for projects inside a WSL distribution.'),
     keywords: 'worktree path directory',
     windowsOnly: true,
+    isOffered: () =>
+      hasBaseFolder() && useAppStore.getState().projects.some(({ location }) => location.kind === 'wsl'),
   },
 })

@@ -1,0 +1,52 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { giveAgentAPast, goToProjectSection, openProjectSettings } from '../steps/projectSettings.ts'
+import { goToSetting, settingRow } from '../steps/settings.ts'
+
+export const stops: Stops = {
+  icon: {
+    async reach(app) {
+      await openProjectSettings(app, 'bakery')
+      await goToProjectSection(app, 'General')
+      await app.press(app.page.getByRole('button', { name: /^Project icon/ }))
+      await app.press(app.page.getByRole('button', { name: 'Icon Braces' }))
+      await app.page.getByRole('button', { name: 'Colour: Teal' }).waitFor()
+    },
+  },
+  actions: {
+    async reach(app) {
+      const { page, press } = app
+      await openProjectSettings(app, 'bakery')
+      await goToProjectSection(app, 'Actions')
+      await page.getByRole('textbox', { name: 'Name of the new action' }).fill('Test')
+      await page.getByRole('textbox', { name: 'Command of the new action' }).fill('npm test')
+      await press(page.getByRole('button', { name: 'Add action' }))
+      await page.getByRole('group', { name: 'Test' }).waitFor()
+    },
+  },
+  import: {
+    on: ['browser'],
+    prepare: giveAgentAPast,
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'Settings', exact: true }))
+      await press(page.getByRole('button', { name: 'Import', exact: true }))
+      await press(page.getByText('The cold oven'))
+      await page.getByRole('button', { name: 'Import 1 session' }).waitFor()
+    },
+  },
+  'visible-models': {
+    async reach(app) {
+      const { page, press } = app
+      await goToSetting(app, 'Visible models', 'agentsGeneral.visibleModels')
+      await press(page.getByRole('button', { name: /^Visible models: / }))
+      await press(page.getByRole('option', { name: /^Quick/ }))
+      await page.getByRole('option', { name: /^Quick/, selected: false }).waitFor()
+    },
+  },
+  'ai-helpers': {
+    async reach(app) {
+      await goToSetting(app, 'Conflict resolver', 'ai.conflictResolver')
+      await app.press(settingRow(app, 'ai.conflictResolver').getByRole('tab', { name: 'Custom' }))
+      await app.page.getByRole('tab', { name: 'Custom', selected: true }).waitFor()
+    },
+  },
+}
