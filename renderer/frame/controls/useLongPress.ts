@@ -5,7 +5,13 @@ const MOVE_TOLERANCE_PX = 12
 
 type LongPressHandlers = Pick<
   DOMAttributes<Element>,
-  'onPointerDown' | 'onPointerMove' | 'onPointerUp' | 'onPointerCancel' | 'onClickCapture' | 'onContextMenu'
+  | 'onPointerDown'
+  | 'onPointerMove'
+  | 'onPointerUp'
+  | 'onPointerCancel'
+  | 'onTouchEnd'
+  | 'onClickCapture'
+  | 'onContextMenu'
 >
 
 const preventDefault = (event: Event) => event.preventDefault()
@@ -66,6 +72,12 @@ function createLongPress() {
     },
     onPointerUp: cancel,
     onPointerCancel: cancel,
+    // The click that follows would land on whatever has opened under the finger.
+    onTouchEnd(event) {
+      if (!hasFired || !event.cancelable) return
+      hasFired = false
+      event.preventDefault()
+    },
     onClickCapture(event) {
       if (!hasFired) return
       hasFired = false
