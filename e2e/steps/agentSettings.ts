@@ -17,8 +17,10 @@ export const agentCard = ({ page }: AppWindow, name: string) =>
 
 export async function openAgentRegistry(app: AppWindow): Promise<void> {
   const { page, press, setting } = app
-  await openAgentsOverview(app)
-  if (setting === 'phone') await press(page.getByRole('button', { name: /^Back/ }).first())
+  if (setting === 'phone') {
+    await page.keyboard.press('Control+,')
+    await press(page.getByRole('button', { name: /^Desktop/ }))
+  } else await openAgentsOverview(app)
   await press(page.getByRole('button', { name: /^Agent registry/ }))
   await page.getByRole('searchbox', { name: 'Search agents' }).waitFor()
 }
