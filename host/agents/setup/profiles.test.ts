@@ -23,7 +23,7 @@ beforeAll(async () => {
   for (const name of ['gemini', 'codex-acp', 'claude-agent-acp', 'cursor-agent', 'opencode'])
     await writeFile(join(folder, name), script, { mode: 0o755 })
   projectId = await addProject(host.client, folder)
-}, 60_000)
+})
 afterAll(async () => {
   await host.stop()
   await rm(folder, { recursive: true })
@@ -41,7 +41,7 @@ type Conversation = Awaited<ReturnType<typeof startConversation>>
 async function told(conversation: Conversation, count = 1): Promise<Record<string, string>> {
   const answers = async () =>
     (await conversation.lines()).flatMap((line) => /: (\{.*\})$/.exec(line)?.[1] ?? [])
-  await expect.poll(answers, { timeout: 40_000 }).toHaveLength(count)
+  await expect.poll(answers).toHaveLength(count)
   await conversation.until('finished')
   return JSON.parse((await answers()).at(-1)!) as Record<string, string>
 }
@@ -55,7 +55,7 @@ const start = (agentKind: string, names: string[], config: object = {}) =>
   })
 const variablesOf = async (...args: Parameters<typeof start>) => told(await start(...args))
 
-describe('profiles', { timeout: 120_000 }, () => {
+describe('profiles', () => {
   it('run side by side, each with its own folder and secrets, which stand nowhere else', async () => {
     for (const id of ['work', 'home']) {
       const environment = { TOKEN: secret(`hush-${id}`), REGION: { value: id } }
@@ -141,7 +141,7 @@ describe('profiles', { timeout: 120_000 }, () => {
   })
 })
 
-describe('settings', { timeout: 120_000 }, () => {
+describe('settings', () => {
   it('reach the process, which starts anew for another size of context', async () => {
     await host.client.post('/api/settings', {
       agentSettings: { codex: { maxSubagents: '3', subagentModel: '' } },

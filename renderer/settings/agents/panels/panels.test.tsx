@@ -59,8 +59,7 @@ function propsOf(kind: string, more: object = {}) {
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const shows = (text: string | RegExp) =>
-  expect.element(page.getByText(text), { timeout: 10_000 }).toBeVisible()
+const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible()
 
 beforeEach(() => page.viewport(1000, 1000))
 
@@ -87,7 +86,7 @@ it('checks, updates, follows, installs and removes plugins', async () => {
   await button('Check for updates').click()
   await button('Update lint').click()
   await shows('Updating to v2.0.0…')
-  await expect.element(button('Remove lint'), { timeout: 10_000 }).toBeEnabled()
+  await expect.element(button('Remove lint')).toBeEnabled()
   await shows('v1.0.0 → v2.0.0')
 
   await page.getByRole('tab', { name: 'Discover' }).click()
