@@ -43,6 +43,7 @@ export async function openSchedules({ page, press, setting }: App): Promise<void
 export async function openNewSchedule({ page, press, setting, openContextMenu }: App): Promise<Locator> {
   const button = page.getByRole('button', { name: 'New schedule' })
   if (setting === 'phone') {
+    await button.tap({ trial: true }) // The sheet that led here may still cover it.
     await openContextMenu(button)
     await press(page.getByText('Create manually'))
   } else await press(button)
@@ -50,8 +51,14 @@ export async function openNewSchedule({ page, press, setting, openContextMenu }:
 }
 
 /** Picks in one of the editor's selects. */
-export async function choose({ page, press }: App, field: string, option: string | RegExp): Promise<void> {
-  await press(page.getByRole('button', { name: new RegExp(`${field}$|^${field}:`) }))
-  await press(page.getByRole('option', { name: option, exact: true }))
-  await page.getByRole('listbox').waitFor({ state: 'hidden' })
+export async function choose(
+  { page, press, setting }: App,
+  field: string,
+  option: string | RegExp,
+): Promise<void> {
+  const isSheet = setting === 'phone'
+  const list = isSheet ? page.getByRole('dialog', { name: field, exact: true }) : page.getByRole('listbox')
+  await press(page.getByRole('button', { name: new RegExp(isSheet ? `^${field} ` : ` ${field}$`) }))
+  await press(list.getByRole(isSheet ? 'button' : 'option', { name: option, exact: true }))
+  await list.waitFor({ state: 'hidden' })
 }

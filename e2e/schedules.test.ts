@@ -1,0 +1,66 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { addSchedule, choose, openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
+import { scripted } from './world/world.ts'
+
+journey(
+  'makes a schedule, runs it and reads its result',
+  { on: ['desktop', 'phone', 'browser'] },
+  async (app) => {
+    const { page, press, world } = app
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    await openSchedules(app)
+    const editor = await openNewSchedule(app)
+    const nextRun = editor.getByRole('status', { name: 'Next run' })
+    await editor.getByRole('textbox', { name: 'Name' }).fill('Oven')
+    await editor
+      .getByRole('textbox', { name: 'Prompt' })
+      .fill(scripted('Check', { say: 'The oven is warm.' }))
+    await choose(app, 'Project', /^bakery/)
+    await choose(app, 'Repeat', 'Cron')
+    await editor.getByRole('textbox', { name: 'Cron expression' }).fill('0 0 30 2 *')
+    await nextRun.getByText('This expression is not valid').waitFor()
+    expect(await button('Create').isDisabled()).toBe(true)
+    await editor.getByRole('textbox', { name: 'Cron expression' }).fill('30 4 29 2 *')
+    const previewed = await nextRun.innerText()
+    await press(button('Create'))
+    await page.getByText(`Next: ${previewed}`).waitFor()
+
+    await page.getByRole('listitem', { name: 'Oven' }).hover()
+    await press(button('Run now'))
+    await press(page.getByRole('tab', { name: /^Results/ }))
+    await press(page.getByRole('button', { name: /The oven is warm/ }))
+    await page.getByText('No unread results.').waitFor()
+    await press(button('Open thread'))
+    await page.getByRole('tab', { name: /^Results/ }).waitFor({ state: 'detached' })
+    await page.getByText('The oven is warm.', { exact: true }).waitFor()
+    expect(await readSchedules(world)).toMatchObject([{ name: 'Oven', lastStatus: 'succeeded' }])
+  },
+)
+
+journey(
+  'saves once after a lost answer and a restart, and pauses without losing a setting',
+  { on: ['browser'], expectedErrors: [/net::ERR_/] },
+  async (app) => {
+    const { page, press, world } = app
+    const config = { model: 'quick', approvalPolicy: 'bypass' }
+    await addSchedule(world, { name: 'Trusted', config })
+    await openSchedules(app)
+    const editor = await openNewSchedule(app)
+    await editor.getByRole('textbox', { name: 'Name' }).fill('First name')
+    await editor.getByRole('textbox', { name: 'Prompt' }).fill('Check')
+    await page.route('**/api/schedules/command', (route) => route.fetch().then(() => route.abort()))
+    await press(editor.getByRole('button', { name: 'Create' }))
+    await editor.getByRole('alert').waitFor()
+    await page.unrouteAll()
+    await app.restartHost(undefined, 'SIGKILL')
+    await editor.getByRole('textbox', { name: 'Name' }).fill('Second name')
+    await press(editor.getByRole('button', { name: 'Create' }))
+    await editor.waitFor({ state: 'detached' })
+
+    const row = page.getByRole('listitem', { name: 'Trusted' })
+    await press(row.getByRole('button', { name: 'Pause' }))
+    await row.getByText('Paused').waitFor()
+    expect(await readSchedules(world)).toMatchObject([{ enabled: false, config }, { name: 'Second name' }])
+  },
+)
