@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterAll, expect } from 'vitest'
 import { startConversation } from '../host/testing/startConversation.ts'
 import { startOllamaStandIn } from '../host/testing/startOllamaStandIn.ts'
-import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
 import { installAs, openAddProfile, redirectOllama } from './steps/agentPanels.ts'
 import type { Place } from './world/place.ts'
 import { scripted } from './world/world.ts'
@@ -19,7 +19,7 @@ function prepare(place: Place) {
   redirectOllama(place, ollama.address)
 }
 
-async function variablesOf({ world }: AppWindow, agentKind: string, variables: string[]) {
+async function variablesOf({ world }: App, agentKind: string, variables: string[]) {
   const { id: projectId } = await world.addProject(world.projects.bakery.path)
   const start = { projectId, agentKind, config: { model: 'quick' } }
   const conversation = await startConversation(world.client, {

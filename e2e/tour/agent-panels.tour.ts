@@ -1,0 +1,35 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { installAs, openAddProfile } from '../steps/agentPanels.ts'
+import { openAgentPage } from '../steps/agentSettings.ts'
+
+export const stops: Stops = {
+  'add-profile': {
+    prepare: (place) => installAs(place, 'codex-acp'),
+    // This host doesn't read Codex's own configuration.
+    expectedErrors: [/404/],
+    async reach(app) {
+      const dialog = await openAddProfile(app, 'Codex', 'Near')
+      await app.press(dialog.getByRole('radio', { name: 'Ollama' }))
+      await dialog.getByLabel('Context length').waitFor()
+    },
+  },
+  'claude-profile': {
+    prepare: (place) => installAs(place, 'claude-agent-acp'),
+    async reach(app) {
+      const { page, press } = app
+      await press(
+        (await openAddProfile(app, 'Claude', 'Work')).getByRole('button', { name: 'Create profile' }),
+      )
+      await press(page.getByRole('button', { name: 'Add variable' }))
+      await press(page.getByRole('button', { name: 'Add model' }))
+      await page.getByLabel('Model id').waitFor()
+    },
+  },
+  cursor: {
+    prepare: (place) => installAs(place, 'cursor-agent'),
+    async reach(app) {
+      await openAgentPage(app, 'Cursor')
+      await app.page.getByRole('radiogroup', { name: 'Runtime' }).waitFor()
+    },
+  },
+}
