@@ -107,10 +107,10 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
   return (
     <div className="space-y-6">
       <PanelSection
-        title={t('Runtime')}
+        title={t('Runs in')}
         description={t('How the host runs Cursor. Each is installed and signed in by itself.')}
       >
-        <div role="radiogroup" aria-label={t('Runtime')} className="space-y-2">
+        <div role="radiogroup" aria-label={t('Runs in')} className="space-y-2">
           {card('acp', t('Cursor CLI (ACP)'), acp, installRows)}
           {card(
             'sdk',

@@ -151,7 +151,7 @@ function DeepseekAdvancedSettings({ agentKind, statuses }: Pick<AgentPanelProps,
           account: t('Account'),
           'api-key': t('API key'),
         })}
-        {number('webSearchCount', '10', t('Search results'), t('For each search.'))}
+        {number('webSearchCount', '10', t('Results'), t('For each search.'))}
       </SettingsGroup>
       <SettingsGroup title={t('Limits')}>
         {number('maxSubagentDepth', '1', t('Depth of sub-agents'), t('With 0 it starts none.'))}
