@@ -29,7 +29,7 @@ export const stops: Stops = {
     prepare: (place) => installAs(place, 'cursor-agent'),
     async reach(app) {
       await openAgentPage(app, 'Cursor')
-      await app.page.getByRole('radiogroup', { name: 'Runtime' }).waitFor()
+      await app.page.getByRole('radiogroup', { name: 'Runs in' }).waitFor()
     },
   },
 }
