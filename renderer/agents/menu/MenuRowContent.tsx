@@ -34,7 +34,7 @@ function ModelRowContent({ item, isFast }: { item: ModelItem; isFast: boolean })
         />
       )}
       <span className="flex min-w-0 flex-1 items-center gap-1.5">
-        <span className="truncate">{name}</span>
+        <span className="truncate">{name}</span>{' '}
         {item.supportsFast && (
           <Zap aria-hidden className={`size-3 shrink-0 text-muted ${isFast ? 'fill-current' : ''}`}>
             <title>{fastLabel(isFast)}</title>
