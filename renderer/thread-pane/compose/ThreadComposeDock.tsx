@@ -85,6 +85,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     commands,
     draft,
     onCleared: isCompact ? () => setIsExpanded(false) : focusComposer,
+    onSubmitSuccess: () => setIsExpanded(false),
   })
   const crewHint = useCrewToolsRelaunch(thread, agentStatus?.capabilities)
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)

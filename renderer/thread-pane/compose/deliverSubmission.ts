@@ -46,6 +46,8 @@ export type DeliveryContext = {
   thread: Thread
   /** Empties what the composer shows, at once. The stored draft goes only when the record holds the text. */
   clearComposer: () => void
+  /** A terminal's message has arrived, and nothing new was written meanwhile. */
+  onSubmitSuccess?: (() => void) | undefined
   /** Runs before anything is sent. */
   prepareInput?: (() => Promise<void>) | undefined
   onSubmitInput?: SubmitInput | undefined
@@ -104,6 +106,8 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     // The side chat sends the message from its own window or panel, and settles the record.
     if (intent === 'side-chat') await waitForClientSubmission(submission.id)
     await retire(thread.id, submission)
+    if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
+      context.onSubmitSuccess?.()
   } catch (error) {
     await recover(error, content, thread, progress).catch(showSendFailure)
   } finally {

@@ -31,6 +31,7 @@ type Options = {
   terminalPaneRef?: RefObject<TerminalHandle | null>
   onSubmitInput?: SubmitInput | undefined
   onCleared: () => void
+  onSubmitSuccess: () => void
 }
 
 /** What Enter and the composer's button do in the thread's present state, and what the empty composer says of that. */
@@ -42,6 +43,7 @@ export function useThreadSubmit({
   terminalPaneRef,
   onSubmitInput,
   onCleared,
+  onSubmitSuccess,
 }: Options) {
   const { id, status } = thread
   const isChat = thread.presentationMode === 'gui'
@@ -69,6 +71,7 @@ export function useThreadSubmit({
       usesPendingSteerPath: isBusy || (isChat && hasRequest && followUpBehavior === 'queue'),
       followUpBehavior,
       onSubmitInput,
+      onSubmitSuccess,
       captureClientContext,
       prepareInput: asksInTerminal ? () => focusTerminal(terminalPaneRef?.current) : undefined,
       clearComposer() {
