@@ -99,6 +99,8 @@ journey(
     await paneOf(page, inWorktree).waitFor()
     await chooseInMenu(app, finished, 'Group open threads')
     await expect.poll(async () => (await app.world.readThread(inWorktree)).groupName).toBe(finished.title)
+    // The rows move when the list learns of it, and take an open menu along.
+    await sections.getByRole('button', { name: finished.title, expanded: true }).waitFor()
     await chooseInMenu(app, inWorktree, 'Ungroup')
     await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
   },
