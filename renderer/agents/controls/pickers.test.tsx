@@ -49,6 +49,8 @@ it('picks by keys in a long list, and Escape picks nothing', async () => {
   await open()
   expect(page.getByRole('option').elements().length).toBeLessThan(100)
   await userEvent.keyboard('{Escape}')
+  // Opened again while it still fades, it would be the same list, which takes the focus only once.
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
   await open()
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(onChange.mock.calls).toEqual([['301']])
