@@ -1,7 +1,6 @@
 // Finds the browser that component tests and journeys run in, and installs one where there is none.
-import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { installDebianPackages, runnable } from './programs.mjs'
 import { fail, runTool } from './tools.mjs'
 
 const NAMES = [
@@ -21,15 +20,6 @@ const APPS = [
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ]
 
-function runnable(path) {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
-}
-
 function findBrowser() {
   const { CHROMIUM_PATH, PATH = '' } = process.env
   if (CHROMIUM_PATH)
@@ -38,19 +28,8 @@ function findBrowser() {
   return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path))
 }
 
-function installDebianPackage() {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false
-  console.log('Installing Chromium …')
-  const apt = (args) =>
-    spawnSync('apt-get', args, {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }).status === 0
-  return apt(['update', '-q']) && apt(['install', '-y', '-q', '--no-install-recommends', 'chromium'])
-}
-
 export async function ensureBrowser() {
-  const found = findBrowser() ?? (installDebianPackage() ? findBrowser() : undefined)
+  const found = findBrowser() ?? (installDebianPackages(['chromium']) ? findBrowser() : undefined)
   if (found) return found
   if ((await runTool('playwright-core', ['install', 'chromium'])) === 0) {
     const { chromium } = await import('playwright-core')

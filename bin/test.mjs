@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
+import { ensurePrograms } from './programs.mjs'
 import { ensureInstalled, requireNode, root, run, runTool } from './tools.mjs'
 
 requireNode()
@@ -32,6 +33,7 @@ function problem(text) {
 }
 
 async function tests(project) {
+  if (project !== 'ui') ensurePrograms()
   const needsBrowser = project !== 'logic'
   const env = needsBrowser ? { CHROMIUM_PATH: await ensureBrowser() } : {}
   const report = join(root, 'node_modules', '.cache', `${project}.json`)

@@ -1,0 +1,2 @@
+/** The path of a program that a test drives, if this machine has it. */
+export function findProgram(name: 'gh' | 'adb' | 'sshd'): string | undefined
