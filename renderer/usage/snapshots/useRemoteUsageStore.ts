@@ -1,0 +1,105 @@
+import { create } from 'zustand'
+import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
+import { quiet } from '../../state/app/quiet.ts'
+
+export type RemoteUsageHostEntry = {
+  snapshots: readonly ProviderUsageSnapshot[]
+  pending: boolean
+  /** The request under way makes the host ask its providers again. */
+  refreshing: boolean
+  /** The newest request or invalidation. Answers to others come too late. */
+  request: number
+  initialized: boolean
+  failed: boolean
+  lastRequestedAt: number
+  /** The newest plain read that was answered. */
+  lastReadRequest: number
+  /** The host is too old to refresh. */
+  updateRequired: boolean
+}
+
+interface RemoteUsageStore {
+  /** By the connection keys of paired hosts. */
+  hosts: Readonly<Record<string, RemoteUsageHostEntry>>
+  begin: (key: string, refreshing?: boolean) => number
+  complete: (
+    key: string,
+    request: number,
+    snapshots: readonly ProviderUsageSnapshot[],
+    isMerge?: boolean,
+  ) => void
+  fail: (key: string, request: number, updateRequired?: boolean) => void
+  /** Whatever is under way no longer counts; what is known stays. */
+  invalidate: (key: string) => void
+  remove: (key: string) => void
+}
+
+const noUsage: RemoteUsageHostEntry = {
+  snapshots: [],
+  pending: false,
+  refreshing: false,
+  request: 0,
+  initialized: false,
+  failed: false,
+  lastRequestedAt: 0,
+  lastReadRequest: 0,
+  updateRequired: false,
+}
+
+const ended = { pending: false, refreshing: false }
+let requests = 0
+
+export const useRemoteUsageStore = create<RemoteUsageStore>()(
+  quiet((set, get) => {
+    const patch = (key: string, change: Partial<RemoteUsageHostEntry>) =>
+      set(({ hosts }) => ({ hosts: { ...hosts, [key]: { ...(hosts[key] ?? noUsage), ...change } } }))
+    /** The entry, if this request is still its newest. */
+    const awaiting = (key: string, request: number) => {
+      const entry = get().hosts[key]
+      return entry?.request === request ? entry : undefined
+    }
+    return {
+      hosts: {},
+      begin(key, refreshing = false) {
+        const request = ++requests
+        patch(key, { pending: true, refreshing, request, lastRequestedAt: Date.now() })
+        return request
+      },
+      complete(key, request, snapshots, isMerge = false) {
+        const entry = awaiting(key, request)
+        if (!entry) return
+        patch(key, {
+          ...ended,
+          initialized: true,
+          failed: false,
+          snapshots: isMerge ? mergeByProvider(entry.snapshots, snapshots) : snapshots,
+          ...(entry.refreshing ? { updateRequired: false } : { lastReadRequest: request }),
+        })
+      },
+      fail(key, request, updateRequired = false) {
+        if (awaiting(key, request)) patch(key, { ...ended, initialized: true, failed: true, updateRequired })
+      },
+      invalidate(key) {
+        if (get().hosts[key]) patch(key, { ...ended, request: ++requests })
+      },
+      remove: (key) =>
+        set(({ hosts }) => {
+          if (!hosts[key]) return {}
+          const { [key]: _, ...others } = hosts
+          return { hosts: others }
+        }),
+    }
+  }),
+)
+
+export function useRemoteUsageHost(key: string): RemoteUsageHostEntry {
+  return useRemoteUsageStore(({ hosts }) => hosts[key] ?? noUsage)
+}
+
+function mergeByProvider(
+  old: readonly ProviderUsageSnapshot[],
+  changed: readonly ProviderUsageSnapshot[],
+): ProviderUsageSnapshot[] {
+  const merged = new Map([...old, ...changed].map((snapshot) => [snapshot.providerId, snapshot]))
+  return [...merged.values()]
+}

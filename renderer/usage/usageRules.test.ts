@@ -1,0 +1,126 @@
+import { expect, it } from 'vitest'
+import type { AgentProfile } from '../contracts/records/agents/agentProfile.ts'
+import type { ProviderUsageSnapshot, UsageWindow } from '../contracts/records/usage/usageSnapshot.ts'
+import {
+  formatCompactNumber,
+  formatTimeToReset,
+  formatUsageMoney,
+  formatUsageShare,
+  formatUsageWindowValue,
+  hasMeaningfulCredits,
+  usageTone,
+} from './usageFormat.ts'
+import { computeUsagePace, usagePaceLine, usageWindowLength } from './usagePace.ts'
+import { orderUsageProviders, resolveUsageProviderId, usageRowsFromSnapshots } from './usageProviders.ts'
+
+const hour = 3_600_000
+const now = Date.UTC(2026, 2, 10, 12)
+const window = (id: string, usedPercent: number, more: Partial<UsageWindow> = {}): UsageWindow => ({
+  id,
+  label: id,
+  usedPercent,
+  ...more,
+})
+
+it.each([
+  [Number.NaN, 'unknown'],
+  [69.9, 'normal'],
+  [70, 'warning'],
+  [89.99, 'warning'],
+  [90, 'danger'],
+])('gives %s percent the tone %s', (percent, tone) => expect(usageTone(percent)).toBe(tone))
+
+it.each([
+  [90_061, '1d 1h'],
+  [61 * 60, '1h 1m'],
+  [59, '0m'],
+  [-1, 'now'],
+])('tells a reset in %d seconds as %s', (seconds, text) => {
+  expect(formatTimeToReset(now + seconds * 1000, now)).toBe(text)
+})
+
+it('writes numbers as people read them', () => {
+  expect([999.6, 1500, -3, 2_340_000, 5e9].map(formatCompactNumber)).toEqual([
+    '1000',
+    '1.5K',
+    '0',
+    '2.3M',
+    '5.0B',
+  ])
+  expect([0.0005, 0.0123, 0.456, 0].map(formatUsageShare)).toEqual(['<0.1%', '1.2%', '46%', '0%'])
+  expect(formatUsageMoney(3, 'no currency')).toBe('$3.00')
+  expect(formatUsageWindowValue(window('monthly', 42, { unit: 'requests', used: 120, limit: 300 }))).toBe(
+    '42% · 120 / 300',
+  )
+})
+
+it('shows empty credits only once a limit is used up', () => {
+  expect(hasMeaningfulCredits({ balance: 0 }, [window('weekly', 99)])).toBe(false)
+  expect(hasMeaningfulCredits({ balance: 0 }, [window('weekly', 100)])).toBe(true)
+})
+
+it.each([
+  ['monthly', new Date(2026, 3, 1), 31 * 24],
+  ['monthly', new Date(2026, 2, 31), 28 * 24],
+  ['antigravity:nova:2w', new Date(2026, 2, 31), 14 * 24],
+  ['antigravity:nova:0h', new Date(2026, 2, 31), undefined],
+])('knows how long %s lasts before %s', (id, resetsAt, hours) => {
+  const length = usageWindowLength(id, resetsAt.getTime())
+  // A change to summer time moves the month's start by an hour.
+  expect(length && Math.round(length / hour / 24) * 24).toBe(hours)
+})
+
+it('projects the use of a window to its reset', () => {
+  const resetsAt = now + 84 * hour
+  const halfway = computeUsagePace(window('weekly', 80, { resetsAt }), now)
+  expect(halfway).toMatchObject({ projectedPercent: 160, lastsToReset: false, runsOutAt: now + 21 * hour })
+  expect(usagePaceLine(window('weekly', 80, { resetsAt }), now)?.text).toBe('Runs out in 21h 0m at this pace')
+  expect(usagePaceLine(window('weekly', 100, { resetsAt }), now)?.text).toBe(
+    'Limit reached, resets in 3d 12h',
+  )
+  const untold = [
+    window('session-5h', 50, { resetsAt: now + 4.9 * hour }),
+    window('weekly', 0.5, { resetsAt }),
+    window('weekly', 50, { resetsAt, unit: 'usd' }),
+    window('weekly', 50),
+  ]
+  expect(untold.map((each) => computeUsagePace(each, now))).toEqual(untold.map(() => undefined))
+})
+
+const devin = (id: string, auth: object): AgentProfile => ({ id, driver: 'devin', config: { auth } })
+const profiles = {
+  own: devin('own', { kind: 'isolated-owner' }),
+  machine: devin('machine', { kind: 'native-default' }),
+  guest: devin('guest', { kind: 'owner-reference', ownerId: 'own' }),
+  broken: { id: 'broken', driver: 'claude', config: {} },
+  work: { id: 'work', driver: 'claude', displayName: 'Work', config: { configDir: 'work' } },
+}
+
+it.each([
+  ['devin:own', undefined, 'devin:own'],
+  ['devin', 'machine', 'devin'],
+  ['devin', 'guest', 'devin:own'],
+  ['claude', 'work', 'claude:work'],
+  ['acp-generic:antigravity-acp', undefined, 'acp-generic:antigravity-acp'],
+  ['opencode2', undefined, 'opencode'],
+])('counts %s with profile %s as %s', (kind, profile, id) => {
+  expect(resolveUsageProviderId(kind, profile, profiles)).toBe(id)
+})
+
+it('orders providers as stored, then as listed, without those turned off', () => {
+  const disabled = ['claude', 'copilot', 'cursor', 'grok', 'gemini', 'commandcode', 'muse', 'factory', 'zai']
+  const rows = orderUsageProviders(['fx', 'claude', 'gone', 'devin:own', 'fx'], disabled, profiles)
+  expect(rows.slice(0, 5).map(({ id }) => id)).toEqual(['fx', 'devin:own', 'claude:work', 'codex', 'devin'])
+})
+
+it('names the agents of another host as it does', () => {
+  const snapshot = (providerId: string): ProviderUsageSnapshot => ({
+    providerId,
+    status: 'ok',
+    windows: [],
+    fetchedAt: 0,
+  })
+  const agents = { windows: [{ kind: 'acp-generic:goose', label: 'Goose' }] } as never
+  const rows = usageRowsFromSnapshots(['acp-generic:goose', 'new', 'codex'].map(snapshot), ['codex'], agents)
+  expect(rows.map(({ label }) => label)).toEqual(['Codex', 'Goose', 'new'])
+})
