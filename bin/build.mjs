@@ -26,6 +26,29 @@ async function buildClient(build) {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
 }
 
+/** The host starts these, or has agents load them. */
+const workers = ['mcpProbeWorker']
+
+/** Each is one file with all that it needs: agents load some of them from folders of their own. */
+const buildWorker = (build, name) =>
+  build({
+    configFile: false,
+    root,
+    logLevel: 'error',
+    ssr: { noExternal: true },
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir: 'dist/host',
+      emptyOutDir: false,
+      minify: true,
+      rollupOptions: {
+        output: { codeSplitting: false, entryFileNames: '[name].js' },
+        input: { [name]: join(root, `main/${name}.ts`) },
+      },
+    },
+  })
+
 export async function buildHost(build) {
   await build({
     configFile: false,
@@ -48,6 +71,7 @@ export async function buildHost(build) {
       },
     },
   })
+  for (const name of workers) await buildWorker(build, name)
 }
 
 export async function ensureBuilt({ client = true } = {}) {

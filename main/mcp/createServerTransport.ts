@@ -1,0 +1,35 @@
+import {
+  SSEClientTransport,
+  StreamableHTTPClientTransport,
+  type FetchLike,
+  type StreamableHTTPReconnectionOptions,
+  type Transport,
+} from '@modelcontextprotocol/client'
+import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio'
+import type { McpServerTransport } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
+
+type Options = {
+  /** Where a stdio server's own error output goes. */
+  stderr?: 'inherit' | 'ignore'
+  fetch?: FetchLike
+  reconnectionOptions?: StreamableHTTPReconnectionOptions
+}
+
+/** The way to a server, whatever its kind. */
+export function createServerTransport(transport: McpServerTransport, options: Options = {}): Transport {
+  if (transport.type === 'stdio') {
+    const env = { ...getDefaultEnvironment(), ...transport.env }
+    return new McpSubprocessTransport(transport, { env, stderr: options.stderr ?? 'inherit' })
+  }
+  const { fetch, reconnectionOptions } = options
+  const requestInit = { headers: transport.headers }
+  const url = new URL(transport.url)
+  return transport.type === 'sse'
+    ? new SSEClientTransport(url, { requestInit, ...(fetch && { fetch }) })
+    : new StreamableHTTPClientTransport(url, {
+        requestInit,
+        ...(fetch && { fetch }),
+        ...(reconnectionOptions && { reconnectionOptions }),
+      })
+}

@@ -1,0 +1,36 @@
+import { spawnSync, type ChildProcess } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/**
+ * Asks a program and all that it started to end. It must have been started in a group of its own: package runners such
+ * as npx don't pass signals on, and the server behind them would live for ever.
+ */
+export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Signals = 'SIGTERM'): void {
+  if (!pid || !Number.isInteger(pid) || pid < 0) return
+  if (process.platform !== 'win32') return void trySignal(-pid, signal)
+  if (!isProcessAlive(pid)) return
+  const options = { windowsHide: true, stdio: 'ignore', timeout: 5000 } as const
+  if (spawnSync('taskkill', ['/PID', String(pid), '/T', '/F'], options).status !== 0) trySignal(pid, signal)
+}
+
+const LOOK_EVERY_MS = 10
+
+/** Resolves when the program and all that it started are gone, or when the time is over. */
+export async function processTreeEnds(child: ChildProcess, limitMs: number): Promise<void> {
+  const end = Date.now() + limitMs
+  const isAlive = () =>
+    process.platform === 'win32'
+      ? child.exitCode === null && child.signalCode === null
+      : trySignal(-child.pid!, 0)
+  while (isAlive() && Date.now() < end) await wait(LOOK_EVERY_MS)
+}
+
+export const isProcessAlive = (pid: number): boolean => trySignal(pid, 0)
+
+function trySignal(target: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(target, signal)
+  } catch {
+    return false // It is gone.
+  }
+}

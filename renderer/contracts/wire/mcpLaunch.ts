@@ -1,0 +1,76 @@
+import * as z from 'zod'
+import { isRecord } from '../helpers/isRecord.ts'
+import { lazy } from '../kit.ts'
+import { McpProbeEnvironmentSchema } from '../records/extensions/mcpProbe.ts'
+import { McpServerConfigSchema, type McpServerConfig } from '../records/extensions/mcpServer.ts'
+
+/*
+ * What the host tells the programs that stand between an agent and an MCP server. Each reads one variable: a JSON
+ * document in base64url. The probe reads its request from standard input instead.
+ */
+
+export const MCP_STDIO_VARIABLE = 'QUORVANE_MCP_STDIO_CONFIG'
+export const MCP_HTTP_RELAY_VARIABLE = 'QUORVANE_MCP_HTTP_RELAY_CONFIG'
+export const COMMAND_CODE_MCP_VARIABLE = 'QUORVANE_COMMANDCODE_MCP'
+export const PI_MCP_VARIABLE = 'QUORVANE_PI_MCP'
+
+/** The newest first. A filter takes the first that is there, so that an older one still finds what it knows. */
+export const MCP_FILTER_VARIABLES = {
+  QUORVANE_MCP_FILTER_CONFIG_V3: 3,
+  QUORVANE_MCP_FILTER_CONFIG_V2: 2,
+  QUORVANE_MCP_FILTER_CONFIG_V1: 1,
+  QUORVANE_MCP_FILTER_CONFIG: undefined,
+} as const
+export type McpFilterVariable = keyof typeof MCP_FILTER_VARIABLES
+
+/** These hold the secrets of servers: no server gets to see them. */
+export const MCP_LAUNCH_CONFIG_VARIABLES = [
+  'QUORVANE_MCP_FILTER_CONFIG',
+  'QUORVANE_MCP_FILTER_CONFIG_V1',
+  'QUORVANE_MCP_FILTER_CONFIG_V2',
+  'QUORVANE_MCP_FILTER_CONFIG_V3',
+  MCP_STDIO_VARIABLE,
+  MCP_HTTP_RELAY_VARIABLE,
+] as const
+
+export type McpStdioLaunchConfig = { version: 1; server: McpServerConfig }
+
+export type McpHttpRelayConfig = {
+  version: 1
+  url: string
+  headers: Record<string, string>
+  timeoutMs: number
+  disabledTools: string[]
+}
+
+export type McpToolFilterConfig = {
+  version: number
+  server: Pick<McpServerConfig, 'name' | 'transport'> & { timeoutMs?: number | undefined }
+  disabledTools: string[]
+  /** A server that can't be reached becomes one tool that says so, and the agent starts all the same. */
+  isolateConnectionFailures?: boolean
+  omitInvalidSchemaPatterns?: boolean
+  maxSchemaDepth?: number
+  /** Messages pass as they are, except for the schemas of tools. */
+  schemaOnly?: boolean
+}
+
+export type AgentMcpLaunchConfig = { version: 1; servers: McpServerConfig[] }
+
+export const MCP_PROBE_INPUT_LIMIT = 2_097_152
+
+export const McpProbeRequestSchema = lazy(() =>
+  z.object({ server: McpServerConfigSchema, environment: McpProbeEnvironmentSchema }),
+)
+export type McpProbeRequest = z.infer<typeof McpProbeRequestSchema>
+
+/** Some tools are only for the model, some only for the app that a server brings along. */
+export function isMcpToolVisible(tool: { _meta?: unknown }, audience: 'model' | 'app'): boolean {
+  const ui = isRecord(tool._meta) ? tool._meta.ui : undefined
+  if (ui === undefined) return true
+  if (!isRecord(ui)) return false
+  const { visibility } = ui
+  if (visibility === undefined) return true
+  if (!Array.isArray(visibility)) return false
+  return visibility.every((entry) => entry === 'model' || entry === 'app') && visibility.includes(audience)
+}
