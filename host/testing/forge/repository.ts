@@ -1,0 +1,216 @@
+import { execFileSync } from 'node:child_process'
+import type {
+  ForgeEvent,
+  ForgeLabel,
+  ForgePullRequest,
+  ForgeRules,
+  ForgeRun,
+  ForgeWorkflow,
+} from './records.ts'
+
+export type ForgeRepository = ReturnType<typeof createRepository>
+
+export type NewPullRequest = { title: string; head: string } & Partial<
+  Omit<ForgePullRequest, 'title' | 'head'>
+>
+
+/** A repository of the stand-in: a real bare one, and what people said and did about it. */
+export function createRepository(options: { owner: string; name: string; folder: string; viewer: string }) {
+  const { owner, name, folder, viewer } = options
+  let lastId = 0
+  const nextId = (kind: string) => `${kind}_${name}_${++lastId}`
+
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Forge', '-c', 'user.email=forge@example.com', ...args], {
+      cwd: folder,
+      encoding: 'utf8',
+      stdio: 'pipe',
+      maxBuffer: 1 << 28,
+    })
+  const resolve = (ref: string) => {
+    try {
+      return git('rev-parse', '--verify', '--quiet', `${ref}^{commit}`).trim()
+    } catch {
+      return undefined
+    }
+  }
+  const isAncestor = (older: string, newer: string) => git('merge-base', older, newer).trim() === older
+
+  const repository = {
+    id: nextId('R'),
+    owner,
+    name,
+    viewer,
+    nameWithOwner: `${owner}/${name}`,
+    url: `https://github.com/${owner}/${name}`,
+    folder,
+    git,
+    resolve,
+    isAncestor,
+    nextId,
+    pullRequests: [] as ForgePullRequest[],
+    labels: [] as ForgeLabel[],
+    workflows: [] as ForgeWorkflow[],
+    runs: [] as ForgeRun[],
+    rules: {} as ForgeRules,
+    methods: ['MERGE', 'SQUASH', 'REBASE'],
+
+    /** Pushes a commit, as a colleague would. A branch that isn't there starts at main. */
+    commit(branch: string, message: string, files: Record<string, string>, author = 'Robin Baker'): string {
+      const data = (content: string) => `data ${Buffer.byteLength(content)}\n${content}\n`
+      const parent = resolve(`refs/heads/${branch}`) ? branch : 'main'
+      const changes = Object.entries(files).map(
+        ([path, content]) => `M 100644 inline ${path}\n${data(content)}`,
+      )
+      const who = `committer ${author} <${author.split(' ')[0]!.toLowerCase()}@example.com> now`
+      const input = `commit refs/heads/${branch}\n${who}\n${data(message)}from refs/heads/${parent}^0\n${changes.join('')}`
+      const options = { cwd: folder, input, stdio: 'pipe' } as const
+      execFileSync('git', ['fast-import', '--quiet', '--date-format=now'], options)
+      return resolve(`refs/heads/${branch}`)!
+    },
+
+    /** Opens one for a branch that is there. */
+    open(fields: NewPullRequest): ForgePullRequest {
+      const { head, base = 'main' } = fields
+      const headOid = resolve(`refs/heads/${head}`)
+      const baseOid = resolve(`refs/heads/${base}`)
+      if (!headOid || !baseOid) throw new Error(`${name} has no branch ${headOid ? base : head}.`)
+      const now = new Date().toISOString()
+      const pullRequest: ForgePullRequest = {
+        id: nextId('PR'),
+        number: Math.max(0, ...repository.pullRequests.map(({ number }) => number)) + 1,
+        body: '',
+        author: viewer,
+        base,
+        state: 'OPEN',
+        isDraft: false,
+        isCrossRepository: false,
+        createdAt: now,
+        updatedAt: now,
+        labels: [],
+        requested: [],
+        reactions: [],
+        comments: [],
+        reviews: [],
+        threads: [],
+        events: [],
+        viewed: new Map(),
+        headOid,
+        baseOid,
+        ...fields,
+      }
+      repository.pullRequests.push(pullRequest)
+      git('update-ref', `refs/pull/${pullRequest.number}/head`, headOid)
+      return pullRequest
+    },
+
+    /** Notes what has been pushed since. Ended pull requests stay as they were. */
+    followPushes(): void {
+      for (const pullRequest of repository.pullRequests) {
+        if (pullRequest.state !== 'OPEN') continue
+        pullRequest.baseOid = resolve(`refs/heads/${pullRequest.base}`) ?? pullRequest.baseOid
+        const pushed = resolve(`refs/heads/${pullRequest.head}`)
+        if (!pushed || pushed === pullRequest.headOid) continue
+        if (!isAncestor(pullRequest.headOid, pushed)) {
+          const commits = { beforeCommit: { oid: pullRequest.headOid }, afterCommit: { oid: pushed } }
+          repository.note(pullRequest, 'HeadRefForcePushedEvent', commits)
+        }
+        pullRequest.headOid = pushed
+        pullRequest.updatedAt = new Date().toISOString()
+        git('update-ref', `refs/pull/${pullRequest.number}/head`, pushed)
+      }
+    },
+
+    note(pullRequest: ForgePullRequest, __typename: string, fields: object = {}): ForgeEvent {
+      const createdAt = new Date().toISOString()
+      const event: ForgeEvent = { __typename, id: nextId('E'), createdAt, actor: viewer, ...fields }
+      pullRequest.events.push(event)
+      pullRequest.updatedAt = createdAt
+      return event
+    },
+
+    mergeBase: ({ baseOid, headOid }: ForgePullRequest) => git('merge-base', baseOid, headOid).trim(),
+
+    changedFiles(pullRequest: ForgePullRequest) {
+      const range = [repository.mergeBase(pullRequest), pullRequest.headOid]
+      const lines = git('diff', '--numstat', '--no-renames', '-z', ...range).split('\0')
+      return lines.filter(Boolean).map((line) => {
+        const [added, removed, path] = line.split('\t')
+        return { path: path!, additions: Number(added) || 0, deletions: Number(removed) || 0 }
+      })
+    },
+
+    /** The tree that a merge would give, or nothing when the two are in conflict. */
+    mergedTree({ baseOid, headOid }: ForgePullRequest): string | undefined {
+      try {
+        return git('merge-tree', '--write-tree', baseOid, headOid).split('\n')[0]
+      } catch {
+        return undefined
+      }
+    },
+
+    /** Adds a run of a workflow on the newest commit of a branch, finished unless told. */
+    run(
+      branch: string,
+      workflow: string,
+      jobs: Record<string, string | null>,
+      fields: Partial<ForgeRun> = {},
+    ) {
+      const id = 9000 + repository.runs.length + 1
+      const known = repository.workflows.find((one) => one.name === workflow)
+      const { id: workflow_id } = known ?? repository.addWorkflow(workflow)
+      const [now, before] = [new Date(), new Date(Date.now() - 90_000)].map((at) => at.toISOString()) as [
+        string,
+        string,
+      ]
+      const outcomes = Object.values(jobs)
+      const conclusion = outcomes.includes(null) ? null : outcomes.includes('failure') ? 'failure' : 'success'
+      const html_url = `${repository.url}/actions/runs/${id}`
+      const run: ForgeRun = {
+        id,
+        workflow_id,
+        name: workflow,
+        display_title: git('log', '-1', '--format=%s', `refs/heads/${branch}`).trim(),
+        run_number: repository.runs.length + 1,
+        run_attempt: 1,
+        status: conclusion ? 'completed' : 'in_progress',
+        conclusion,
+        event: 'push',
+        head_branch: branch,
+        head_sha: resolve(`refs/heads/${branch}`)!,
+        created_at: before,
+        run_started_at: before,
+        updated_at: now,
+        html_url,
+        jobs: Object.entries(jobs).map(([jobName, outcome], index) => ({
+          id: id * 100 + index,
+          name: jobName,
+          status: outcome ? 'completed' : 'in_progress',
+          conclusion: outcome,
+          started_at: before,
+          completed_at: outcome && now,
+          html_url: `${html_url}/job/${id * 100 + index}`,
+          steps: [
+            { number: 1, name: 'Set up job', status: 'completed', conclusion: 'success' },
+            {
+              number: 2,
+              name: `Run ${jobName}`,
+              status: outcome ? 'completed' : 'in_progress',
+              conclusion: outcome,
+            },
+          ],
+        })),
+        ...fields,
+      }
+      repository.runs.push(run)
+      return run
+    },
+
+    addWorkflow(title: string, path = `.github/workflows/${title.toLowerCase().replace(/\W+/g, '-')}.yml`) {
+      const workflow = { id: 100 + repository.workflows.length + 1, name: title, path, state: 'active' }
+      repository.workflows.push(workflow)
+      return workflow
+    },
+  }
+  return repository
+}

@@ -1,0 +1,52 @@
+import type { ForgeRepository } from './repository.ts'
+
+export type RestRequest = {
+  /** What the path's pattern has caught, behind the repository. */
+  parts: string[]
+  query: URLSearchParams
+  /** What the body holds, empty without one. */
+  body: Record<string, unknown>
+  accept: string
+}
+
+/** Text goes out as it stands, anything else as JSON, and nothing as 204. */
+export type RestAnswer = { status?: number; body?: unknown }
+
+export type RestRoute = {
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  /** Of the path behind `repos/<owner>/<name>/`. */
+  path: RegExp
+  answer(repository: ForgeRepository, request: RestRequest): RestAnswer
+}
+
+const notFound: RestAnswer = { status: 404, body: { message: 'Not Found' } }
+
+/** Lines beyond which the forge shows no diff. */
+const MAX_DIFF_LINES = 20_000
+
+/** What is asked over REST and not as a query. Nothing checks these answers, so copy them from the forge's reference. */
+export const restRoutes: RestRoute[] = [
+  {
+    method: 'GET',
+    path: /^pulls\/(\d+)$/,
+    answer(repository, { parts: [number], accept }) {
+      const pullRequest = repository.pullRequests.find((one) => one.number === Number(number))
+      if (!pullRequest || !accept.includes('diff')) return notFound
+      const diff = repository.git('diff', repository.mergeBase(pullRequest), pullRequest.headOid)
+      if (diff.split('\n').length <= MAX_DIFF_LINES) return { body: diff }
+      const message = `Sorry, the diff exceeded the maximum number of lines (${MAX_DIFF_LINES})`
+      return {
+        status: 406,
+        body: { message, errors: [{ resource: 'PullRequest', field: 'diff', code: 'too_large' }] },
+      }
+    },
+  },
+  {
+    method: 'GET',
+    path: /^commits\/([0-9a-f]+)$/,
+    answer(repository, { parts: [oid], accept }) {
+      if (!repository.resolve(oid!) || !accept.includes('diff')) return notFound
+      return { body: repository.git('show', '--format=', oid!) }
+    },
+  },
+]
