@@ -3,6 +3,7 @@ import { createAgentRegistry } from '../agents/agentRegistry.ts'
 import { createAgentRoutes } from '../agents/agentRoutes.ts'
 import { createAgentInstaller } from '../agents/install/agentInstaller.ts'
 import { createInstallProcedures } from '../agents/install/installProcedures.ts'
+import { publishProviderUsage } from '../agents/usage/providerUsage.ts'
 import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
 import { createWritingProcedures } from '../agents/writingProcedures.ts'
@@ -32,7 +33,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const feed = createThreadFeed(host, histories)
   const agents = createAgentRegistry(host)
   const installer = createAgentInstaller(host)
-  const usage = createUsageLog(host.store)
+  const usage = createUsageLog(host.store, (provider) => publishProviderUsage(host, provider))
   const followUps = createFollowUps(host, histories)
   const threads = withTerminalThreads(
     createThreadSupervisor({ host, histories, feed, agents, followUps, usage }),
@@ -69,7 +70,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     procedures: [
       ...createAgentProcedures(host, agents),
       ...createInstallProcedures(host, agents, installer),
-      ...createUsageProcedures(usage),
+      ...createUsageProcedures(host, usage),
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),

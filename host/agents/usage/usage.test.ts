@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { openStore } from '../../store/openStore.ts'
+import { readProviderUsage } from './providerUsage.ts'
 import { createTurnMeter } from './turnMeter.ts'
 import { createUsageLog } from './usageLog.ts'
 import { sumByModel } from './usageProcedures.ts'
@@ -56,4 +57,40 @@ it.each([
     return meter.take().tokens?.input
   })
   expect(counted).toEqual(inputs)
+})
+
+it("sums an agent's last 30 days, and says nothing of what it was never told", () => {
+  const store = openStore(':memory:')
+  const told: string[] = []
+  const usage = createUsageLog(store, (provider) => told.push(provider))
+  const tokens = { input: 10, output: 5, cacheRead: 3, cacheWrite: 0 }
+  const turn = (provider: string, sessionCostUsd?: number) =>
+    usage.recordTurn({
+      threadId: 't',
+      provider,
+      model: undefined,
+      tokens,
+      sessionId: provider,
+      sessionCostUsd,
+    })
+  vi.useFakeTimers({ now: 0 })
+  turn('claude', 100)
+  vi.setSystemTime(31 * 86_400_000)
+  turn('claude', 101)
+  turn('claude', 103)
+  turn('codex')
+  usage.append([{ ts: Date.now(), kind: 'skill', provider: 'grok' }])
+
+  expect(told).toEqual(['claude', 'claude', 'claude', 'codex'])
+  const sums = readProviderUsage(store).map((each) => [
+    each.providerId,
+    each.cost?.amount,
+    each.tokens?.total,
+  ])
+  expect(sums).toEqual([
+    ['claude', 3, 36],
+    ['codex', undefined, 18],
+  ])
+  expect(readProviderUsage(store, 'codex')).toHaveLength(1)
+  vi.useRealTimers()
 })

@@ -27,7 +27,7 @@ export type UsageLog = {
   turnsOf(threadId: string): TurnUsage[]
 }
 
-export function createUsageLog(store: Store): UsageLog {
+export function createUsageLog(store: Store, onTurn?: (provider: string) => void): UsageLog {
   const insert = store.prepare('INSERT INTO usage_events (at, kind, thread_id, record) VALUES (?, ?, ?, ?)')
   const ofThread = store.prepare('SELECT record FROM usage_events WHERE thread_id = ? ORDER BY key')
   const lastSum = store.prepare(`
@@ -40,6 +40,7 @@ export function createUsageLog(store: Store): UsageLog {
       // A sum that shrank has begun anew, as after a command that clears the conversation.
       const costUsd = sum === undefined || sum < before ? sum : sum - before
       insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd }))
+      if (onTurn) store.afterCommit(() => onTurn(turn.provider))
     },
     append: (events) =>
       store.transaction(() => {

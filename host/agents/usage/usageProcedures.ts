@@ -1,9 +1,27 @@
+import type { ProviderUsageRequest } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
+import type { HostContext } from '../../hostContext.ts'
 import { procedure, type Procedure } from '../../http/procedure.ts'
+import { readProviderUsage } from './providerUsage.ts'
 import { addTokens, totalOf } from './turnMeter.ts'
 import type { TurnUsage, UsageLog } from './usageLog.ts'
 
-export function createUsageProcedures(usage: UsageLog): Procedure[] {
+export function createUsageProcedures(
+  { store, settings }: Pick<HostContext, 'store' | 'settings'>,
+  usage: UsageLog,
+): Procedure[] {
+  // The figures are our own rows, so there is no older answer to give. A provider that was just turned on is asked
+  // for by name, perhaps before the setting arrives.
+  const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
+    snapshots: readProviderUsage(store).filter(({ providerId }) =>
+      providerIds.length > 0
+        ? providerIds.includes(providerId)
+        : !settings.read().usage.disabledProviders.includes(providerId),
+    ),
+    fromCache: false,
+  })
   return [
+    procedure('getProviderUsage', readUsage),
+    procedure('refreshProviderUsage', readUsage),
     procedure('appendUsageEvents', ({ events }) => usage.append(events)),
     procedure('dbGetThreadTokenUsage', ({ threadId }) => {
       const members = sumByModel(usage.turnsOf(threadId))

@@ -13,6 +13,7 @@ import {
   ThreadStatusSourceSchema,
 } from '../threads/thread.ts'
 import { ThreadConfigSchema } from '../threads/threadConfig.ts'
+import { ProviderUsageSnapshotSchema } from '../usage/usageSnapshot.ts'
 
 const threadId = nonEmpty
 
@@ -59,8 +60,11 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('agent-status-updated') }),
     z.looseObject({ type: z.literal('windows-agent-statuses') }),
     z.looseObject({ type: z.literal('wsl-agent-statuses') }),
-    z.looseObject({ type: z.literal('provider-usage') }),
-    z.looseObject({ type: z.literal('provider-usage-all') }),
+    z.looseObject({ type: z.literal('provider-usage'), snapshot: ProviderUsageSnapshotSchema }),
+    z.looseObject({
+      type: z.literal('provider-usage-all'),
+      snapshots: z.array(ProviderUsageSnapshotSchema),
+    }),
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
     z.looseObject({ type: z.literal('git-changed') }),
