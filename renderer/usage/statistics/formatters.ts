@@ -1,0 +1,82 @@
+/* Numbers, money, times and days as the profile page writes them. */
+
+const SCALES = [
+  [1e12, 'T'],
+  [1e9, 'B'],
+  [1e6, 'M'],
+  [1e3, 'K'],
+] as const
+
+/** "123K", "2.5B" */
+export function formatTokenCount(tokens: number): string {
+  if (!Number.isFinite(tokens) || tokens <= 0) return '0'
+  const [size, unit] = SCALES.find(([least]) => tokens >= least) ?? []
+  if (!size) return String(Math.round(tokens))
+  const scaled = tokens / size
+  return `${scaled.toFixed(scaled >= 100 ? 0 : 1).replace(/\.0$/, '')}${unit}`
+}
+
+const MAX_SMALL_DIGITS = 5
+
+export function formatStatsMoney(amount: number, currency: string, locale: string): string {
+  const isSmall = amount > 0 && amount < 0.01
+  const digits = isSmall ? { maximumSignificantDigits: MAX_SMALL_DIGITS } : {}
+  return new Intl.NumberFormat(locale, { style: 'currency', currency, ...digits }).format(amount)
+}
+
+/** "1h 5m", "3m 20s", "8s" */
+export function formatDurationMs(ms: number): string {
+  if (!Number.isFinite(ms) || ms <= 0) return '-'
+  const total = Math.round(ms / 1000)
+  const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor((total % 3600) / 60), total % 60]
+  if (hours > 0) return `${hours}h ${minutes}m`
+  return minutes > 0 ? `${minutes}m ${seconds}s` : `${seconds}s`
+}
+
+const dayFormat = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', timeZone: 'UTC' })
+
+/** The calendar day that the text names, wherever the reader is. */
+export function formatDayLabel(day: string): string {
+  const date = readDay(day)
+  return date ? dayFormat.format(date) : day
+}
+
+export function formatWeekdayName(day: string, locale: string): string {
+  const date = readDay(day)
+  return date ? date.toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' }) : day
+}
+
+function readDay(text: string): Date | undefined {
+  const [year, month, day] = text.split('-').map(Number)
+  return year && month && day ? new Date(Date.UTC(year, month - 1, day)) : undefined
+}
+
+export function formatHourLabel(hour: number, locale: string): string {
+  return new Date(2000, 0, 1, hour).toLocaleTimeString(locale, { hour: 'numeric' })
+}
+
+export function formatMinutesText(minutes: number, locale: string): string {
+  return minutes < 120 ? formatAmount(minutes, 'minute', locale) : formatAmount(minutes / 60, 'hour', locale)
+}
+
+export function formatSecondsText(seconds: number, locale: string): string {
+  if (seconds < 60) return formatAmount(seconds, 'second', locale)
+  return formatMinutesText(Math.max(1, Math.round(seconds / 60)), locale)
+}
+
+function formatAmount(value: number, unit: 'second' | 'minute' | 'hour', locale: string): string {
+  const format = { style: 'unit', unit, unitDisplay: 'short', maximumFractionDigits: 1 } as const
+  return new Intl.NumberFormat(locale, format).format(value)
+}
+
+/** For an avatar without a picture. */
+export function profileInitials(name: string): string {
+  const words = name
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((word) => Array.from(word))
+  const [first, last] = [words[0], words.at(-1)]
+  if (!first || !last) return '?'
+  const initials = words.length === 1 ? first.slice(0, 2) : [first[0], last[0]]
+  return initials.join('').toUpperCase()
+}

@@ -1,0 +1,75 @@
+import { MODEL_KEY_SEPARATOR } from '../../../contracts/records/usage/activityDays.ts'
+import type { ActivityPeriodStats, ShareEntry } from '../../../contracts/records/usage/profile.ts'
+import type { Trend } from './usageInsight.ts'
+
+export const INSIGHT_THRESHOLDS = {
+  streakDays: 2,
+  weekPrompts: 5,
+  topModelPercent: 25,
+  topModelMinPrompts: 20,
+  activeHourMinPrompts: 10,
+  longestTaskMinutes: 10,
+  switchMinPrompts: 8,
+  switchMinShare: 30,
+  deltaMinBaseline: 5,
+  deltaMinDiff: 3,
+  deltaMinPercent: 15,
+  yesterdayMinPrompts: 3,
+  todayMinPrompts: 3,
+  tokensMinNotable: 10_000,
+  costMinUsd: 0.5,
+  cacheMinInput: 10_000,
+  cacheMinPercent: 30,
+} as const
+
+/** How much a value must have been, have changed, and have changed in percent, for the change to be news. */
+export type News = { baseline: number; difference: number; percent: number }
+
+/** In percent, or nothing when there was nothing before. */
+export function percentChange(current: number, previous: number): number | undefined {
+  return previous > 0 ? ((current - previous) / previous) * 100 : undefined
+}
+
+export function isNews(current: number, previous: number, least: News): boolean {
+  const change = percentChange(current, previous)
+  return (
+    change !== undefined &&
+    previous >= least.baseline &&
+    Math.abs(current - previous) >= least.difference &&
+    Math.abs(change) >= least.percent
+  )
+}
+
+export function trendOf(current: number, previous: number): Trend {
+  const change = percentChange(current, previous) ?? 0
+  return { direction: change >= 0 ? 'up' : 'down', percent: Math.min(999, Math.round(Math.abs(change))) }
+}
+
+export const toMinutes = (ms: number): number => Math.round(ms / 60_000)
+
+/** The same model has another key with each provider that offers it. */
+export function modelBaseKey({ key, label }: ShareEntry): string {
+  const place = key.indexOf(MODEL_KEY_SEPARATOR)
+  return place < 0 ? label : key.slice(place + 1)
+}
+
+/** The bare name, unless several providers of the pool offer the model. */
+export function modelDisplayLabel(model: ShareEntry, pool: readonly ShareEntry[]): string {
+  const name = modelBaseKey(model)
+  const keys = new Set(pool.filter((other) => modelBaseKey(other) === name).map(({ key }) => key))
+  return name === '' || keys.size > 1 ? model.label : name
+}
+
+type Count = { label: string; current: number; previous: number; key: string }
+
+/** The counts of both periods side by side: first all of the earlier one, then what is new. */
+export function compareCounts(earlier: readonly ShareEntry[], later: readonly ShareEntry[]): Count[] {
+  const keys = new Set([...earlier, ...later].map(({ key }) => key))
+  return [...keys].map((key) => {
+    const [before, now] = [earlier, later].map((list) => list.find((entry) => entry.key === key))
+    return { key, label: (now ?? before)!.label, previous: before?.count ?? 0, current: now?.count ?? 0 }
+  })
+}
+
+export const averageTurnMs = ({ totalTurnMs, prompts }: ActivityPeriodStats): number =>
+  prompts > 0 ? totalTurnMs / prompts : 0

@@ -1,0 +1,133 @@
+import { dayStreaks, hourLabel12, percentOf } from '../../contracts/records/usage/activityDays.ts'
+import type {
+  HourCount,
+  ProfileCoreStats,
+  ProfileDevice,
+  ProfileIdentity,
+  ProfileInsightSummary,
+  ShareEntry,
+} from '../../contracts/records/usage/profile.ts'
+import { activeDaysOf, mergeHeatmaps } from './mergeHeatmaps.ts'
+import { mergePeriodStats, mergeRecentActivity } from './mergePeriods.ts'
+import { mergeAiActions, mergeByKey, mergeShareEntries, mergeToolRuns } from './rankings.ts'
+import type { CoreStats, IncompleteDetails } from './records.ts'
+import { sumBy, sumMembers } from './sums.ts'
+
+/** The activity of several devices as that of one. The user's own device comes first. */
+export function mergeProfileCoreStats(
+  records: readonly [ProfileCoreStats, ...ProfileCoreStats[]],
+  identity: ProfileIdentity = records[0].identity,
+  device: ProfileDevice = records[0].device,
+): CoreStats {
+  const [first, ...others] = records
+  if (others.length === 0) return { ...first, scope: 'all', identity, device }
+
+  const lists = <Key extends keyof ProfileCoreStats>(key: Key) => records.map((record) => record[key])
+  const totals = lists('totals')
+  const sums = sumMembers(totals, ['totalThreads', 'totalPrompts', 'messagesSent', 'goalsSet'])
+  const promptHeatmap = mergeHeatmaps([first.promptHeatmap, ...others.map((other) => other.promptHeatmap)])
+  const activeDays = activeDaysOf(promptHeatmap)
+  const streaks = dayStreaks(activeDays, promptHeatmap.cells.at(-1)?.day)
+  const incompleteDetails = findIncompleteDetails(records)
+  const accounts = mergeShareEntries(lists('accounts'), sums.totalPrompts)
+  const recent = mergeRecentActivity(records, promptHeatmap)
+  const merged = {
+    ...first,
+    scope: 'all' as const,
+    device,
+    identity,
+    generatedAt: Math.max(...lists('generatedAt')),
+    totals: {
+      ...sums,
+      longestTaskMs: Math.max(...totals.map(({ longestTaskMs }) => longestTaskMs)),
+      activeDays: activeDays.length,
+      currentStreakDays: Math.max(streaks.current, ...totals.map((each) => each.currentStreakDays)),
+      longestStreakDays: Math.max(streaks.longest, ...totals.map((each) => each.longestStreakDays)),
+    },
+    promptHeatmap,
+    providers: mergeShareEntries(lists('providers'), sums.totalPrompts),
+    accounts,
+    models: mergeShareEntries(lists('models'), sums.totalPrompts),
+    modes: mergeShareEntries(lists('modes'), sums.totalThreads),
+    skills: incompleteDetails.skills ? [] : mergeToolRuns(lists('skills')),
+    mcps: incompleteDetails.mcps ? [] : mergeToolRuns(lists('mcps')),
+    aiActions: mergeAiActions(lists('aiActions')),
+    availableAccounts: mergeAccountOptions(lists('availableAccounts'), accounts),
+    recent,
+    incompleteDetails,
+  }
+  return { ...merged, insights: mergeInsights(records, merged) }
+}
+
+/** Hosts may cut their lists short. Such a list can't be merged, as what it lacks may be what others have. */
+function findIncompleteDetails(records: readonly ProfileCoreStats[]): IncompleteDetails {
+  return {
+    skills: records.some(
+      ({ skills, insights }) => sumBy(skills, ({ runCount }) => runCount) !== insights.totalSkillsUsed,
+    ),
+    mcps: records.some(
+      ({ mcps, insights }) => sumBy(mcps, ({ runCount }) => runCount) !== insights.mcpToolCalls,
+    ),
+    streaks: records.some(
+      ({ promptHeatmap, totals }) => sumBy(promptHeatmap.cells, ({ count }) => count) !== totals.totalPrompts,
+    ),
+  }
+}
+
+type AccountOptions = ProfileCoreStats['availableAccounts']
+
+function mergeAccountOptions(
+  lists: readonly AccountOptions[],
+  accounts: readonly ShareEntry[],
+): AccountOptions {
+  const place = (key: string) => {
+    const index = accounts.findIndex((account) => account.key === key)
+    return index < 0 ? accounts.length : index
+  }
+  const options = mergeByKey(
+    lists,
+    ({ key }) => key,
+    (first) => first,
+  )
+  return options.sort((a, b) => place(a.key) - place(b.key))
+}
+
+function mergeInsights(
+  records: readonly ProfileCoreStats[],
+  merged: Omit<CoreStats, 'insights'>,
+): ProfileInsightSummary {
+  const all = records.map(({ insights }) => insights)
+  const { totalPrompts } = merged.totals
+  const fastPrompts = sumBy(records, ({ insights, totals }) => insights.fastModePercent * totals.totalPrompts)
+  const skillNames = new Set(records.flatMap(({ skills }) => skills.map(({ name }) => name)))
+  return {
+    topProvider: merged.providers[0],
+    topModel: merged.models[0],
+    topReasoning: mergeTopReasoning(records, merged),
+    mostActiveHour: busiestHour(merged.recent?.windowHours),
+    fastModePercent: percentOf(fastPrompts / 100, totalPrompts),
+    skillsExplored: merged.incompleteDetails?.skills ? 0 : skillNames.size,
+    ...sumMembers(all, ['totalSkillsUsed', 'workflowRuns', 'subagentRuns', 'mcpToolCalls']),
+  }
+}
+
+function busiestHour(hours: readonly HourCount[] = []): ProfileInsightSummary['mostActiveHour'] {
+  const most = Math.max(0, ...hours.map(({ count }) => count))
+  const hour = hours.find(({ count }) => count === most)
+  return hour && most > 0 ? { ...hour, label: hourLabel12(hour.hour) } : undefined
+}
+
+/** Efforts are known by period only, so a period has to cover what is shown. */
+function mergeTopReasoning(
+  records: readonly ProfileCoreStats[],
+  { promptHeatmap: { windowDays } }: Pick<CoreStats, 'promptHeatmap'>,
+): ShareEntry | undefined {
+  const recents = records.flatMap(({ recent }) => recent ?? [])
+  if (recents.length === records.length) {
+    const isAllRecent = records.every(({ recent, totals }) => recent?.last30d.prompts === totals.totalPrompts)
+    const period = windowDays <= 7 ? 'last7d' : windowDays <= 30 || isAllRecent ? 'last30d' : undefined
+    if (period) return mergePeriodStats(recents.map((recent) => recent[period])).efforts[0]
+  }
+  const concerned = records.filter(({ totals, insights }) => totals.totalPrompts > 0 || insights.topReasoning)
+  return concerned.length === 1 ? concerned[0]!.insights.topReasoning : undefined
+}
