@@ -17,7 +17,12 @@ it('gives an agent the shared skills and its own, the project’s before the use
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.codex/skills/ice/SKILL.md': skill('ice'),
   })
-  const scan = await scanSkills({ home: home.path, project: project.path, agentKind: 'claude' })
+  const scan = await scanSkills({
+    home: home.path,
+    dataDir: home.path,
+    project: project.path,
+    agentKind: 'claude',
+  })
   expect(scan.effectiveSkillIds).toEqual(['project:claude:bake', 'global:shared:mix'])
 })
 

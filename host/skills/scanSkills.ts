@@ -1,58 +1,44 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'yaml'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
-import type { SkillEntry, SkillScan, SkillScope } from '../../renderer/contracts/records/extensions/skill.ts'
-import { isInside } from '../files/projectPath.ts'
-
-/** Who keeps skills where. Those of `shared` are for every agent, all others for the agent of that kind. */
-const KEEPERS = [
-  { id: 'claude', label: 'Claude', folder: '.claude/skills' },
-  { id: 'codex', label: 'Codex', folder: '.codex/skills' },
-  { id: 'gemini', label: 'Gemini', folder: '.gemini/skills' },
-  { id: 'shared', label: 'Shared', folder: '.agents/skills' },
-]
+import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
+import {
+  DISABLED_FOLDER,
+  requireWithinProject,
+  type SkillPlace,
+  skillRoots,
+  type SkillRoot,
+} from './skillFolders.ts'
 
 const MAX_FILE_BYTES = 512 * 1024
 
-type Root = { keeper: (typeof KEEPERS)[number]; scope: SkillScope; base: string; path: string }
+type FoundSkill = { skill: SkillEntry; text?: string | undefined }
 
 export async function scanSkills({
-  home,
-  project,
   agentKind,
-}: {
-  home: string
-  project?: string
-  agentKind?: string
+  pluginSkills = [],
+  ...place
+}: SkillPlace & {
+  agentKind?: string | undefined
+  pluginSkills?: readonly SkillEntry[]
 }): Promise<SkillScan> {
-  const rootsIn = (base: string, scope: SkillScope) =>
-    KEEPERS.map((keeper) => ({ keeper, scope, base, path: join(base, keeper.folder) }))
-  const roots: Root[] = [
-    ...(project && project !== home ? rootsIn(project, 'project') : []),
-    ...rootsIn(home, 'global'),
-  ]
-
   const issues: SkillScan['issues'] = []
-  const found = await Promise.all(
-    roots.map(async (root) => {
-      const entries = await readdir(root.path, { withFileTypes: true }).catch(
-        ({ code }: NodeJS.ErrnoException) => {
-          if (code !== 'ENOENT' && code !== 'ENOTDIR')
-            issues.push({ providerId: root.keeper.id, path: root.path })
-          return []
-        },
-      )
-      const folders = entries.filter((entry) => !entry.isFile() && !entry.name.startsWith('.'))
-      return Promise.all(folders.map((folder) => readSkill(root, folder)))
-    }),
-  )
+  const found = (
+    await Promise.all(
+      skillRoots(place).map(async (root) => [
+        ...(await readRoot(root, root.path, issues)),
+        ...(await readRoot(root, join(root.path, DISABLED_FOLDER), issues)),
+      ]),
+    )
+  ).flat()
+  const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
 
   // Of skills with one name the first holds: the project's before the user's, the agent's own before the shared.
-  const skills = found.flat()
   const offered = skills.filter(
-    ({ valid, providerId }) => valid && (providerId === 'shared' || providerId === agentKind),
+    ({ valid, enabled, origin, providerId }) =>
+      valid && enabled && (origin !== 'external' || providerId === agentKind),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
   // Asked for in words and with a link to its file, a skill reaches every agent.
@@ -61,50 +47,69 @@ export async function scanSkills({
     skills,
     effectiveSkillIds: effective.map(({ id }) => id),
     issues,
-    canLinkToGlobal: false,
+    canLinkToGlobal: true,
   }
 }
 
-async function readSkill(root: Root, folder: Dirent): Promise<SkillEntry> {
+async function readRoot(root: SkillRoot, path: string, issues: SkillScan['issues']): Promise<FoundSkill[]> {
+  const entries = await readdir(path, { withFileTypes: true }).catch(({ code }: NodeJS.ErrnoException) => {
+    if (code !== 'ENOENT' && code !== 'ENOTDIR') issues.push({ providerId: root.keeper.id, path })
+    return []
+  })
+  const folders = entries.filter((entry) => !entry.isFile() && !entry.name.startsWith('.'))
+  return Promise.all(folders.map((folder) => readSkill(root, path, folder)))
+}
+
+async function readSkill(root: SkillRoot, parent: string, folder: Dirent): Promise<FoundSkill> {
   const { keeper, scope } = root
-  const absolutePath = join(root.path, folder.name)
-  const skillFilePath = join(absolutePath, 'SKILL.md')
-  const facts = await readSkillFile(root, skillFilePath).catch(
-    ({ code }: NodeJS.ErrnoException): SkillFacts => ({
-      invalidReason: code === 'ENOENT' ? 'missing-file' : 'read-error',
-    }),
+  const enabled = parent === root.path
+  const absolutePath = join(parent, folder.name)
+  const isReachable = await requireWithinProject(root, absolutePath).then(
+    () => true,
+    () => false,
   )
-  return {
-    id: `${scope}:${keeper.id}:${folder.name}`,
+  const { text, ...facts } = isReachable
+    ? await readSkillFile(join(absolutePath, 'SKILL.md'))
+    : { invalidReason: 'read-error' as const }
+  const skill: SkillEntry = {
+    id: `${scope}:${keeper.id}:${enabled ? '' : 'off:'}${folder.name}`,
     ...facts,
     name: facts.name ?? folder.name,
     valid: facts.invalidReason === undefined,
-    enabled: true,
-    mutable: false,
-    origin: 'external',
+    enabled,
+    mutable: isReachable,
+    origin: keeper.availability ? 'managed' : 'external',
+    ...(keeper.availability && { availability: keeper.availability }),
     linked: folder.isSymbolicLink(),
     folderName: folder.name,
     absolutePath,
-    skillFilePath,
+    skillFilePath: join(absolutePath, 'SKILL.md'),
     rootPath: root.path,
     scope,
     scopeLabel: scope === 'project' ? 'Project' : 'Global',
     providerId: keeper.id,
     providerLabel: keeper.label,
   }
+  return { skill, text }
 }
 
-type SkillFacts = Partial<Pick<SkillEntry, 'name' | 'description' | 'invalidReason'>>
+type SkillFacts = Partial<Pick<SkillEntry, 'name' | 'description' | 'invalidReason'>> & { text?: string }
 
-async function readSkillFile({ scope, base }: Root, path: string): Promise<SkillFacts> {
-  // The user's own links may lead anywhere; those that came with a repository must stay in it.
-  if (scope === 'project' && !isInside(await realpath(base), await realpath(path)))
-    return { invalidReason: 'read-error' }
-  const file = await stat(path)
-  if (!file.isFile()) return { invalidReason: 'missing-file' }
-  if (file.size > MAX_FILE_BYTES) return { invalidReason: 'too-large' }
+export async function readSkillFile(path: string): Promise<SkillFacts> {
+  try {
+    const file = await stat(path)
+    if (!file.isFile()) return { invalidReason: 'missing-file' }
+    if (file.size > MAX_FILE_BYTES) return { invalidReason: 'too-large' }
+    const text = await readFile(path, 'utf8')
+    return { ...readHead(text), text }
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return { invalidReason: isMissing ? 'missing-file' : 'read-error' }
+  }
+}
 
-  const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(await readFile(path, 'utf8'))?.[1]
+function readHead(text: string): SkillFacts {
+  const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]
   const fields: unknown = head && parse(head, { logLevel: 'silent' })
   if (!isRecord(fields)) return { invalidReason: 'missing-frontmatter' }
   const { name, description } = fields
@@ -113,4 +118,17 @@ async function readSkillFile({ scope, base }: Root, path: string): Promise<Skill
   if (typeof description !== 'string' || !description.trim())
     return { name, invalidReason: 'missing-description' }
   return { name, description: description.trim() }
+}
+
+/** Whether an agent's skill lies in the shared folder of the same place already. */
+function withImportState({ skill, text }: FoundSkill, found: readonly FoundSkill[]): SkillEntry {
+  if (skill.origin !== 'external') return skill
+  const own = found.find(
+    ({ skill: other }) =>
+      other.availability === 'shared' &&
+      other.scope === skill.scope &&
+      other.folderName.toLowerCase() === skill.folderName.toLowerCase(),
+  )
+  if (!own) return skill
+  return { ...skill, importState: own.text === text ? 'already-imported' : 'conflict' }
 }

@@ -1,22 +1,53 @@
 import { homedir } from 'node:os'
-import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
-import { onKnownFolders } from '../files/knownFolders.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
+import { pluginSkills } from '../plugins/activePlugins.ts'
+import { scanPlugins } from '../plugins/scanPlugins.ts'
+import { deleteSkill, importSkill, setSkillEnabled } from './changeSkills.ts'
 import { scanSkills } from './scanSkills.ts'
+import type { SkillPlace } from './skillFolders.ts'
 
-/** The skills that lie in the user's and the projects' folders. */
+/** The skills that lie in the user's and the projects' folders, and those of plugins. */
 export function createSkillsModule(host: HostContext): HostModule {
+  const { dataDir, settings } = host
+  function placeOf(location: ProjectLocation | undefined, wslDistro: string | undefined): SkillPlace {
+    if (wslDistro) throw new HostError(422, 'wsl_unsupported', 'Skills inside WSL are out of reach here.')
+    return { home: homedir(), dataDir, project: location && locationHostPath(location) }
+  }
   return {
     procedures: onKnownFolders(host, [
-      procedure('scanSkills', ({ projectLocation, agentKind }) =>
-        scanSkills({
-          home: homedir(),
-          project: projectLocation && locationHostPath(projectLocation),
+      procedure('scanSkills', async ({ projectLocation, wslDistro, agentKind, pluginOverrides }) => {
+        const place = placeOf(projectLocation, wslDistro)
+        const choice = { installed: settings.read().installedPlugins, overrides: pluginOverrides }
+        return scanSkills({
+          ...place,
           agentKind,
-        }),
+          pluginSkills: await pluginSkills(scanPlugins(dataDir, place.project), choice),
+        })
+      }),
+      procedure('setSkillEnabled', ({ projectLocation, wslDistro, absolutePath, enabled }) =>
+        setSkillEnabled(placeOf(projectLocation, wslDistro), absolutePath, enabled),
       ),
+      procedure('deleteSkill', ({ projectLocation, wslDistro, absolutePath }) =>
+        deleteSkill(placeOf(projectLocation, wslDistro), absolutePath),
+      ),
+      procedure('importSkills', async ({ skills }, { session }) => {
+        for (const { sourceProjectLocation, projectLocation } of skills) {
+          for (const location of [sourceProjectLocation, projectLocation])
+            if (location) await requireKnownFolder(host, session, locationHostPath(location))
+        }
+        for (const { sourceProjectLocation, sourceWslDistro, projectLocation, wslDistro, ...skill } of skills)
+          await importSkill({
+            ...skill,
+            source: placeOf(sourceProjectLocation, sourceWslDistro),
+            destination: placeOf(projectLocation, wslDistro),
+          })
+        return {}
+      }),
     ]),
   }
 }

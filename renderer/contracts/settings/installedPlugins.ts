@@ -10,19 +10,24 @@ export const InstalledPluginSchema = z.looseObject({
   enabled: flag.default(true),
   disabledSkillIds: z.array(text).default([]),
   disabledMcpServers: z.array(text).default([]),
+  /** Of a project's plugin: the folders that it was switched on in. Any other repository could take its name. */
+  projectRoots: z.array(text).optional(),
 })
 export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>
 
 /** Plugin name to what the user decided about it. */
 export type InstalledPlugins = Record<string, InstalledPlugin>
 
+type PlacedPlugin = Pick<PluginEntry, 'name'> & Partial<Pick<PluginEntry, 'source' | 'root'>>
+
 /** The plugin's state as a project sees it: the project may switch it on or off for itself. */
 export function findInstalledPlugin(
-  plugin: Pick<PluginEntry, 'name'>,
+  plugin: PlacedPlugin,
   installed: InstalledPlugins,
   projectOverrides?: OverrideMap,
 ): InstalledPlugin | undefined {
   const state = Object.hasOwn(installed, plugin.name) ? installed[plugin.name] : undefined
+  if (plugin.source === 'project' && !state?.projectRoots?.includes(plugin.root ?? '')) return undefined
   const enabled = projectOverrides?.[plugin.name]
   return state && enabled !== undefined && enabled !== state.enabled ? { ...state, enabled } : state
 }
@@ -91,12 +96,22 @@ export function isPluginMcpServerEnabled(
 
 export function withPluginInstalled(
   installed: InstalledPlugins,
-  plugin: Pick<PluginEntry, 'name' | 'manifest'>,
+  plugin: PlacedPlugin & Pick<PluginEntry, 'manifest'>,
 ): InstalledPlugins {
+  const { name, source, root = '' } = plugin
   const version = plugin.manifest.version ?? ''
-  const state = findInstalledPlugin(plugin, installed)
-  if (state?.version === version) return installed
-  return { ...installed, [plugin.name]: { ...InstalledPluginSchema.parse({}), ...state, version } }
+  if (findInstalledPlugin(plugin, installed)?.version === version) return installed
+  const state = findInstalledPlugin({ name }, installed)
+  const known = state?.projectRoots ?? []
+  return {
+    ...installed,
+    [name]: {
+      ...InstalledPluginSchema.parse({}),
+      ...state,
+      version,
+      ...(source === 'project' && { projectRoots: known.includes(root) ? known : [...known, root] }),
+    },
+  }
 }
 
 export function withoutPlugin(installed: InstalledPlugins, name: string): InstalledPlugins {

@@ -1,14 +1,14 @@
-import type { PluginEntry } from '../records/extensions/plugin.ts'
 import type { PresentationMode } from '../records/threads/threadConfig.ts'
 import { SECRET_MASK } from './agentSecrets.ts'
 import { agentChanges } from './changes/agentChanges.ts'
-import { extensionChanges, installPluginChange } from './changes/extensionChanges.ts'
+import { extensionChanges, type InstallablePlugin, installPluginChange } from './changes/extensionChanges.ts'
 import { modelChanges, toggleFavoriteInAnyMode } from './changes/modelChanges.ts'
 import { windowChanges } from './changes/windowChanges.ts'
 import { withoutKey } from './collections.ts'
 import { withCustomTheme, type CustomTheme } from './customTheme.ts'
 import type { DesktopSettingsPatch } from './desktopSettings.ts'
 import type { SettingsHost } from './ports.ts'
+import { withoutPlugin } from './installedPlugins.ts'
 import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
@@ -50,8 +50,8 @@ interface OtherActions {
   toggleFavoriteModelAnyMode: (agentKind: string, modelId: string, mode: PresentationMode) => boolean
   /** Returns whether the theme was stored: it must be sound, and there must be room. */
   upsertCustomTheme: (theme: CustomTheme) => boolean
-  /** Resolves when the host has answered. */
-  installPlugin: (plugin: Pick<PluginEntry, 'name' | 'manifest'>) => Promise<void>
+  /** Rejects when the host refuses, and then nothing changed. */
+  installPlugin: (plugin: InstallablePlugin) => Promise<void>
 }
 
 export type SharedSettingsActions = Omit<PlainSetters, keyof ChangeActions> & ChangeActions & OtherActions
@@ -101,9 +101,19 @@ export function createSharedSettingsActions(
       return hasRoom
     },
 
-    installPlugin(plugin) {
+    async installPlugin(plugin) {
+      const { [plugin.name]: before } = readSettings().installedPlugins
       sync.change((settings) => installPluginChange(settings, plugin))
-      return sync.flush()
+      try {
+        await sync.flush({ requireSuccess: true })
+      } catch (error) {
+        sync.change(({ installedPlugins }) => ({
+          installedPlugins: before
+            ? { ...installedPlugins, [plugin.name]: before }
+            : withoutPlugin(installedPlugins, plugin.name),
+        }))
+        throw error
+      }
     },
   }
 

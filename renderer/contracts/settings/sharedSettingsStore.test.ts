@@ -63,6 +63,12 @@ it('leaves a key alone that the host refused to keep', async () => {
   expect(useSharedSettingsStore.getState().agentSettings).toEqual({ cursor: {} })
 })
 
+it('says when the host refuses a plugin, and installs it nowhere', async () => {
+  vi.spyOn(ports.settingsHost!, 'setSharedSettings').mockRejectedValueOnce(new Error('Disk full'))
+  await expect(actions.installPlugin({ name: 'oven', manifest: {} })).rejects.toThrow('Disk full')
+  expect(useSharedSettingsStore.getState().installedPlugins).toEqual({})
+})
+
 it('wakes nobody for a change that changes nothing', () => {
   const listener = vi.fn()
   const stop = useSharedSettingsStore.subscribe(listener)

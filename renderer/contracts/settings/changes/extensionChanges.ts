@@ -86,9 +86,8 @@ export const extensionChanges = {
   }),
 }
 
-export function installPluginChange(
-  settings: SharedSettings,
-  plugin: Pick<PluginEntry, 'name' | 'manifest'>,
-): Change {
+export type InstallablePlugin = Parameters<typeof withPluginInstalled>[1]
+
+export function installPluginChange(settings: SharedSettings, plugin: InstallablePlugin): Change {
   return { installedPlugins: withPluginInstalled(settings.installedPlugins, plugin) }
 }

@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto'
+import { lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { HostError } from '../http/hostError.ts'
+
+const MAX_FILES = 5000
+const MAX_BYTES = 100 * 1024 * 1024
+
+/**
+ * The digest of a package, over the very bytes that go to `target` when one is named: what was reviewed is what is
+ * installed, whatever happens to the folder meanwhile.
+ */
+export async function digestPackage(folder: string, target?: string): Promise<string> {
+  const hash = createHash('sha256')
+  const paths = await listFiles(folder)
+  let bytes = 0
+  for (const path of paths) {
+    const content = await readFile(join(folder, path))
+    bytes += content.length
+    if (bytes > MAX_BYTES) throw tooLarge()
+    const isProgram = ((await lstat(join(folder, path))).mode & 0o100) !== 0
+    hash.update(JSON.stringify([path, isProgram, content.length])).update(content)
+    if (!target) continue
+    await mkdir(dirname(join(target, path)), { recursive: true })
+    await writeFile(join(target, path), content, { mode: isProgram ? 0o755 : 0o644 })
+  }
+  return hash.digest('hex')
+}
+
+async function listFiles(root: string): Promise<string[]> {
+  const files: string[] = []
+  const waiting = ['']
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
+      if (entry.name === '.git') continue
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isDirectory()) waiting.push(path)
+      else if (entry.isFile()) files.push(path)
+      else
+        throw new HostError(
+          422,
+          'package_link',
+          `The package holds a link, which could lead anywhere: ${path}`,
+        )
+      if (files.length > MAX_FILES) throw tooLarge()
+    }
+  }
+  return files.toSorted()
+}
+
+const tooLarge = () => new HostError(413, 'package_too_large', 'This package is too large for a plugin.')

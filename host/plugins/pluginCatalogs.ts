@@ -1,0 +1,275 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type {
+  PluginCatalog,
+  PluginCatalogAction,
+  PluginCatalogEntry,
+  PluginCatalogResult,
+  PluginCatalogSource,
+  PluginInspection,
+  PluginInstallation,
+} from '../../renderer/contracts/records/extensions/plugin.ts'
+import { requireFullPath } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { createKeyedQueue } from '../keyedQueue.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { fetchSource } from './fetchSource.ts'
+import { digestPackage } from './packageFiles.ts'
+import { readCatalog } from './readCatalog.ts'
+import { isFolder, isWithin, PLUGIN_NAME, readPlugin } from './readPlugin.ts'
+import { userPluginsFolder } from './scanPlugins.ts'
+
+type EntryAction = Extract<PluginCatalogAction, { entryName: string }>
+type Target = Pick<EntryAction, 'catalogId' | 'entryName'>
+type Package = {
+  folder: string
+  revision: string
+  catalog: PluginCatalog
+  entry: PluginCatalogEntry
+  release(): Promise<void>
+}
+
+const MAX_ICON_BYTES = 1024 * 1024
+const PNG_HEAD = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
+
+/** Where plugins come from, and what was installed from there. Nothing of a package is ever run here. */
+export class PluginCatalogs {
+  readonly #host: Pick<HostContext, 'store' | 'dataDir'>
+  readonly #queue = createKeyedQueue()
+
+  constructor(host: Pick<HostContext, 'store' | 'dataDir'>) {
+    this.#host = host
+  }
+
+  run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {
+    // One after the other: each works on the lists that the last one left.
+    return this.#queue('catalogs', async () => {
+      const inspection = await this.#perform(action)
+      return {
+        catalogs: this.#catalogs(),
+        installations: this.#installations(),
+        ...(inspection && { inspection }),
+      }
+    })
+  }
+
+  async #perform(
+    action: Exclude<PluginCatalogAction, { action: 'artwork' }>,
+  ): Promise<PluginInspection | void> {
+    switch (action.action) {
+      case 'list':
+        return undefined
+      case 'add':
+        return this.#add(action.source)
+      case 'refresh':
+        return this.#refresh(this.#require(action.catalogId))
+      case 'remove-source': {
+        const { id } = this.#require(action.catalogId)
+        this.#saveCatalogs(this.#catalogs().filter((catalog) => catalog.id !== id))
+        return rm(this.#cloneOf(id), { recursive: true, force: true })
+      }
+      case 'inspect':
+        return this.#withPackage(action, inspect)
+      case 'install':
+      case 'update':
+        return this.#withPackage(action, (found) => this.#install(found, action.reviewDigest))
+      case 'remove-package':
+        return this.#remove(action.pluginName)
+      default:
+        return action satisfies never
+    }
+  }
+
+  /** A source that can't be read is not kept. */
+  async #add(wanted: PluginCatalogSource): Promise<void> {
+    const source =
+      wanted.type === 'local' ? { type: wanted.type, path: requireFullPath(wanted.path) } : wanted
+    if (this.#catalogs().some((known) => JSON.stringify(known.source) === JSON.stringify(source)))
+      throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
+    await this.#refresh({ id: randomUUID(), name: '', source, refreshedAt: 0, entries: [] })
+  }
+
+  async #refresh(catalog: PluginCatalog): Promise<void> {
+    const { id, source } = catalog
+    const clone = this.#cloneOf(id)
+    const draft = `${clone}.new`
+    let read
+    if (source.type === 'git') {
+      await rm(draft, { recursive: true, force: true })
+      await fetchSource(draft, source.url, source.ref)
+      try {
+        read = readCatalog(draft, source)
+      } catch (error) {
+        await rm(draft, { recursive: true, force: true })
+        throw error
+      }
+      await rm(clone, { recursive: true, force: true })
+      await rename(draft, clone)
+    } else read = readCatalog(source.path, source)
+    const refreshed = { ...catalog, ...read, refreshedAt: Date.now() }
+    const known = this.#catalogs()
+    const isKnown = known.some((other) => other.id === id)
+    this.#saveCatalogs(
+      isKnown ? known.map((other) => (other.id === id ? refreshed : other)) : [...known, refreshed],
+    )
+  }
+
+  async #withPackage<Result>(
+    { catalogId, entryName }: Target,
+    work: (found: Package) => Promise<Result>,
+  ): Promise<Result> {
+    const catalog = this.#require(catalogId)
+    const entry = catalog.entries.find(({ name }) => name === entryName)
+    if (!entry?.source || entry.unavailable.length > 0)
+      throw notFound(`${catalog.name} offers no package "${entryName}".`)
+    const found = await this.#openPackage(catalog, entry, entry.source)
+    try {
+      return await work(found)
+    } finally {
+      await found.release()
+    }
+  }
+
+  async #openPackage(
+    catalog: PluginCatalog,
+    entry: PluginCatalogEntry,
+    source: NonNullable<PluginCatalogEntry['source']>,
+  ): Promise<Package> {
+    const known = { catalog, entry }
+    if (source.type === 'path') {
+      const root = this.#folderOf(catalog)
+      const revision = entry.version ?? new Date(catalog.refreshedAt).toISOString().slice(0, 10)
+      return {
+        ...known,
+        folder: packageFolder(root, source.path),
+        revision,
+        release: () => Promise.resolve(),
+      }
+    }
+    const clone = join(this.#host.dataDir, 'plugin-catalogs', `package-${randomUUID()}`)
+    const commit = await fetchSource(clone, source.url, source.sha ?? source.ref)
+    const release = () => rm(clone, { recursive: true, force: true })
+    try {
+      return {
+        ...known,
+        folder: packageFolder(clone, source.path),
+        revision: entry.version ?? commit.slice(0, 12),
+        release,
+      }
+    } catch (error) {
+      await release()
+      throw error
+    }
+  }
+
+  async #install(found: Package, reviewDigest: string): Promise<PluginInspection> {
+    const { folder, revision, catalog, entry } = found
+    const plugins = userPluginsFolder(this.#host.dataDir)
+    const draft = join(plugins, `.install-${randomUUID()}`)
+    try {
+      await mkdir(draft, { recursive: true })
+      const digest = await digestPackage(folder, draft)
+      if (digest !== reviewDigest)
+        throw new HostError(
+          409,
+          'package_changed',
+          'The package has changed since you reviewed it. Review it again.',
+        )
+      const { name } = readPlugin(draft, basename(folder), 'user')
+      if (!PLUGIN_NAME.test(name))
+        throw new HostError(422, 'plugin_invalid', 'The plugin has no usable name.')
+      const earlier = this.#installations().find(
+        ({ catalogId, entryName }) => catalogId === catalog.id && entryName === entry.name,
+      )
+      const target = join(plugins, name)
+      if (isFolder(target) && earlier?.pluginName !== name)
+        throw new HostError(409, 'plugin_exists', `There is another plugin "${name}" already.`)
+      if (earlier) await rm(join(plugins, earlier.pluginName), { recursive: true, force: true })
+      await rename(draft, target)
+      const installation: PluginInstallation = {
+        pluginName: name,
+        catalogId: catalog.id,
+        catalogName: catalog.name,
+        entryName: entry.name,
+        revision,
+        digest,
+        ...(entry.source && { packageSource: entry.source }),
+        catalogSource: catalog.source,
+      }
+      this.#saveInstallations([
+        ...this.#installations().filter((other) => other !== earlier && !isSame(other, installation)),
+        installation,
+      ])
+      return { plugin: readPlugin(target, name, 'user'), revision, digest }
+    } finally {
+      await rm(draft, { recursive: true, force: true })
+    }
+  }
+
+  async #remove(pluginName: string): Promise<void> {
+    const installation = this.#installations().find((each) => each.pluginName === pluginName)
+    if (!installation) throw notFound(`No package "${pluginName}" is installed.`)
+    await rm(join(userPluginsFolder(this.#host.dataDir), installation.pluginName), {
+      recursive: true,
+      force: true,
+    })
+    this.#saveInstallations(this.#installations().filter((each) => each.pluginName !== pluginName))
+  }
+
+  /** The picture of an entry, when its package lies in the catalog itself. */
+  async catalogIcon({ catalogId, entryName }: Target): Promise<string | undefined> {
+    const catalog = this.#catalogs().find(({ id }) => id === catalogId)
+    const source = catalog?.entries.find(({ name }) => name === entryName)?.source
+    if (!catalog || source?.type !== 'path') return undefined
+    return readIcon(join(this.#folderOf(catalog), source.path))
+  }
+
+  #require(catalogId: string): PluginCatalog {
+    const catalog = this.#catalogs().find(({ id }) => id === catalogId)
+    if (catalog) return catalog
+    throw notFound('This source is no longer in the list.')
+  }
+
+  /** Only for ids from our own list: any other could lead anywhere. */
+  #cloneOf(catalogId: string): string {
+    return join(this.#host.dataDir, 'plugin-catalogs', catalogId)
+  }
+
+  #folderOf({ id, source }: PluginCatalog): string {
+    return source.type === 'local' ? source.path : this.#cloneOf(id)
+  }
+
+  #catalogs = () => readHostValue<PluginCatalog[]>(this.#host.store, 'plugin-catalogs') ?? []
+  #saveCatalogs = (catalogs: PluginCatalog[]) => writeHostValue(this.#host.store, 'plugin-catalogs', catalogs)
+  #installations = () => readHostValue<PluginInstallation[]>(this.#host.store, 'plugin-installations') ?? []
+  #saveInstallations = (installations: PluginInstallation[]) =>
+    writeHostValue(this.#host.store, 'plugin-installations', installations)
+}
+
+const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName === b.pluginName
+
+async function inspect({ folder, revision }: Package): Promise<PluginInspection> {
+  const digest = await digestPackage(folder)
+  return { plugin: readPlugin(folder, basename(folder), 'user'), revision, digest }
+}
+
+function packageFolder(root: string, path: string): string {
+  const folder = join(root, path)
+  if (isFolder(folder) && isWithin(root, folder)) return folder
+  throw notFound('The package is missing from its source.')
+}
+
+export async function readIcon(folder: string): Promise<string | undefined> {
+  const path = join(folder, 'icon.png')
+  try {
+    if (!isWithin(folder, path) || (await lstat(path)).size > MAX_ICON_BYTES) return undefined
+    const content = await readFile(path)
+    if (!content.subarray(0, PNG_HEAD.length).equals(PNG_HEAD)) return undefined
+    return `data:image/png;base64,${content.toString('base64')}`
+  } catch {
+    // Most plugins have none.
+    return undefined
+  }
+}

@@ -1,0 +1,38 @@
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { procedure } from '../http/procedure.ts'
+import { PluginCatalogs, readIcon } from './pluginCatalogs.ts'
+import { scanPlugins, userPluginsFolder } from './scanPlugins.ts'
+
+export function createPluginsModule(host: HostContext): HostModule {
+  const { dataDir } = host
+  const catalogs = new PluginCatalogs(host)
+  const list = ({ projectLocation }: { projectLocation?: ProjectLocation | undefined }) => ({
+    plugins: scanPlugins(dataDir, projectLocation && locationHostPath(projectLocation)),
+    userPluginsDir: userPluginsFolder(dataDir),
+  })
+  return {
+    procedures: [
+      // Every scan looks into the folders, so there is nothing to refresh.
+      ...onKnownFolders(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
+      procedure('pluginCatalog', async (action, { session }) => {
+        if (action.action !== 'artwork') return catalogs.run(action)
+        const { target } = action
+        if (target.type === 'catalog') return withArtwork(await catalogs.catalogIcon(target))
+        if (target.projectFsPath) await requireKnownFolder(host, session, target.projectFsPath)
+        const plugin = scanPlugins(dataDir, target.projectFsPath).find(
+          ({ name }) => name === target.pluginName,
+        )
+        return withArtwork(plugin && (await readIcon(plugin.root)))
+      }),
+    ],
+  }
+}
+
+const withArtwork = (dataUrl: string | undefined) => ({
+  catalogs: [],
+  installations: [],
+  artwork: dataUrl ? { dataUrl } : {},
+})

@@ -1,0 +1,77 @@
+import { existsSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
+import { deleteSkill, importSkill, setSkillEnabled } from './changeSkills.ts'
+import { scanSkills } from './scanSkills.ts'
+
+const { call } = hostForFolders()
+const skill = (name: string) => `---\nname: ${name}\ndescription: Does it\n---\nSteps`
+
+function placeWith(files: Record<string, string>) {
+  const folder = testFolder()
+  folder.write(files)
+  return { folder, place: { home: folder.path, dataDir: join(folder.path, 'data') } }
+}
+
+it('takes a skill out of the agents’ sight and brings it back, links included', async () => {
+  const { folder, place } = placeWith({
+    '.claude/skills/bake/SKILL.md': skill('bake'),
+    'elsewhere/mix/SKILL.md': skill('mix'),
+  })
+  symlinkSync('../../elsewhere/mix', join(folder.path, '.claude/skills/mix'))
+  const scan = async () =>
+    Object.fromEntries(
+      (await scanSkills({ ...place, agentKind: 'claude' })).skills.map((each) => [each.name, each]),
+    )
+  for (const name of ['bake', 'mix']) {
+    await setSkillEnabled(place, (await scan())[name]!.absolutePath, false)
+    expect(existsSync(join(folder.path, '.claude/skills', name))).toBe(false)
+    const off = (await scan())[name]!
+    expect(off).toMatchObject({ enabled: false, valid: true })
+    await setSkillEnabled(place, off.absolutePath, true)
+    expect((await scan())[name]).toMatchObject({ enabled: true, valid: true })
+  }
+  await deleteSkill(place, (await scan()).mix!.absolutePath)
+  expect(folder.read('elsewhere/mix/SKILL.md')).toBe(skill('mix'))
+})
+
+it('changes nothing that no scan of this place has found', async () => {
+  const outside = testFolder()
+  outside.write({ 'SKILL.md': skill('secret'), 'notes.md': 'mine' })
+  const project = testRepository({ '.agents/skills/bake/SKILL.md': skill('bake') })
+  symlinkSync(outside.path, join(project.path, '.agents/skills/out'))
+  const { location: projectLocation } = project
+  for (const absolutePath of [
+    outside.path,
+    join(project.path, '.agents/skills'),
+    join(project.path, '.agents/skills/out'),
+    join(project.path, '.agents/skills/bake/../../..'),
+  ])
+    await expect(call('deleteSkill', { projectLocation, absolutePath })).rejects.toThrow()
+  expect(outside.read('notes.md')).toBe('mine')
+  expect(project.read('.agents/skills/bake/SKILL.md')).toBeDefined()
+})
+
+it('imports a skill without what it links to outside, and replaces another only when told to', async () => {
+  const { folder, place } = placeWith({
+    '.claude/skills/bake/SKILL.md': skill('bake'),
+    '.claude/skills/bake/steps.md': 'new',
+    '.agents/skills/bake/SKILL.md': 'old',
+    'private.key': 'secret',
+  })
+  symlinkSync(join(folder.path, 'private.key'), join(folder.path, '.claude/skills/bake/key'))
+  const request = {
+    sourcePath: join(folder.path, '.claude/skills/bake'),
+    source: place,
+    destination: place,
+    destinationScope: 'global',
+    availability: 'shared',
+    mode: 'copy',
+  } as const
+  await expect(importSkill({ ...request, replace: false })).rejects.toThrow('already')
+  expect(folder.read('.agents/skills/bake/SKILL.md')).toBe('old')
+  await importSkill({ ...request, replace: true })
+  expect(folder.read('.agents/skills/bake/steps.md')).toBe('new')
+  expect(folder.read('.agents/skills/bake/key')).toBeUndefined()
+})

@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto'
+import { cp, lstat, mkdir, readlink, realpath, rename, rm, symlink } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import type {
+  SkillAvailability,
+  SkillEntry,
+  SkillScope,
+} from '../../renderer/contracts/records/extensions/skill.ts'
+import { isInside, resolveProjectPath } from '../files/projectPath.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { scanSkills } from './scanSkills.ts'
+import { DISABLED_FOLDER, type SkillPlace, skillRoots } from './skillFolders.ts'
+
+/** Only what a scan of this very place finds: any other path could name any folder of the machine. */
+async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
+  const { skills } = await scanSkills(place)
+  const skill = skills.find((each) => each.absolutePath === absolutePath)
+  if (!skill) throw notFound('This skill is gone. Refresh the list.')
+  if (!skill.mutable) throw new HostError(403, 'skill_read_only', `${skill.name} can't be changed here.`)
+  return skill
+}
+
+export async function setSkillEnabled(
+  place: SkillPlace,
+  absolutePath: string,
+  enabled: boolean,
+): Promise<void> {
+  const skill = await requireSkill(place, absolutePath)
+  if (skill.enabled === enabled) return
+  if (enabled && !skill.valid)
+    throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
+  const folder = enabled ? skill.rootPath : join(skill.rootPath, DISABLED_FOLDER)
+  const target = join(folder, skill.folderName)
+  await mkdir(folder, { recursive: true })
+  await refuseTaken(target)
+  if (!skill.linked) return rename(absolutePath, target)
+  // A link that tells its way from where it lies would lead elsewhere.
+  await linkFolder(resolve(dirname(absolutePath), await readlink(absolutePath)), target)
+  await rm(absolutePath)
+}
+
+export async function deleteSkill(place: SkillPlace, absolutePath: string): Promise<void> {
+  await requireSkill(place, absolutePath)
+  // Of a link only the link itself.
+  await rm(absolutePath, { recursive: true })
+}
+
+export type SkillImport = {
+  sourcePath: string
+  source: SkillPlace
+  destination: SkillPlace
+  destinationScope: SkillScope
+  availability: SkillAvailability
+  mode: 'copy' | 'link'
+  replace: boolean
+}
+
+export async function importSkill(request: SkillImport): Promise<void> {
+  const { source, destination, destinationScope, availability, mode, replace } = request
+  const skill = await requireSkill(source, request.sourcePath)
+  if (!skill.valid) throw new HostError(422, 'skill_invalid', `${skill.name} has a fault.`)
+  const root = skillRoots(destination).find(
+    ({ scope, keeper }) => scope === destinationScope && keeper.availability === availability,
+  )
+  if (!root) throw new HostError(400, 'invalid_request', 'A skill for a project needs the project.')
+  // First: a repository can bring a link in the place of this folder.
+  if (root.scope === 'project')
+    await resolveProjectPath({ kind: 'posix', path: root.base }, root.keeper.folder)
+  await mkdir(root.path, { recursive: true })
+
+  const target = join(root.path, skill.folderName)
+  if (resolve(target) === resolve(skill.absolutePath))
+    throw new HostError(409, 'skill_exists', `${skill.name} lies there already.`)
+  if (!replace) {
+    await refuseTaken(target)
+    await refuseTaken(join(root.path, DISABLED_FOLDER, skill.folderName))
+  }
+  // Under a name that no scan reads, so that a copy that breaks off is never taken for the skill.
+  const draft = join(root.path, `.import-${randomUUID()}`)
+  try {
+    if (mode === 'link') await linkFolder(await realpath(skill.absolutePath), draft)
+    else await copySkill(skill.absolutePath, draft)
+    if (replace) {
+      await rm(target, { recursive: true, force: true })
+      await rm(join(root.path, DISABLED_FOLDER, skill.folderName), { recursive: true, force: true })
+    }
+    await rename(draft, target)
+  } finally {
+    await rm(draft, { recursive: true, force: true })
+  }
+}
+
+/** Links that lead out of the skill are left behind: they would bring foreign files along. */
+async function copySkill(from: string, to: string): Promise<void> {
+  const source = await realpath(from)
+  await cp(source, to, {
+    recursive: true,
+    dereference: true,
+    filter: async (path) => isInside(source, await realpath(path).catch(() => '/')),
+  })
+}
+
+const linkFolder = (from: string, to: string) => symlink(from, to, 'junction')
+
+async function refuseTaken(path: string): Promise<void> {
+  const isTaken = await lstat(path).then(
+    () => true,
+    () => false,
+  )
+  if (isTaken)
+    throw new HostError(409, 'skill_exists', `There is a skill in a folder "${basename(path)}" already.`)
+}
