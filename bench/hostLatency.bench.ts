@@ -10,6 +10,7 @@ import { serveEventSockets } from '../host/events/eventSockets.ts'
 import { createHistories } from '../host/history/histories.ts'
 import type { HostContext } from '../host/hostContext.ts'
 import type { Session } from '../host/http/session.ts'
+import { createHostNames } from '../host/http/requestGuards.ts'
 import { createTickets } from '../host/http/tickets.ts'
 import { createCatalog } from '../host/store/catalog.ts'
 import { openStore } from '../host/store/openStore.ts'
@@ -40,7 +41,15 @@ feed.record(threadId, [
 
 const server = createServer()
 const tickets = createTickets<Session>({ lifetimeMs: 60_000, once: true })
-const sockets = serveEventSockets({ server, events, tickets, messages: new Map(), modules: [] })
+const sockets = serveEventSockets({
+  events,
+  names: createHostNames(),
+  sessions: { exists: () => true, onRevoked: () => undefined },
+  tickets,
+  messages: new Map(),
+  modules: [],
+})
+server.on('upgrade', sockets.upgrade)
 await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 const ticket = tickets.issue({ id: 's', scopes: [], expiresAt: Date.now() + 600_000 })
 const { port } = server.address() as AddressInfo

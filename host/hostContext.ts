@@ -1,5 +1,7 @@
 import type { EventHub } from './events/eventHub.ts'
 import type { HostSignals } from './hostSignals.ts'
+import type { Sessions } from './http/sessions.ts'
+import type { McpService } from './mcp/mcpService.ts'
 import type { SecretStore } from './secrets/secretStore.ts'
 import type { SettingsStore } from './settings/settingsStore.ts'
 import type { Catalog } from './store/catalog.ts'
@@ -19,6 +21,10 @@ export type HostContext = {
   readonly settings: SettingsStore
   /** Keys and tokens. They never go into settings, answers, events or the log. */
   readonly secrets: SecretStore
+  /** The user's MCP servers as agents get them, and the sign-ins to all such servers. */
+  readonly mcp: McpService
+  /** Who is paired with this host. */
+  readonly sessions: Sessions
   /** What connected clients are told. */
   readonly events: EventHub
   /** What modules tell each other. */

@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type Server } from 'node:http'
+import type { Server as SecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
+import { createRemoteAccess } from './access/remoteAccess.ts'
 import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createEventHub } from './events/eventHub.ts'
@@ -14,6 +16,7 @@ import { createDiscoveryRoute } from './http/discoveryRoute.ts'
 import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
 import { createOwnProcedures, type OwnProcedures } from './http/ownProcedures.ts'
 import { createProcedureRoute } from './http/procedureRoute.ts'
+import { createHostNames } from './http/requestGuards.ts'
 import { createRequestHandler } from './http/requestHandler.ts'
 import { createRouteTable } from './http/routeTable.ts'
 import { createPageServer } from './http/servePage.ts'
@@ -21,6 +24,7 @@ import type { Session } from './http/session.ts'
 import { createSessionRoutes } from './http/sessionRoutes.ts'
 import { createSessions } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
+import { createMcpService } from './mcp/mcpService.ts'
 import { modules as moduleList } from './modules.ts'
 import { createSecretStore } from './secrets/secretStore.ts'
 import { createSettingsStore } from './settings/settingsStore.ts'
@@ -42,8 +46,10 @@ export type HostOptions = {
 export type RunningHost = {
   /** Without a slash at the end. */
   address: string
-  /** A link that pairs one browser; it works once and for some minutes. */
-  pairingLink(): string
+  /** A link that pairs one browser, or one of this machine's own windows. It works once and for some minutes. */
+  pairingLink(invitation?: { isWindow: boolean }): string
+  /** Lets other devices in until the host ends, and answers how to make links for them. */
+  openToNetwork(): Promise<() => string>
   /** For the desktop shell, which runs in this process: every row, also those without a route. */
   procedures: OwnProcedures
   context: Pick<HostContext, 'settings' | 'events' | 'signals'>
@@ -56,6 +62,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   makeFolder(dataDir)
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const events = createEventHub()
+  const secrets = createSecretStore(dataDir)
   const host: HostContext = {
     dataDir,
     appVersion,
@@ -63,13 +70,17 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     store,
     catalog: createCatalog(store),
     settings: createSettingsStore(store),
-    secrets: createSecretStore(dataDir),
+    secrets,
+    mcp: createMcpService({ secrets, appVersion }),
     events,
     signals: createHostSignals(),
+    sessions: createSessions(store),
     log,
   }
-  const modules = moduleList.map((create) => create(host))
-  const sessions = createSessions(store)
+  const { sessions } = host
+  const names = createHostNames()
+  const access = createRemoteAccess(host, { port: port && port + 1, names, serve })
+  const modules = [...moduleList.map((create) => create(host)), access.module]
   const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
   const procedures = joinProcedures(modules)
   const routes = createRouteTable([
@@ -79,33 +90,42 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     createProcedureRoute(procedures),
     ...modules.flatMap((module) => module.routes ?? []),
   ])
-  const server = createServer(
-    createRequestHandler({
-      routes,
-      sessions,
-      receipts: createCommandReceipts(store),
-      servePage: createPageServer(clientDir),
-      log,
-    }),
-  )
-  // With the usual five seconds, a busy client reuses a connection just as it is closed, and its request fails.
-  server.keepAliveTimeout = 65_000
+  const answer = createRequestHandler({
+    routes,
+    sessions,
+    receipts: createCommandReceipts(store),
+    servePage: createPageServer(clientDir),
+    names,
+    log,
+  })
   const sockets = serveEventSockets({
-    server,
     events,
+    names,
+    sessions,
     tickets,
     messages: joinSocketMessages(modules),
     modules,
   })
+
+  function serve(server: Server | SecureServer) {
+    server.on('request', answer).on('upgrade', sockets.upgrade)
+    // With the usual five seconds, a busy client reuses a connection just as it is closed, and its request fails.
+    server.keepAliveTimeout = 65_000
+  }
+  const server = createServer()
+  serve(server)
 
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)
   })
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await access.start(address)
   return {
     address,
-    pairingLink: () => `${address}/#${PAIRING_LINK_KEYS.token}=${sessions.issuePairingToken()}`,
+    pairingLink: (invitation) =>
+      `${address}/#${PAIRING_LINK_KEYS.token}=${sessions.issuePairingToken(invitation)}`,
+    openToNetwork: access.openForThisRun,
     procedures: createOwnProcedures(procedures),
     context: host,
     async close() {

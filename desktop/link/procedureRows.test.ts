@@ -37,9 +37,7 @@ const STILL_TO_COME = `
   dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
   dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
   dbReplaceThreadRuntimeSnapshot memoryCommand listLocalPorts
-  closeLocalPort refreshRemoteAccessPairing setRemoteAccessEnabled setRemoteAccessLanEnabled
-  setRemoteAccessTailscaleHttps setRemoteAccessAdvertisedUrl revokeRemoteAccessSession
-  getRemoteAccessTailscaleStatus startTailscale publishRemoteGitSummaries
+  closeLocalPort publishRemoteGitSummaries
 
   browserGetState browserExtractToWindow browserInjectToMain browserCreateTab browserPreviewClientPdf
   browserOpenInternalPage browserCloseTab browserActivateTab browserMoveTab browserAttachWebContents

@@ -1,19 +1,21 @@
-import type { IncomingMessage, Server } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { parseHostSocketClientMessage } from '../../renderer/contracts/wire/frames.ts'
 import { SESSION_EXPIRED_REASON, SOCKET_PATH, SOCKET_QUERY } from '../../renderer/contracts/wire/names.ts'
 import type { HostModule, HostSocket, SocketMessage } from '../hostModule.ts'
-import { refuseForeignRequest } from '../http/requestGuards.ts'
+import { refuseForeignHost, type HostNames } from '../http/requestGuards.ts'
 import { requestUrl } from '../http/requestUrl.ts'
 import type { Session } from '../http/session.ts'
+import type { Sessions } from '../http/sessions.ts'
 import type { Tickets } from '../http/tickets.ts'
 import type { EventHub } from './eventHub.ts'
 import { frameForInterests } from './omitRuntimeEvents.ts'
 
 type Options = {
-  server: Server
   events: EventHub
+  names: HostNames
+  sessions: Pick<Sessions, 'exists' | 'onRevoked'>
   tickets: Tickets<Session>
   messages: ReadonlyMap<string, SocketMessage>
   modules: readonly HostModule[]
@@ -24,48 +26,57 @@ const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const MAX_MESSAGE_BYTES = 1024 * 1024
 const MAX_TIMER_MS = 2 ** 31 - 1
 
+export type EventSockets = {
+  /** Takes a request for a socket, whichever server it came to. */
+  upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void
+  close(): void
+}
+
 /** Serves the event socket: every window gets every event in order, and says what it wants to watch. */
-export function serveEventSockets(options: Options): { close(): void } {
-  const { server, tickets } = options
+export function serveEventSockets(options: Options): EventSockets {
+  const { tickets, names, sessions } = options
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_MESSAGE_BYTES,
     perMessageDeflate: false,
   })
-  const perSession = new Map<string, number>()
+  const perSession = new Map<string, Set<WebSocket>>()
+  sessions.onRevoked((id) => {
+    for (const socket of perSession.get(id) ?? []) socket.terminate()
+  })
 
-  server.on('upgrade', (request: IncomingMessage, stream: Duplex, head: Buffer) => {
+  function upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     stream.on('error', () => stream.destroy())
-    const query = admittedQuery(request)
+    const query = admittedQuery(request, names)
     const session = query && tickets.redeem(query.get(SOCKET_QUERY.ticket))
-    if (!session) {
+    if (!session || !sessions.exists(session.id)) {
       stream.end('HTTP/1.1 401 Unauthorized\r\nconnection: close\r\ncontent-length: 0\r\n\r\n')
       return
     }
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const present = perSession.get(session.id) ?? 0
-      perSession.set(session.id, present + 1)
-      if (present === 0) for (const module of options.modules) module.sessionConnected?.(session.id)
+      const present = perSession.get(session.id) ?? new Set()
+      perSession.set(session.id, present.add(socket))
+      if (present.size === 1) for (const module of options.modules) module.sessionConnected?.(session.id)
       socket.once('close', () => {
-        const left = perSession.get(session.id)! - 1
-        perSession.set(session.id, left)
-        if (left > 0) return
+        present.delete(socket)
+        if (present.size > 0) return
         perSession.delete(session.id)
         for (const module of options.modules) module.sessionDisconnected?.(session.id)
       })
       connect(options, socket, session, query)
     })
-  })
+  }
   return {
+    upgrade,
     close() {
       for (const socket of sockets.clients) socket.terminate()
     },
   }
 }
 
-function admittedQuery(request: IncomingMessage): URLSearchParams | undefined {
+function admittedQuery(request: IncomingMessage, names: HostNames): URLSearchParams | undefined {
   try {
-    refuseForeignRequest(request)
+    refuseForeignHost(request, names)
     const { pathname, searchParams } = requestUrl(request)
     return pathname === SOCKET_PATH ? searchParams : undefined
   } catch {

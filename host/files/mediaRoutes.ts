@@ -59,7 +59,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
     post('/api/files/media-release', 'session:read', TicketSchema, ({ body }) => {
       sources.delete(body.ticket)
     }),
-    get('/api/files/media', 'open', async ({ query, request }) => {
+    get('/api/files/media', 'ticket', async ({ query, request }) => {
       const { place, contentType, isDownload } = find(query.get('ticket'))
       const answer = await fileAnswer(place, contentType, request.headers.range)
       const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')

@@ -28,22 +28,14 @@ const token = () => new URLSearchParams(new URL(host.pairingLink()).hash.slice(1
 
 describe('who may ask', () => {
   it.each([
-    [
-      'a name that points here',
-      { path: '/.well-known/quorvane/environment', headers: { host: 'evil.example' } },
-    ],
-    ['a foreign page', { method: 'POST', path: '/oauth/token', headers: { origin: 'https://evil.example' } }],
-    ['a page without origin', { method: 'POST', path: '/oauth/token', headers: { origin: 'null' } }],
-    [
-      'another local page',
-      { method: 'POST', path: '/oauth/token', headers: { origin: 'http://127.0.0.1:1' } },
-    ],
-  ])('refuses %s', async (_name, options) => {
-    const answer = await raw(options)
-    expect(answer.status).toBe(403)
-    expect(JSON.parse(answer.body)).toMatchObject({
-      error: { code: expect.stringContaining('foreign') as string },
-    })
+    ['a name that points here', { host: 'evil.example' }, 403],
+    ['an address of the network, while other devices are kept out', { host: '192.168.1.9' }, 403],
+    ['a page of another site', { origin: 'https://evil.example' }, 401],
+    ['a page without origin', { origin: 'null' }, 401],
+    ['another local page', { origin: 'http://127.0.0.1:1' }, 401],
+    ['its own page', {}, 200],
+  ])('tells %s who it is only if it may know', async (_name, headers, status) => {
+    expect((await raw({ path: '/.well-known/quorvane/environment', headers })).status).toBe(status)
   })
 
   it.each(['//', '/\\\\', 'http://[', '*'])('outlives a request for %s', async (path) => {

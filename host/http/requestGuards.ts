@@ -1,25 +1,39 @@
 import type { IncomingMessage } from 'node:http'
+import { isIP } from 'node:net'
 import { HostError } from './hostError.ts'
 
-const LOOPBACK_NAMES = new Set(['127.0.0.1', 'localhost', '[::1]'])
+/** The names under which the host answers. */
+export type HostNames = {
+  /** Lets in other devices: they know this machine by an address, or by one of these names. */
+  admit(names: readonly string[]): void
+  /** Back to this machine's own programs. */
+  close(): void
+  has(name: string): boolean
+}
 
-/**
- * Refuses what a page of another site can make a browser send. Such a page may give its own name this machine's
- * address, so the name in `Host` must be a loopback name; any port is fine, since tunnels change it.
- */
-export function refuseForeignRequest(request: IncomingMessage): void {
-  const host = request.headers.host ?? ''
-  if (!LOOPBACK_NAMES.has(host.replace(/:\d+$/, '').toLowerCase())) {
-    throw new HostError(403, 'foreign_host', 'This host answers only under a local address.')
-  }
-  const { origin } = request.headers
-  const reads = (request.method === 'GET' || request.method === 'HEAD') && !request.headers.upgrade
-  if (reads || origin === undefined) return
-  if (originHost(origin) !== host.toLowerCase()) {
-    throw new HostError(403, 'foreign_origin', 'This host takes requests only from its own page.')
+const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
+
+export function createHostNames(): HostNames {
+  let admitted: ReadonlySet<string> | undefined
+  return {
+    admit: (names) => void (admitted = new Set(names.map((name) => name.toLowerCase()))),
+    close: () => void (admitted = undefined),
+    has(name) {
+      if (LOOPBACK_NAMES.includes(name.toLowerCase())) return true
+      // Nobody can lead an address to another machine, as they can a name. So whichever this machine has now will do.
+      return (
+        admitted !== undefined && (isIP(name.replace(/^\[|\]$/g, '')) > 0 || admitted.has(name.toLowerCase()))
+      )
+    },
   }
 }
 
-function originHost(origin: string): string | undefined {
-  return URL.canParse(origin) ? new URL(origin).host : undefined
+/**
+ * Refuses what a page of another site can make a browser send: such a page may give its own name this machine's
+ * address, and would then count as ours. Any port is fine, since tunnels change it.
+ */
+export function refuseForeignHost(request: IncomingMessage, names: HostNames): void {
+  const host = request.headers.host ?? ''
+  if (names.has(host.replace(/:\d+$/, ''))) return
+  throw new HostError(403, 'foreign_host', 'This host does not answer under that name.')
 }

@@ -6,7 +6,8 @@ import type { HostLog } from '../hostContext.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
 import { readJsonBody } from './readJsonBody.ts'
-import { refuseForeignRequest } from './requestGuards.ts'
+import { admitOtherOrigins, answerPreflight, isFromOtherOrigin } from './otherOrigins.ts'
+import { refuseForeignHost, type HostNames } from './requestGuards.ts'
 import { requestUrl } from './requestUrl.ts'
 import { RawAnswer, type Route } from './route.ts'
 import { isReservedPath, type RouteTable } from './routeTable.ts'
@@ -19,17 +20,20 @@ type Options = {
   sessions: Sessions
   receipts: CommandReceipts
   servePage: PageServer
+  names: HostNames
   log: HostLog
 }
 
 /** Takes every request: refuses foreign ones, finds the row that answers, and tells errors the one way. */
 export function createRequestHandler(options: Options): RequestListener {
-  const { routes, servePage, log } = options
+  const { routes, servePage, names, log } = options
   return (request, response) => {
     const answer = async () => {
-      refuseForeignRequest(request)
+      refuseForeignHost(request, names)
       const url = requestUrl(request)
       if (!isReservedPath(url.pathname) && url.pathname !== '/ws') return servePage(request, response)
+      admitOtherOrigins(response)
+      if (request.method === 'OPTIONS') return answerPreflight(request, response)
       const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
       await answerRoute(options, { route, params, url, request, response })
     }
@@ -80,7 +84,7 @@ const MAX_OPEN_BODY_BYTES = 8 * 1024
 
 /** Reads and pairings leave no receipt: it would hand their answer to whoever names the id. */
 function usualOperation({ method, scope }: Route, body: unknown): string | undefined {
-  if (method !== 'POST' || scope === 'open' || scope.endsWith(':read')) return undefined
+  if (method !== 'POST' || scope === 'open' || scope === 'ticket' || scope.endsWith(':read')) return undefined
   const { kind } = (body ?? {}) as { kind?: unknown }
   return typeof kind === 'string' ? kind : ''
 }
@@ -88,11 +92,12 @@ function usualOperation({ method, scope }: Route, body: unknown): string | undef
 const NOBODY: Session = { id: '', scopes: [], expiresAt: 0 }
 
 function authorize(route: Route, url: URL, request: IncomingMessage, sessions: Sessions): Session {
-  if (route.scope === 'open' || route.admits?.(url.searchParams)) return NOBODY
+  if (route.scope === 'ticket' || route.admits?.(url.searchParams)) return NOBODY
+  if (route.scope === 'open' && !isFromOtherOrigin(request)) return NOBODY
   const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
   const session = token === undefined ? undefined : sessions.authenticate(token)
   if (!session) throw new HostError(401, 'unauthorized', 'This client must be paired with the host first.')
-  requireScope(session, route.scope)
+  if (route.scope !== 'open') requireScope(session, route.scope)
   return session
 }
 

@@ -12,8 +12,11 @@ export type Route = {
   method: 'GET' | 'POST'
   /** Segments that begin with a colon are parameters: `/api/threads/:threadId/send`. */
   path: string
-  /** `open` needs no token; the handler then checks the caller in its own way, by a ticket for instance. */
-  scope: Scope | 'open'
+  /**
+   * `open` tells anybody on this machine, but no page of another origin. With `ticket` the handler checks a secret in
+   * the request itself, and takes it from everywhere.
+   */
+  scope: Scope | 'open' | 'ticket'
   body?: z.ZodType
   /** Lets in a request without a token, such as an image's that names a ticket. It then has no session. */
   admits?(query: URLSearchParams): boolean
@@ -29,7 +32,7 @@ export type RouteCall<Params, Body> = {
   params: Params
   query: URLSearchParams
   body: Body
-  /** Without any scope on an `open` route. */
+  /** Without any scope on a route that needs no token. */
   session: Session
   request: IncomingMessage
   /** Aborts when the client goes away. */

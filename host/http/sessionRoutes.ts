@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { nonEmpty, text } from '../../renderer/contracts/kit.ts'
 import { DEFAULT_PAIRING_SCOPES, normalizeScopes } from '../../renderer/contracts/wire/scopes.ts'
+import { describeClient } from './describeClient.ts'
 import { post, type Route } from './route.ts'
 import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
@@ -11,17 +12,21 @@ const TokenRequestSchema = z.discriminatedUnion('grantType', [
     grantType: z.literal('pairing-token'),
     credential: nonEmpty,
     scopes: z.array(text).optional(),
-    client: z.looseObject({ label: text.optional() }).optional(),
+    client: z.looseObject({ label: text.optional(), deviceType: text.optional() }).optional(),
   }),
   z.object({ grantType: z.literal('refresh_token'), refreshToken: nonEmpty }),
 ])
 
 export function createSessionRoutes(sessions: Sessions, socketTickets: Tickets<Session>): Route[] {
   return [
-    post('/oauth/token', 'open', TokenRequestSchema, ({ body }) => {
+    post('/oauth/token', 'ticket', TokenRequestSchema, ({ body, request }) => {
       if (body.grantType === 'refresh_token') return sessions.refresh(body.refreshToken)
       const scopes = body.scopes ? normalizeScopes(body.scopes) : DEFAULT_PAIRING_SCOPES
-      return sessions.pair(body.credential, scopes, body.client?.label ?? '')
+      return sessions.pair(
+        body.credential,
+        scopes,
+        describeClient(request.headers['user-agent'], body.client),
+      )
     }),
     post('/api/auth/websocket-ticket', 'session:read', z.unknown(), ({ session }) => ({
       ticket: socketTickets.issue(session),

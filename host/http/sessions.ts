@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { PAIRING_TOKEN_LIFETIME_MS } from '../../renderer/contracts/wire/names.ts'
-import { normalizeScopes, type Scope } from '../../renderer/contracts/wire/scopes.ts'
+import { normalizeScopes, SCOPES, type Scope } from '../../renderer/contracts/wire/scopes.ts'
 import type { Store } from '../store/openStore.ts'
 import { HostError } from './hostError.ts'
 import { hashSecret, newSecret } from './secrets.ts'
@@ -15,27 +15,69 @@ export type TokenGrant = {
   scopes: readonly Scope[]
 }
 
+/** What a pairing link gives to whoever opens it. */
+export type Invitation = {
+  /** No client gets more, whatever it asks for. */
+  scopes: readonly Scope[]
+  /** For a window of this machine's own desktop, which is no device that the user paired. */
+  isWindow: boolean
+}
+
+export type PairingClient = {
+  label: string
+  /** What kind of program it is, for people. */
+  device: string
+}
+
+export type PairedDevice = {
+  id: string
+  label: string
+  device: string
+  expiresAt: number
+  lastConnectedAt: number | null
+}
+
 /** Who is paired with this host. Only hashes of tokens are stored, so pairings outlive a restart. */
 export type Sessions = {
   /** A credential for one pairing, good for some minutes. It is kept in memory only. */
-  issuePairingToken(): string
-  pair(credential: string, wanted: readonly Scope[], label: string): TokenGrant
+  issuePairingToken(invitation?: Partial<Invitation>): string
+  /** A link that was not used yet works no longer. */
+  withdrawPairingToken(credential: string): void
+  pair(credential: string, wanted: readonly Scope[], client: PairingClient): TokenGrant
   refresh(refreshToken: string): TokenGrant
   authenticate(accessToken: string): Session | undefined
+  /** Without this machine's own windows. The newest comes first. */
+  listDevices(): PairedDevice[]
+  /** Its tokens end at once. False when there is no such session. */
+  revoke(sessionId: string): boolean
+  exists(sessionId: string): boolean
+  noteConnection(sessionId: string): void
+  /** Tells of each session that was revoked. */
+  onRevoked(listener: (sessionId: string) => void): void
+  /** Tells of each credential that was used. */
+  onPaired(listener: (credential: string) => void): void
 }
 
 const ACCESS_LIFETIME_MS = 24 * 60 * 60_000
 const REFRESH_LIFETIME_MS = 180 * 24 * 60 * 60_000
 
 export function createSessions(store: Store): Sessions {
-  const pairingTokens = createTickets<true>({ lifetimeMs: PAIRING_TOKEN_LIFETIME_MS, once: true })
+  const pairingTokens = createTickets<Invitation>({ lifetimeMs: PAIRING_TOKEN_LIFETIME_MS, once: true })
+  const revocations: ((sessionId: string) => void)[] = []
+  const pairings: ((credential: string) => void)[] = []
   const addSession = store.prepare(
-    'INSERT INTO sessions (id, label, scopes, refresh_hash, refresh_expires_at) VALUES (?, ?, ?, ?, ?)',
+    'INSERT INTO sessions (id, label, device, is_window, scopes, refresh_hash, refresh_expires_at) VALUES (?, ?, ?, ?, ?, ?, ?)',
   )
   const extendSession = store.prepare('UPDATE sessions SET refresh_expires_at = ? WHERE id = ?')
   const sessionByRefresh = store.prepare(
     'SELECT id, scopes FROM sessions WHERE refresh_hash = ? AND refresh_expires_at > ?',
   )
+  const sessionById = store.prepare('SELECT id FROM sessions WHERE id = ?')
+  const devices = store.prepare(`
+    SELECT id, label, device, refresh_expires_at AS expiresAt, last_connected_at AS lastConnectedAt
+    FROM sessions WHERE is_window = 0 AND refresh_expires_at > ? ORDER BY rowid DESC`)
+  const removeSession = store.prepare('DELETE FROM sessions WHERE id = ?')
+  const noteConnection = store.prepare('UPDATE sessions SET last_connected_at = ? WHERE id = ?')
   const addToken = store.prepare('INSERT INTO access_tokens (hash, session_id, expires_at) VALUES (?, ?, ?)')
   const dropOldTokens = store.prepare('DELETE FROM access_tokens WHERE expires_at < ?')
   const sessionByToken = store.prepare(`
@@ -59,21 +101,28 @@ export function createSessions(store: Store): Sessions {
   }
 
   return {
-    issuePairingToken: () => pairingTokens.issue(true),
-    pair(credential, scopes, label) {
-      if (!pairingTokens.redeem(credential)) {
+    issuePairingToken: ({ scopes = SCOPES, isWindow = false } = {}) =>
+      pairingTokens.issue({ scopes, isWindow }),
+    withdrawPairingToken: (credential) => void pairingTokens.redeem(credential),
+    pair(credential, wanted, { label, device }) {
+      const invitation = pairingTokens.redeem(credential)
+      if (!invitation) {
         throw new HostError(
           401,
           'pairing_credential_refused',
           'This pairing link was used already or is too old. Make a new one where the host runs.',
         )
       }
-      return store.transaction(() => {
+      const scopes = wanted.filter((scope) => invitation.scopes.includes(scope))
+      const granted = store.transaction(() => {
         const id = randomUUID()
         const refreshToken = newSecret()
-        addSession.run(id, label, JSON.stringify(scopes), hashSecret(refreshToken), 0)
+        const hash = hashSecret(refreshToken)
+        addSession.run(id, label, device, invitation.isWindow ? 1 : 0, JSON.stringify(scopes), hash, 0)
         return grant(id, scopes, refreshToken)
       })
+      for (const listener of pairings) listener(credential)
+      return granted
     },
     // The refresh token stays the same: a client whose answer was lost can ask once more.
     refresh(refreshToken) {
@@ -90,6 +139,16 @@ export function createSessions(store: Store): Sessions {
       )
       return found && { ...found, scopes: parseScopes(found.scopes) }
     },
+    listDevices: () => devices.all<PairedDevice>(Date.now()),
+    revoke(sessionId) {
+      if (Number(removeSession.run(sessionId).changes) === 0) return false
+      for (const listener of revocations) listener(sessionId)
+      return true
+    },
+    exists: (sessionId) => sessionById.get(sessionId) !== undefined,
+    noteConnection: (sessionId) => void noteConnection.run(Date.now(), sessionId),
+    onRevoked: (listener) => void revocations.push(listener),
+    onPaired: (listener) => void pairings.push(listener),
   }
 }
 

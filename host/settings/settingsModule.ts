@@ -11,12 +11,14 @@ import {
   patchSharedSettings,
 } from '../../renderer/contracts/settings/desktopSettings.ts'
 import { parseSharedSettings } from '../../renderer/contracts/settings/parseSharedSettings.ts'
+import { pickSettings } from '../../renderer/contracts/settings/settingsSync.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
+import { unmaskedServer } from '../mcp/serverLists.ts'
 import {
   acceptWrittenProfiles,
   createProfile,
@@ -25,6 +27,9 @@ import {
   setProfileEnvironment,
 } from './agentProfiles.ts'
 import { saveSettings, settingsSecretScope } from './saveSettings.ts'
+
+/** Written only where the host has done what they say. A window may hold older values. */
+const isOwnSetting = (key: string) => key.startsWith('remoteAccess')
 
 export function createSettingsModule(host: HostContext): HostModule {
   const { settings, secrets } = host
@@ -41,8 +46,11 @@ export function createSettingsModule(host: HostContext): HostModule {
         const agentInstances = acceptWrittenProfiles(written.agentInstances, stored.agentInstances)
         save({
           ...written,
+          ...pickSettings(stored, isOwnSetting),
           agentSettings: keepAgentSecrets(written.agentSettings, stored.agentSettings),
           agentInstances,
+          // Of a server that a window has moved here from a project, it knows no secrets.
+          mcpServers: written.mcpServers.map((server) => unmaskedServer(host, server)),
         })
         for (const id of Object.keys(stored.agentInstances))
           if (!agentInstances[id]) secrets.replace(profileSecretScope(id), {})

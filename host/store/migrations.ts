@@ -132,4 +132,9 @@ export const migrations: readonly string[] = [
   CREATE INDEX schedule_runs_unread ON schedule_runs (started_at, id) WHERE is_unread;
   CREATE INDEX schedule_runs_open ON schedule_runs (phase) WHERE phase IS NOT NULL;
   `,
+  `
+  ALTER TABLE sessions ADD COLUMN device TEXT NOT NULL DEFAULT '';
+  ALTER TABLE sessions ADD COLUMN is_window INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE sessions ADD COLUMN last_connected_at INTEGER;
+  `,
 ]

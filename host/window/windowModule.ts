@@ -28,8 +28,6 @@ export function createWindowModule({ store, dataDir }: HostContext): HostModule 
       procedure('setKeybindings', (file) => writeKeybindings(keybindingsPath, file)),
       procedure('getAvailableWindowsShells', () => findWindowsShells()),
       procedure('getHomeScopeLocation', () => nativeLocation(homedir())),
-      // The host listens on this machine's own address only.
-      procedure('getRemoteAccessPairing', () => ({ status: 'disabled' as const })),
       procedure('readLocalImageFile', ({ url }) => readLocalImage(url)),
       procedure('readClientDraftFile', ({ url }) => readLocalFile(url)),
       procedure('detectProjectIcon', ({ projectLocation }) =>

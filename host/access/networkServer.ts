@@ -1,0 +1,41 @@
+import { createServer, type Server } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { HostError } from '../http/hostError.ts'
+import type { Certificate } from './certificate.ts'
+
+export type NetworkServer = { port: number; close(): void }
+
+/** Listens for other devices. Only with TLS: whoever reads a token on its way can run commands here. */
+export async function openNetworkServer(options: {
+  certificate: Certificate
+  port: number
+  /** Has the server answer as the host does. */
+  serve(server: Server): void
+}): Promise<NetworkServer> {
+  const { certificate, port, serve } = options
+  const server = createServer({ key: certificate.key, cert: certificate.cert, minVersion: 'TLSv1.2' })
+  serve(server)
+  /** The server forgets those that became event sockets. */
+  const connections = new Set<Duplex>()
+  server.on('connection', (connection) => {
+    connections.add(connection)
+    connection.once('close', () => connections.delete(connection))
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => reject(explain(error, port)))
+    server.listen(port, resolve)
+  })
+  return {
+    port: (server.address() as AddressInfo).port,
+    close() {
+      server.close()
+      for (const connection of connections) connection.destroy()
+    },
+  }
+}
+
+function explain(error: NodeJS.ErrnoException, port: number): Error {
+  if (error.code !== 'EADDRINUSE') return error
+  return new HostError(409, 'port_in_use', `Port ${port} is already taken.`)
+}

@@ -1,0 +1,163 @@
+import { statSync, readFileSync } from 'node:fs'
+import { request } from 'node:https'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import type { RemoteAccessPairingInfo } from '../../renderer/contracts/records/hosts/remoteAccess.ts'
+import { SCOPE_PRESETS, SCOPES } from '../../renderer/contracts/wire/scopes.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+type Ready = Extract<RemoteAccessPairingInfo, { status: 'ready' }>
+
+let host: TestHost
+let port: number
+beforeAll(async () => {
+  host = await startTestHost()
+  await call('setRemoteAccessEnabled', { enabled: true })
+  await call('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
+  port = Number(new URL((await read()).lanHttpBaseUrl ?? '').port)
+})
+afterAll(() => host.stop())
+
+const call = (name: string, payload: object = {}) => host.callAsWindow(name, payload) as Promise<Ready>
+const read = () => call('getRemoteAccessPairing')
+
+type Answer = {
+  status: number
+  headers: Record<string, unknown>
+  body: { accessToken: string; scopes: string[] }
+}
+
+/** As another device asks, under the name that it knows. */
+function ask(
+  path: string,
+  { name = 'lan.test', token = '', body }: { name?: string; token?: string; body?: object } = {},
+) {
+  return new Promise<Answer>((resolve, reject) => {
+    const sent = request({
+      host: '127.0.0.1',
+      port,
+      path,
+      method: body ? 'POST' : 'GET',
+      rejectUnauthorized: false,
+      headers: {
+        host: `${name}:${port}`,
+        'content-type': 'application/json',
+        'user-agent': 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0) Version/18.0 Mobile Safari/604.1',
+        ...(token && { authorization: `Bearer ${token}` }),
+      },
+    })
+    sent.on('error', reject).once('response', (response) => {
+      let text = ''
+      response.on('data', (chunk: Buffer) => (text += chunk.toString()))
+      response.on('end', () =>
+        resolve({
+          status: response.statusCode!,
+          headers: response.headers,
+          body: JSON.parse(text) as Answer['body'],
+        }),
+      )
+    })
+    sent.end(body && JSON.stringify(body))
+  })
+}
+
+const credentialOf = ({ pairingUrl }: Ready) =>
+  new URLSearchParams(new URL(pairingUrl).hash.slice(1)).get('token')!
+
+async function pairDevice(preset: 'operator' | 'viewer', scopes: readonly string[] = SCOPES) {
+  const credential = credentialOf(await call('refreshRemoteAccessPairing', { preset }))
+  return (await ask('/oauth/token', { body: { grantType: 'pairing-token', credential, scopes } })).body
+}
+
+describe('what stands open', () => {
+  it('is nothing until somebody switches it on, and nothing again afterwards', async () => {
+    const other = await startTestHost()
+    const info = () => other.callAsWindow('getRemoteAccessPairing', {}) as Promise<Ready>
+    expect(await info()).toEqual({ status: 'disabled' })
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
+    const { lanHttpBaseUrl } = await info()
+    const open = Number(new URL(lanHttpBaseUrl!).port)
+    const { socket } = await knock(open)
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: false })
+    expect(await info()).toEqual({ status: 'disabled' })
+    await expect.poll(() => socket.destroyed).toBe(true)
+    await expect(knock(open)).rejects.toThrow('ECONNREFUSED')
+  })
+
+  it.each([
+    ['the advertised name', 'lan.test', 200],
+    ['an address', '192.168.7.7', 200],
+    ['any other name', 'evil.example', 403],
+  ])('answers under %s: %s %i', async (_name, name, status) => {
+    expect((await ask('/.well-known/quorvane/environment', { name })).status).toBe(status)
+  })
+
+  it('speaks TLS only, with a key that nobody else can read', async () => {
+    const plain = fetch(`http://127.0.0.1:${port}/.well-known/quorvane/environment`)
+    await expect(plain).rejects.toThrow()
+    expect(statSync(join(host.dataDir, 'access', 'certificate.pem')).mode & 0o777).toBe(0o600)
+    expect(readFileSync(join(host.dataDir, 'access', 'certificate.pem'), 'utf8')).toContain('PRIVATE KEY')
+  })
+})
+
+describe('a device', () => {
+  it('gets no more than its link allows, now and later', async () => {
+    const viewer = await pairDevice('viewer')
+    expect(viewer.scopes).toEqual(SCOPE_PRESETS.viewer)
+    const { accessToken: token } = viewer
+    expect((await ask('/api/snapshot', { token })).status).toBe(200)
+    const command = { kind: 'remove', projectId: 'p' }
+    expect((await ask('/api/projects/command', { token, body: command })).status).toBe(403)
+    const { refreshToken } = viewer as unknown as { refreshToken: string }
+    const renewal = { grantType: 'refresh_token', refreshToken, scopes: SCOPES }
+    expect((await ask('/oauth/token', { body: renewal })).body.scopes).toEqual(SCOPE_PRESETS.viewer)
+  })
+
+  it('pairs once with a link, and not with one that was replaced', async () => {
+    const old = credentialOf(await call('refreshRemoteAccessPairing', { preset: 'operator' }))
+    const credential = credentialOf(await call('refreshRemoteAccessPairing', { preset: 'viewer' }))
+    const pair = (token: string) =>
+      ask('/oauth/token', { body: { grantType: 'pairing-token', credential: token } })
+    expect((await pair(old)).status).toBe(401)
+    expect((await pair(credential)).status).toBe(200)
+    expect((await pair(credential)).status).toBe(401)
+    expect(credentialOf(await read())).not.toBe(credential)
+  })
+
+  it('is listed, and loses its socket and its tokens at once when it is revoked', async () => {
+    const { accessToken: token } = await pairDevice('operator')
+    const { ticket } = (await ask('/api/auth/websocket-ticket', { token, body: {} })).body as unknown as {
+      ticket: string
+    }
+    const unused = (await ask('/api/auth/websocket-ticket', { token, body: {} })).body as unknown as {
+      ticket: string
+    }
+    const open = (one: string) =>
+      new WebSocket(`wss://127.0.0.1:${port}/ws?ticket=${one}`, {
+        rejectUnauthorized: false,
+        headers: { host: 'lan.test', origin: 'https://other.test' },
+      })
+    const socket = open(ticket)
+    await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+    const closed = new Promise((resolve) => socket.once('close', resolve))
+
+    const [device] = (await read()).sessions
+    expect(device).toMatchObject({ label: 'iPhone', deviceType: 'Safari', connected: true })
+    expect(await call('revokeRemoteAccessSession', { sessionId: device!.id })).toEqual({ revoked: true })
+    await closed
+    expect((await ask('/api/snapshot', { token })).status).toBe(401)
+    await expect(
+      new Promise((resolve, reject) => open(unused.ticket).once('open', resolve).once('error', reject)),
+    ).rejects.toThrow('401')
+    expect(await call('revokeRemoteAccessSession', { sessionId: device!.id })).toEqual({ revoked: false })
+  })
+})
+
+function knock(at: number) {
+  return new Promise<{ socket: ReturnType<typeof connect> }>((resolve, reject) => {
+    const socket = connect(at, '127.0.0.1')
+    socket.once('connect', () => resolve({ socket })).on('error', reject)
+  })
+}

@@ -1,0 +1,245 @@
+import type { Server } from 'node:https'
+import { hostname } from 'node:os'
+import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { RemoteAccessPairingInfo } from '../../renderer/contracts/records/hosts/remoteAccess.ts'
+import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { PAIRING_LINK_KEYS, PAIRING_TOKEN_LIFETIME_MS } from '../../renderer/contracts/wire/names.ts'
+import { SCOPE_PRESETS } from '../../renderer/contracts/wire/scopes.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import type { HostNames } from '../http/requestGuards.ts'
+import { saveSettings } from '../settings/saveSettings.ts'
+import { findAddresses } from './addresses.ts'
+import { openCertificate } from './certificate.ts'
+import { openNetworkServer, type NetworkServer } from './networkServer.ts'
+import { createTailscale } from './tailscale.ts'
+
+export type RemoteAccess = {
+  module: HostModule
+  /** The host answers on loopback. Opens it to other devices where the user's settings say so. */
+  start(address: string): Promise<void>
+  /** For this run only. Answers a pairing link that other devices can follow. */
+  openForThisRun(): Promise<() => string>
+}
+
+type Options = {
+  /** For other devices. 0 takes any free one. */
+  port: number
+  names: HostNames
+  /** Has another server answer as the host does. */
+  serve(server: Server): void
+}
+
+type Invitation = { role: 'operator' | 'viewer'; credential: string; expiresAt: number }
+type Open = { server: NetworkServer | undefined; fingerprint: string }
+
+/** Lets other devices in, shows how the next one pairs, and which ones did. Off until somebody switches it on. */
+export function createRemoteAccess(host: HostContext, { port, names, serve }: Options): RemoteAccess {
+  const { settings, sessions, signals, log } = host
+  const connected = new Set<string>()
+  let loopback = new URL('http://127.0.0.1')
+  let open: Open | undefined
+  let isOpening = false
+  let invitation: Invitation | undefined
+  /** Switching is done in order: two servers can't have one port. */
+  let switching = Promise.resolve()
+  const tailscale = createTailscale(host.agentPath, () => Number(loopback.port))
+  let tailscaleUrl: string | undefined
+
+  const change = (patch: Partial<SharedSettings>) => {
+    const stored = settings.read()
+    const isNews = Object.entries(patch).some(([key, value]) => stored[key as keyof SharedSettings] !== value)
+    if (isNews) saveSettings(host, { ...stored, ...patch })
+  }
+  const tell = () => signals.tellWindows({ name: 'onRemoteAccessPairingChanged', value: info() })
+
+  function admitNames() {
+    const advertised = parseHttpUrl(settings.read().remoteAccessAdvertisedUrl)?.hostname
+    const served = tailscaleUrl && new URL(tailscaleUrl).hostname
+    const own = hostname()
+    names.admit([advertised, served, own, own && `${own}.local`].filter((name) => name !== undefined))
+  }
+
+  async function openDoor({ isForNetwork }: { isForNetwork: boolean }) {
+    isOpening = true
+    tell()
+    try {
+      const certificate = await openCertificate(host.dataDir)
+      if (open?.server && !isForNetwork) {
+        open.server.close()
+        open = undefined
+      }
+      const server = isForNetwork
+        ? (open?.server ?? (await openNetworkServer({ certificate, port, serve })))
+        : undefined
+      open = { server, fingerprint: certificate.fingerprint }
+      admitNames()
+      if (settings.read().remoteAccessTailscaleHttps) void readTailscale().then(tell)
+    } finally {
+      isOpening = false
+    }
+  }
+
+  function closeDoor() {
+    open?.server?.close()
+    open = undefined
+    names.close()
+    if (invitation) sessions.withdrawPairingToken(invitation.credential)
+    invitation = undefined
+  }
+
+  function inOrder(work: () => Promise<void> | void): Promise<RemoteAccessPairingInfo> {
+    const done = switching.then(work)
+    switching = done.catch(() => undefined)
+    return done.then(info).finally(tell)
+  }
+
+  function invite(role: Invitation['role'] = 'operator'): Invitation {
+    if (invitation) sessions.withdrawPairingToken(invitation.credential)
+    const credential = sessions.issuePairingToken({ scopes: SCOPE_PRESETS[role] })
+    invitation = { role, credential, expiresAt: Date.now() + PAIRING_TOKEN_LIFETIME_MS }
+    return invitation
+  }
+
+  function addresses() {
+    const { lan, tailnet } = findAddresses()
+    const server = open?.server
+    const secure = (name: string | undefined) => name && server && `https://${name}:${server.port}`
+    return {
+      advertised: parseHttpUrl(settings.read().remoteAccessAdvertisedUrl)?.origin,
+      lan: secure(lan),
+      tailnet: secure(tailnet),
+      tailscale: tailscaleUrl,
+    }
+  }
+
+  function info(): RemoteAccessPairingInfo {
+    if (isOpening) return { status: 'starting' }
+    if (!open) return { status: 'disabled' }
+    const { advertised, lan, tailnet, tailscale } = addresses()
+    const local = loopback.origin
+    const httpBaseUrl = advertised ?? local
+    const current = invitation && invitation.expiresAt > Date.now() ? invitation : invite(invitation?.role)
+    return {
+      status: 'ready',
+      httpBaseUrl,
+      localHttpBaseUrl: local,
+      loopbackHttpBaseUrl: local,
+      ...(lan && { lanHttpBaseUrl: lan }),
+      ...(tailnet && { tailnetHttpBaseUrl: tailnet }),
+      ...(tailscale && { tailscaleHttpBaseUrl: tailscale }),
+      wsBaseUrl: httpBaseUrl.replace(/^http/, 'ws'),
+      pairingUrl: pairingLink(lan ?? tailnet ?? httpBaseUrl, current.credential),
+      pairingExpiresAt: new Date(current.expiresAt).toISOString(),
+      sessions: sessions.listDevices().map(({ id, label, device, expiresAt, lastConnectedAt }) => ({
+        id,
+        ...(label && { label }),
+        ...(device && { deviceType: device }),
+        expiresAt: new Date(expiresAt).toISOString(),
+        connected: connected.has(id),
+        ...(lastConnectedAt !== null && { lastConnectedAt: new Date(lastConnectedAt).toISOString() }),
+      })),
+    }
+  }
+
+  /** The fingerprint is of the host's own certificate; a proxy in front of it shows another one. */
+  function pairingLink(base: string, credential: string): string {
+    const isOwn = open?.server !== undefined && new URL(base).port === String(open.server.port)
+    const fragment = new URLSearchParams({
+      [PAIRING_LINK_KEYS.token]: credential,
+      ...(isOwn && { [PAIRING_LINK_KEYS.certFingerprint]: open!.fingerprint }),
+    })
+    return `${base}/#${fragment}`
+  }
+
+  async function readTailscale() {
+    const status = await tailscale.status()
+    if (tailscaleUrl !== status.httpsUrl) {
+      tailscaleUrl = status.httpsUrl
+      if (open) admitNames()
+    }
+    return status
+  }
+
+  sessions.onPaired((credential) => {
+    if (credential === invitation?.credential) invite(invitation.role)
+    if (open) tell()
+  })
+  const tellWhileOpen = () => open && tell()
+
+  return {
+    async start(address) {
+      loopback = new URL(address)
+      const { remoteAccessEnabled, remoteAccessLanEnabled } = settings.read()
+      if (!remoteAccessEnabled) return
+      await inOrder(() => openDoor({ isForNetwork: remoteAccessLanEnabled })).catch((error: Error) =>
+        log('access', `Other devices can't reach this host: ${error.message}`),
+      )
+    },
+    async openForThisRun() {
+      await inOrder(() => openDoor({ isForNetwork: true }))
+      return () => {
+        const { advertised, tailscale, lan, tailnet } = addresses()
+        const base = advertised ?? tailscale ?? lan ?? tailnet ?? `https://localhost:${open?.server?.port}`
+        return pairingLink(base, sessions.issuePairingToken())
+      }
+    },
+    module: {
+      sessionConnected(id) {
+        connected.add(id)
+        sessions.noteConnection(id)
+        tellWhileOpen()
+      },
+      sessionDisconnected(id) {
+        connected.delete(id)
+        sessions.noteConnection(id)
+        tellWhileOpen()
+      },
+      close: closeDoor,
+      procedures: [
+        procedure('getRemoteAccessPairing', info),
+        procedure('setRemoteAccessEnabled', ({ enabled }) =>
+          inOrder(async () => {
+            if (enabled) await openDoor({ isForNetwork: true })
+            else closeDoor()
+            change({ remoteAccessEnabled: enabled, remoteAccessLanEnabled: enabled })
+          }),
+        ),
+        // Without the network, only this machine's own proxies lead here.
+        procedure('setRemoteAccessLanEnabled', ({ enabled }) =>
+          inOrder(async () => {
+            if (enabled || open) await openDoor({ isForNetwork: enabled })
+            change({ remoteAccessLanEnabled: enabled, ...(enabled && { remoteAccessEnabled: true }) })
+          }),
+        ),
+        procedure('refreshRemoteAccessPairing', ({ preset }) => {
+          if (open) invite(preset)
+          return info()
+        }),
+        procedure('revokeRemoteAccessSession', ({ sessionId }) => {
+          const revoked = sessions.revoke(sessionId)
+          tellWhileOpen()
+          return { revoked }
+        }),
+        procedure('setRemoteAccessAdvertisedUrl', ({ url }) => {
+          if (url !== '' && parseHttpUrl(url)?.protocol !== 'https:') {
+            throw new HostError(400, 'invalid_address', 'The address must begin with https://.')
+          }
+          change({ remoteAccessAdvertisedUrl: url })
+          if (open) admitNames()
+          return info()
+        }),
+        procedure('getRemoteAccessTailscaleStatus', readTailscale),
+        procedure('startTailscale', () => tailscale.start()),
+        procedure('setRemoteAccessTailscaleHttps', async ({ enabled }) => {
+          await (enabled ? tailscale.serve() : tailscale.stopServing())
+          change({ remoteAccessTailscaleHttps: enabled })
+          await readTailscale()
+          return info()
+        }),
+      ],
+    },
+  }
+}
