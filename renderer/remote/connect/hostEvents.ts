@@ -22,6 +22,7 @@ import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequenc
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
+import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
 
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
@@ -67,6 +68,7 @@ function deliver(
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
   noteThreadCommandEvent(event, connectionKey)
+  if (takePairedHostUsage(connectionKey, event)) return
   const followed = followedThreadIds(connectionKey)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)

@@ -127,3 +127,9 @@ export function isProcedureRefused(error: unknown): boolean {
     error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
   )
 }
+
+/** The host doesn't know the procedure: it is older than this client. */
+export function isProcedureUnknown(error: unknown): boolean {
+  const isMissing = error instanceof RemoteRequestError && error.status === 404 && error.code === 'not_found'
+  return isMissing || isProcedureRefused(error)
+}

@@ -16,7 +16,7 @@ import {
 } from '../../contracts/procedures/routes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
-import { RemoteRequestError } from './errors.ts'
+import { isProcedureUnknown, RemoteRequestError } from './errors.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
@@ -40,7 +40,7 @@ export class HostProcedureCalls extends HostThreads {
     try {
       return (await this.#call(name, payload)) as ResultOf<Name>
     } catch (error) {
-      throw isFollowUpQueueProcedure(name) && isUnknownProcedure(error) ? noFollowUpQueue(error) : error
+      throw isFollowUpQueueProcedure(name) && isProcedureUnknown(error) ? noFollowUpQueue(error) : error
     }
   }
 
@@ -82,12 +82,6 @@ function timeLimitOf(name: RoutedProcedureName): number | undefined {
 function commandIdOf(startPayload: unknown): string {
   const { userMessageItemId } = startPayload as { userMessageItemId?: string }
   return startCommandId(userMessageItemId)
-}
-
-function isUnknownProcedure(error: unknown): boolean {
-  if (!(error instanceof RemoteRequestError)) return false
-  const { status, code } = error
-  return (status === 403 && code === 'git_procedure_not_allowed') || (status === 404 && code === 'not_found')
 }
 
 function noFollowUpQueue(cause: unknown): RemoteRequestError {

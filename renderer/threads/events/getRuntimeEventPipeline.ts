@@ -1,6 +1,7 @@
 import { applyAgentStatusEvent } from '../../agents/statuses/applyAgentStatusEvent.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { takeOwnUsage } from '../../usage/snapshots/takeOwnUsage.ts'
 import { scheduleHistoryEvictions } from '../history/memory/evictUnusedHistories.ts'
 import { reloadThreadHistory } from '../history/hydration.ts'
 import { keepUnconfirmedMessages } from '../history/unconfirmedMessages.ts'
@@ -41,8 +42,8 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
     },
     onThreadOutput: (threadId, data) => hooks.onThreadOutput?.(threadId, data),
     onThreadOutputCleared: (threadId) => hooks.onThreadOutputCleared?.(threadId),
-    onProviderUsage: (event) => hooks.onProviderUsage?.(event),
-    onProviderUsageAll: (event) => hooks.onProviderUsageAll?.(event),
+    onProviderUsage: takeOwnUsage,
+    onProviderUsageAll: takeOwnUsage,
     get wrapFlush() {
       return hooks.wrapFlush
     },

@@ -15,8 +15,6 @@ export type RuntimeEventPipelineHooks = {
   onThreadOutput?: (threadId: string, data: string) => void
   /** What was written to the thread's terminal no longer holds. */
   onThreadOutputCleared?: (threadId: string) => void
-  onProviderUsage?: (event: HostEventOf<'provider-usage'>) => void
-  onProviderUsageAll?: (event: HostEventOf<'provider-usage-all'>) => void
   /** These two run what they are given, once, and may measure it. Its numbers are there when it has run. */
   wrapFlush?: (flush: () => void, statistics: Readonly<DrainStatistics>) => void
   wrapApply?: (apply: () => void, statistics: Readonly<DrainStatistics>) => void
@@ -29,6 +27,8 @@ export type RuntimeEventPipelineOptions = RuntimeEventPipelineHooks & {
   recoveryRetryDelaysMs?: readonly number[]
   onSequencedEvent?: (event: HostEvent, sequence: number, space: EventSpace) => void
   onAgentStatusEvent?: (event: AgentStatusEvent) => void
+  onProviderUsage?: (event: HostEventOf<'provider-usage'>) => void
+  onProviderUsageAll?: (event: HostEventOf<'provider-usage-all'>) => void
   /** Items of these threads came, changed or went. */
   onItemsChanged?: (threadIds: readonly string[]) => void
   afterApply?: (

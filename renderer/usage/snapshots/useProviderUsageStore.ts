@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
 import { quiet } from '../../state/app/quiet.ts'
+import { newerSnapshot } from './newerSnapshot.ts'
 import { useRemoteUsageStore } from './useRemoteUsageStore.ts'
 
 interface ProviderUsageStore {
@@ -11,13 +11,13 @@ interface ProviderUsageStore {
   mergeSnapshot: (snapshot: ProviderUsageSnapshot) => void
 }
 
-/** What this window's own host last said of each provider. An equal snapshot stays the same object. */
+/** What this window's own host last said of each provider. */
 export const useProviderUsageStore = create<ProviderUsageStore>()(
   quiet((set) => ({
     snapshots: {},
     setSnapshots: (list) =>
       set(({ snapshots: stored }) => {
-        const next = list.map((snapshot) => keepEqual(stored[snapshot.providerId], snapshot))
+        const next = list.map((snapshot) => newerSnapshot(stored[snapshot.providerId], snapshot))
         const isUnchanged =
           next.length === Object.keys(stored).length && next.every((each) => stored[each.providerId] === each)
         return isUnchanged
@@ -26,9 +26,9 @@ export const useProviderUsageStore = create<ProviderUsageStore>()(
       }),
     mergeSnapshot: (snapshot) =>
       set(({ snapshots: stored }) => {
-        const { providerId } = snapshot
-        if (usageSnapshotsEqual(stored[providerId], snapshot)) return {}
-        return { snapshots: { ...stored, [providerId]: snapshot } }
+        const next = newerSnapshot(stored[snapshot.providerId], snapshot)
+        if (next !== snapshot) return {}
+        return { snapshots: { ...stored, [snapshot.providerId]: snapshot } }
       }),
   })),
 )
@@ -47,20 +47,4 @@ export function useProviderUsageSnapshot(
       : hosts[connectionId]?.snapshots.find((snapshot) => snapshot.providerId === providerId),
   )
   return local ?? remote
-}
-
-function keepEqual(
-  stored: ProviderUsageSnapshot | undefined,
-  snapshot: ProviderUsageSnapshot,
-): ProviderUsageSnapshot {
-  return stored && usageSnapshotsEqual(stored, snapshot) ? stored : snapshot
-}
-
-/** The account's name alone is no news. */
-export function usageSnapshotsEqual(
-  stored: ProviderUsageSnapshot | undefined,
-  snapshot: ProviderUsageSnapshot,
-): boolean {
-  if (!stored) return false
-  return isSameData({ ...stored, authenticatedAs: undefined }, { ...snapshot, authenticatedAs: undefined })
 }

@@ -1,6 +1,8 @@
 import { create } from 'zustand'
+import { isSameList } from '../../contracts/helpers/isSameList.ts'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
 import { quiet } from '../../state/app/quiet.ts'
+import { newerSnapshot } from './newerSnapshot.ts'
 
 export type RemoteUsageHostEntry = {
   snapshots: readonly ProviderUsageSnapshot[]
@@ -29,6 +31,8 @@ interface RemoteUsageStore {
     isMerge?: boolean,
   ) => void
   fail: (key: string, request: number, updateRequired?: boolean) => void
+  /** Takes what the host tells unasked. */
+  push: (key: string, snapshots: readonly ProviderUsageSnapshot[]) => void
   /** Whatever is under way no longer counts; what is known stays. */
   invalidate: (key: string) => void
   remove: (key: string) => void
@@ -72,12 +76,19 @@ export const useRemoteUsageStore = create<RemoteUsageStore>()(
           ...ended,
           initialized: true,
           failed: false,
-          snapshots: isMerge ? mergeByProvider(entry.snapshots, snapshots) : snapshots,
+          snapshots: isMerge
+            ? mergeByProvider(entry.snapshots, snapshots)
+            : snapshots.map((snapshot) => newerSnapshot(findSnapshot(entry.snapshots, snapshot), snapshot)),
           ...(entry.refreshing ? { updateRequired: false } : { lastReadRequest: request }),
         })
       },
       fail(key, request, updateRequired = false) {
         if (awaiting(key, request)) patch(key, { ...ended, initialized: true, failed: true, updateRequired })
+      },
+      push(key, snapshots) {
+        const known = get().hosts[key]?.snapshots ?? []
+        const merged = mergeByProvider(known, snapshots)
+        if (!isSameList(known, merged)) patch(key, { snapshots: merged })
       },
       invalidate(key) {
         if (get().hosts[key]) patch(key, { ...ended, request: ++requests })
@@ -100,6 +111,12 @@ function mergeByProvider(
   old: readonly ProviderUsageSnapshot[],
   changed: readonly ProviderUsageSnapshot[],
 ): ProviderUsageSnapshot[] {
-  const merged = new Map([...old, ...changed].map((snapshot) => [snapshot.providerId, snapshot]))
+  const merged = new Map(old.map((snapshot) => [snapshot.providerId, snapshot]))
+  for (const snapshot of changed) {
+    merged.set(snapshot.providerId, newerSnapshot(merged.get(snapshot.providerId), snapshot))
+  }
   return [...merged.values()]
 }
+
+const findSnapshot = (list: readonly ProviderUsageSnapshot[], { providerId }: ProviderUsageSnapshot) =>
+  list.find((known) => known.providerId === providerId)

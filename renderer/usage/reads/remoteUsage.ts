@@ -1,0 +1,70 @@
+import type { ProviderUsageRequest } from '../../contracts/records/usage/usageSnapshot.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import type { RemoteServer } from '../../remote/servers/types.ts'
+import { isProcedureUnknown } from '../../runtime/client/errors.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
+import { useProviderUsageStore } from '../snapshots/useProviderUsageStore.ts'
+import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
+import { boundHostKey } from './boundHost.ts'
+
+/** Reads a paired host's usage into `useRemoteUsageStore`, where the outcome stands too. It never rejects. */
+export async function fetchRemoteProviderUsage(
+  key: string,
+  isRefresh = false,
+  request: ProviderUsageRequest = {},
+): Promise<void> {
+  const server = findServer(key)
+  if (!server) return
+  dropAnswersOfLostConnections()
+  const generation = connectionGeneration(key)
+  const isCurrent = () => connectionGeneration(key) === generation && findServer(key) === server
+  const { begin, complete, fail } = useRemoteUsageStore.getState()
+  const number = begin(key, isRefresh)
+  const isPlainRead = !isRefresh && Object.keys(request).length === 0
+
+  const read = async (client: RemoteHostClient) => {
+    try {
+      return await client.callRemoteProcedure(
+        isRefresh ? 'refreshProviderUsage' : 'getProviderUsage',
+        request,
+      )
+    } catch (error) {
+      const isNewest = useRemoteUsageStore.getState().hosts[key]?.request === number
+      if (isPlainRead && isProcedureUnknown(error) && isCurrent() && isNewest) return client.providerUsage()
+      throw error
+    }
+  }
+  try {
+    const { snapshots } = await withClient(key, read)
+    if (!isCurrent()) return
+    complete(key, number, snapshots, Boolean(request.providerIds?.length))
+    // Some screens of a browser show its own host as this one.
+    if (key === boundHostKey()) snapshots.forEach(useProviderUsageStore.getState().mergeSnapshot)
+  } catch (error) {
+    if (isCurrent()) fail(key, number, isRefresh && isProcedureUnknown(error))
+  }
+}
+
+const findServer = (key: string, servers = remoteServers.getState().servers): RemoteServer | undefined =>
+  servers.find((server) => remoteServerConnectionKey(server) === key)
+
+let isWatching = false
+
+/** An answer that was asked for over another connection, or of a host that is gone, must not count. */
+function dropAnswersOfLostConnections(): void {
+  if (isWatching) return
+  isWatching = true
+  remoteServers.subscribe((state, before) => {
+    if (state.servers === before.servers && state.runtime === before.runtime) return
+    const { invalidate, remove } = useRemoteUsageStore.getState()
+    for (const server of before.servers) {
+      const key = remoteServerConnectionKey(server)
+      const now = findServer(key, state.servers)
+      if (!now) remove(key)
+      else if (now !== server || state.runtime[key]?.status !== before.runtime[key]?.status) invalidate(key)
+    }
+  })
+}

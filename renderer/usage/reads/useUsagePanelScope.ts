@@ -1,0 +1,26 @@
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import type { RemoteServer } from '../../remote/servers/types.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useUsagePanelStore } from '../useUsagePanelStore.ts'
+import { boundHostKey } from './boundHost.ts'
+
+export type UsagePanelScope = {
+  /** The connection key of the paired host whose usage is shown; none for this machine. */
+  effectiveId: string | undefined
+  server: RemoteServer | undefined
+  remote: boolean
+  /** The window has no back end of its own: even its own host is a paired one. */
+  remoteSession: boolean
+}
+
+export function useUsagePanelScope(): UsagePanelScope {
+  const chosenId = useUsagePanelStore((state) => state.desktopId)
+  const boundId = remoteServers(boundHostKey)
+  const effectiveId = chosenId ?? boundId
+  const server = remoteServers(({ servers }) =>
+    servers.find((each) => remoteServerConnectionKey(each) === effectiveId),
+  )
+  const remoteSession = isRemoteHttpWebsocketTransport()
+  return { effectiveId, server, remote: Boolean(effectiveId) || remoteSession, remoteSession }
+}
