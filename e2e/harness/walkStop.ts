@@ -65,11 +65,15 @@ export function walkStop(
 
 const MOST_PLACES_TOLD = 3
 
+/** The kit says here what was done; after some seconds its words name a button that may have gone. */
+const ALREADY_SPOKEN = '[data-live-announcer]'
+
 async function seriousFindings(page: Page): Promise<string[]> {
   const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
   if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(`${axe}; undefined`)
   const violations = await page.evaluate<AxeResults['violations']>(
-    `axe.run({ resultTypes: ['violations'], iframes: false, preload: false }).then((found) => found.violations)`,
+    `axe.run({ exclude: ['${ALREADY_SPOKEN}'] }, { resultTypes: ['violations'], iframes: false, preload: false })
+      .then((found) => found.violations)`,
   )
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')

@@ -40,7 +40,9 @@ function ModelRowContent({ item, isFast }: { item: ModelItem; isFast: boolean })
             <title>{fastLabel(isFast)}</title>
           </Zap>
         )}
-        {details && <span className="flex-1 truncate text-xs text-muted">· {details}</span>}
+        {details && (
+          <span className="flex-1 truncate text-xs text-muted before:content-['·_']">{details}</span>
+        )}
       </span>
       {item.priceLine && (
         <span className="max-w-[55%] truncate text-xs text-muted tabular-nums">{item.priceLine}</span>
@@ -161,8 +163,10 @@ export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string 
   if (item.type === 'crew') return [item.name, item.leadLabel, ...item.details.split('\n')].join(', ')
   if (item.hideFavoriteToggle) return [item.label, item.optionHint].filter(Boolean).join(', ')
   const { label, providerLabel, subProviderLabel, contextDescription, priceLine, supportsFast } = item
+  const { name, hint } = splitModelLabel(label)
   const parts = [
-    label,
+    // As the row shows it: people who speak to their computer say what they see.
+    hint ? `${name} ${hint}` : name,
     providerLabel,
     subProviderLabel,
     contextDescription,

@@ -60,16 +60,11 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
           className={`${OPTION_ROW} ${startsSection ? SECTION_START : ''}`}
         >
           {icon}
-          <span className="flex min-w-0 flex-1 flex-col">
-            <Text slot="label" className="truncate">
-              {text}
-            </Text>
-            {hint && !isLong && (
-              <Text slot="description" className="text-xs text-muted">
-                {hint}
-              </Text>
-            )}
-          </span>
+          {/* The hint is part of the name: people who speak to their computer say what they see. */}
+          <Text slot="label" className="flex min-w-0 flex-1 flex-col">
+            <span className="truncate">{text}</span>{' '}
+            {hint && !isLong && <span className="text-xs text-muted">{hint}</span>}
+          </Text>
           {trailing}
           <Check aria-hidden className={`size-3.5 shrink-0 text-accent ${id === value ? '' : 'invisible'}`} />
         </ListBoxItem>
