@@ -4,7 +4,7 @@ import { thumbnailOf } from '../../host/content/scaleImage.ts'
 import { mediaType } from '../../host/files/mediaTypes.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
-import type { PipeClient } from '../engine/pipeClient.ts'
+import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
 /** One window's end of the pipe. Its top frame has the target's id. */
 export type Target = { id: string } & PipeClient

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
-import { launchEngine, type Engine, type EngineOptions } from '../engine/launchEngine.ts'
+import { launchEngine, type Engine, type EngineOptions } from '../../host/chromium/launchEngine.ts'
 import type { LinkServer } from '../link/listenForLinks.ts'
 import { serveLink, type Link } from '../link/serveLink.ts'
 import { guardWindow, type Target } from './guardWindow.ts'

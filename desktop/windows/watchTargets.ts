@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import type { PipeClient } from '../engine/pipeClient.ts'
+import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../../host/processGroup.ts'
+import { endGroup, endWithHost, groupEnds, OWN_GROUP } from '../processGroup.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { createPipeClient, type PipeClient } from './pipeClient.ts'
 
@@ -8,8 +8,8 @@ export type EngineOptions = {
   program: string
   /** Ours alone, never the user's own: whoever holds the pipe reads all of a profile. */
   profileDir: string
-  /** What the first window shows. */
-  address: string
+  /** What the first window shows. Without it there are no windows: pages are drawn for others to show. */
+  address?: string
   extraFlags?: readonly string[]
 }
 
@@ -20,7 +20,7 @@ export type Engine = PipeClient & {
   close(): Promise<void>
 }
 
-/** Why there can be no desktop window, as a sentence. */
+/** Why the browser could not be started, as a sentence. */
 export class EngineError extends Error {
   override name = 'EngineError'
 }
@@ -80,13 +80,13 @@ const UNWANTED_FEATURES = [
 ]
 
 export function engineFlags(
-  { profileDir, address, extraFlags = [] }: EngineOptions,
+  { profileDir, address, extraFlags = [] }: Omit<EngineOptions, 'program'>,
   { platform, isRoot }: { platform: NodeJS.Platform; isRoot: boolean },
 ): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
-    `--app=${address}`,
+    ...(address === undefined ? ['--headless=new'] : [`--app=${address}`]),
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
