@@ -5,6 +5,9 @@ import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createLanguageServersModule } from './languageServers/languageServersModule.ts'
+import { createPortsModule } from './ports/portsModule.ts'
+import { createPluginsModule } from './plugins/pluginsModule.ts'
+import { createMcpModule } from './mcp/mcpModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
 import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
@@ -21,7 +24,10 @@ export const modules: readonly CreateHostModule[] = [
   createFilesModule,
   createContentModule,
   createLanguageServersModule,
+  createPortsModule,
   createSkillsModule,
+  createPluginsModule,
+  createMcpModule,
   createTerminalsModule,
   createThreadsModule,
   createVoiceModule,

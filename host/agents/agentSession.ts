@@ -15,9 +15,9 @@ import {
   type SessionUpdate,
   type StopReason,
 } from '@agentclientprotocol/sdk/unstable'
-import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'
@@ -50,7 +50,9 @@ export type SessionListener = {
 export type SessionStart = {
   definition: AgentDefinition
   cwd: string
+  /** Those that come with the host. */
   mcpServers: McpServer[]
+  userMcpServers?: OfferedMcpServers
   /** An earlier session to take up again. */
   resume?: string
   /** The host runs nothing for this agent, whatever it asks. */
@@ -223,7 +225,7 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
   const { cwd, resume } = start
   const _meta = start.definition.sessionMeta
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
-  const mcpServers = usableMcpServers(about, start)
+  const mcpServers = await usableMcpServers(about, start)
   if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
     const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
     const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
@@ -239,23 +241,14 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
   return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
 }
 
-/** Agents open no session at all with a server that they cannot reach. */
-function usableMcpServers(
+/** Agents open no session at all with a server of a type that they don't know. */
+async function usableMcpServers(
   { agentCapabilities }: InitializeResponse,
-  { mcpServers, definition, listener }: SessionStart,
-): McpServer[] {
-  return mcpServers.filter((server) => {
-    if (!('type' in server) || agentCapabilities?.mcpCapabilities?.[server.type]) return true
-    // Every agent is offered it, unasked.
-    if (server.name === BUILT_IN_MCP_SERVER_NAMES.crossagents) return false
-    listener.onUpdate({
-      sessionUpdate: 'notice',
-      severity: 'warning',
-      title: `${definition.label} runs without the MCP server "${server.name}".`,
-      description: `It cannot use servers of the type "${server.type}".`,
-    })
-    return false
-  })
+  { mcpServers, userMcpServers }: SessionStart,
+): Promise<McpServer[]> {
+  const abilities = agentCapabilities?.mcpCapabilities
+  const usable = mcpServers.filter((server) => !('type' in server) || abilities?.[server.type])
+  return [...((await userMcpServers?.entriesFor(abilities)) ?? []), ...usable]
 }
 
 function describeSession(

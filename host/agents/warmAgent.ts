@@ -6,7 +6,10 @@ import {
   type SessionStart,
 } from './agentSession.ts'
 
-export type WarmStart = Pick<SessionStart, 'definition' | 'cwd' | 'mcpServers' | 'appVersion'>
+export type WarmStart = Pick<
+  SessionStart,
+  'definition' | 'cwd' | 'mcpServers' | 'userMcpServers' | 'appVersion'
+>
 
 /** At most one agent that was started ahead, so that the first answer of a new thread doesn't wait for its start. */
 export type WarmAgent = {
@@ -77,7 +80,8 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
   }
 }
 
-const keyOf = ({ definition, cwd, mcpServers }: WarmStart) => JSON.stringify([definition, cwd, mcpServers])
+const keyOf = ({ definition, cwd, mcpServers, userMcpServers }: WarmStart) =>
+  JSON.stringify([definition, cwd, mcpServers, userMcpServers?.key])
 
 /** Keeps what an agent says and asks until it has a thread. */
 function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionListener } {

@@ -10,6 +10,7 @@ import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
 import { requireScope } from '../http/session.ts'
+import { maskedEntries, unmaskedEntries } from '../mcp/serverLists.ts'
 import { addFolder, applyProjectCommand, ensureHomeProject } from './projectCommands.ts'
 import { visibleProject } from './visibleProject.ts'
 
@@ -23,7 +24,7 @@ export function createCatalogModule(host: HostContext): HostModule {
       get('/api/projects/:projectId/settings', 'projects:manage', ({ params }) => {
         const project = catalog.project(params.projectId)
         if (!project) throw notFound('This project no longer exists.')
-        return project.mcpServers ? { mcpServers: project.mcpServers } : {}
+        return project.mcpServers ? { mcpServers: maskedEntries(project.mcpServers) } : {}
       }),
       createCommandRoute(host),
     ],
@@ -37,7 +38,9 @@ function createCommandRoute(host: HostContext): Route {
     const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
     const result = call.commit(() => {
       const applied =
-        command.kind === 'clone' ? addFolder(host, folder!, command) : applyProjectCommand(host, command)
+        command.kind === 'clone'
+          ? addFolder(host, folder!, command)
+          : applyProjectCommand(host, withStoredSecrets(host, command))
       const told = {
         ...applied,
         ...(applied.project && { project: visibleProject(session, applied.project) }),
@@ -58,4 +61,11 @@ function createCommandRoute(host: HostContext): Route {
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
+}
+
+/** Clients never see the secrets of a project's MCP servers, and send the list back without them. */
+function withStoredSecrets<Command extends ProjectCommand>(host: HostContext, command: Command): Command {
+  if (command.kind !== 'update' || !command.patch.mcpServers) return command
+  const mcpServers = unmaskedEntries(host, command.patch.mcpServers)
+  return { ...command, patch: { ...command.patch, mcpServers } }
 }

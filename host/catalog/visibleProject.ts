@@ -1,9 +1,12 @@
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { Session } from '../http/session.ts'
+import { maskedEntries } from '../mcp/serverLists.ts'
 
-/** The arguments, variables and headers of MCP servers hold secrets, which only those see who may change them. */
+/** The arguments of MCP servers may hold secrets as well, so only those see them who may change them. */
 export function visibleProject(session: Session, project: Project): Project {
-  if (session.scopes.includes('projects:manage')) return project
-  const { mcpServers: _secret, ...rest } = project
-  return rest
+  if (!project.mcpServers) return project
+  const { mcpServers, ...rest } = project
+  return session.scopes.includes('projects:manage')
+    ? { ...rest, mcpServers: maskedEntries(mcpServers) }
+    : rest
 }

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type {
   ContentBlock,
-  McpServer,
   RequestPermissionRequest,
   RequestPermissionResponse,
   StopReason,
@@ -13,6 +12,7 @@ import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
 import { createUpdateMapper } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
+import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { isAllowed, type OpenRequests } from '../threads/openRequests.ts'
 import { memberBriefing } from './briefings.ts'
 import type { Route } from './routing.ts'
@@ -22,8 +22,7 @@ import { decideByRights, type RunRights } from './runRights.ts'
 export type RunPlace = {
   threadId: string
   cwd: string
-  /** The user's. A run cannot hand work on. */
-  mcpServers: McpServer[]
+  userMcpServers: OfferedMcpServers
   appVersion: string
   agents: AgentRegistry
   usage: UsageLog
@@ -135,7 +134,7 @@ export class CrossagentRun {
   }
 
   async #attempt({ agentKind, ...choice }: AgentSelection): Promise<void> {
-    const { threadId, cwd, mcpServers, appVersion, agents, usage, requests } = this.#place
+    const { threadId, cwd, userMcpServers, appVersion, agents, usage, requests } = this.#place
     const { role, prompt } = this.#task
     const definition = agents.require(agentKind, choice)
     const rights = this.#task.rightsOf(agentKind)
@@ -147,7 +146,9 @@ export class CrossagentRun {
     const session = await startAgentSession({
       definition,
       cwd,
-      mcpServers,
+      // None: a run cannot hand work on.
+      mcpServers: [],
+      userMcpServers,
       appVersion,
       signal,
       listener: {

@@ -20,10 +20,10 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
-import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
-import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
+import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { toPromptBlocks, type PromptInput } from './promptInput.ts'
@@ -35,11 +35,12 @@ type Options = {
   cwd: string
   config: ThreadConfig
   resume: string | undefined
-  mcpServers: readonly McpServerConfig[]
+  userMcpServers: OfferedMcpServers
   appVersion: string
   feed: ThreadFeed
   agents: AgentRegistry
   usage: UsageLog
+  activity: ActivityLog
   settings: SettingsStore
   /** What was said before, for an agent that does not remember it. */
   transcript: string
@@ -81,6 +82,7 @@ export class ThreadSession {
   #isClosed = false
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
+  #turnStartedAt = 0
 
   constructor(options: Options) {
     this.#options = options
@@ -95,7 +97,6 @@ export class ThreadSession {
     this.#delegation = new Delegation({
       ...options,
       agentKind: options.definition.kind,
-      mcpServers: toAgentMcpServers(options.mcpServers),
       requests: this.#requests,
       config: () => this.#config,
       report: (events) => this.#report(events),
@@ -138,7 +139,7 @@ export class ThreadSession {
 
   /** Starts the agent, with its earlier session when there was one. */
   async open(): Promise<void> {
-    const { threadId, definition, cwd, resume, mcpServers, appVersion, feed, agents } = this.#options
+    const { threadId, definition, cwd, resume, userMcpServers, appVersion, feed, agents } = this.#options
     try {
       const start: SessionStart = {
         definition,
@@ -146,7 +147,8 @@ export class ThreadSession {
         resume,
         appVersion,
         signal: this.#closing.signal,
-        mcpServers: toAgentMcpServers(mcpServers),
+        mcpServers: [],
+        userMcpServers,
         listener: {
           onUpdate: (update, subSessionId) => this.#onUpdate(update, subSessionId),
           onBackgroundTasks: (tasks) =>
@@ -254,6 +256,7 @@ export class ThreadSession {
     const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
     this.#isFirstTurn = false
     this.#isCancelled = false
+    this.#turnStartedAt = Date.now()
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     this.#config = input.config
@@ -278,7 +281,7 @@ export class ThreadSession {
       // Only its end ends them. The next message takes the session up again.
       await Promise.all([session.close(), session.exited])
     }
-    this.#recordSpent()
+    this.#recordSpent(Date.now() - this.#turnStartedAt)
     const state: TurnState = wasCancelled ? 'cancelled' : failure ? 'failed' : 'completed'
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     const isFailed = failure !== undefined && !wasCancelled
@@ -339,9 +342,11 @@ export class ThreadSession {
 
   /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
   #report(events: RuntimeEvent[]): void {
-    const { threadId, feed } = this.#options
+    const { threadId, feed, definition, activity } = this.#options
+    activity.noteRuns(threadId, definition.kind, endedRuns(events))
     if (!this.#isWorking && !this.#isClosed) {
       if (!this.#ownWork && events.some(isWork)) {
+        this.#turnStartedAt = Date.now()
         feed.record(threadId, [{ type: 'turn.started', threadId }])
         feed.update(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
         this.#ownWork = setTimeout(() => this.#checkOwnWork(), QUIET_MS).unref()
@@ -361,13 +366,14 @@ export class ThreadSession {
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
-    this.#recordSpent()
+    this.#recordSpent(Date.now() - this.#turnStartedAt)
     feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
     feed.update(threadId, { status: this.#isClosed ? 'inactive' : 'idle', attention: 'none' })
     onTurnEnded()
   }
 
-  #recordSpent(): void {
+  /** A turn may spend several times; it is over when it tells how long it took. */
+  #recordSpent(durationMs?: number): void {
     const { threadId, definition, usage } = this.#options
     const session = this.#session
     if (!session) return
@@ -377,6 +383,7 @@ export class ThreadSession {
       sessionId: session.id,
       provider: definition.kind,
       model: this.#config.model,
+      durationMs,
     })
   }
 

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import {
-  McpServerConfigSchema,
-  type McpServerConfig,
-} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import {
   locationAtPath,
   locationHostPath,
@@ -18,7 +15,6 @@ import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/t
 import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
-import { toAgentMcpServers } from '../agents/mcpServers.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
@@ -26,6 +22,8 @@ import { getsCrossagents, type Delegation } from '../crossagents/delegation.ts'
 import { createToolServer } from '../crossagents/toolServer.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
+import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { refuseOverlongMessage, toMessageContent, type PromptInput } from './promptInput.ts'
@@ -81,7 +79,7 @@ export type ThreadSupervisor = {
 }
 
 export function createThreadSupervisor(
-  parts: Omit<ThreadParts, 'threads' | 'sessionFinder'> & { usage: UsageLog },
+  parts: Omit<ThreadParts, 'threads' | 'sessionFinder'> & { usage: UsageLog; activity: ActivityLog },
 ): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
@@ -106,6 +104,9 @@ export function createThreadSupervisor(
       { type: 'item.completed', threadId, itemId },
     ]
     feed.recordNow(threadId, events)
+    const provider = catalog.thread(threadId)?.agentKind ?? ''
+    const { segments } = input
+    parts.activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
     // The next message goes to the same model, from whatever window.
     if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.update(threadId, { config })
   }
@@ -157,11 +158,12 @@ export function createThreadSupervisor(
       cwd: locationHostPath(location),
       config: launch.config,
       resume: thread.sessionRef?.providerSessionId,
-      mcpServers: mcpServersOf(thread.projectId, launch.config),
+      userMcpServers: offerMcpServers(thread.projectId, launch.config),
       appVersion,
       feed,
       agents,
       usage: parts.usage,
+      activity: parts.activity,
       settings,
       transcript,
       startAgent,
@@ -192,10 +194,12 @@ export function createThreadSupervisor(
     return warmAgent.start(withServer(await toolServer.admit(delegation, isWaiting)))
   }
 
-  function mcpServersOf(projectId: string, config: ServerChoice): McpServerConfig[] {
+  function offerMcpServers(projectId: string, config: ServerChoice): OfferedMcpServers {
     const { mcpServers: entries = [] } = catalog.project(projectId) ?? {}
     const mcpServers = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
-    return resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers
+    return host.mcp.offer(
+      resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers,
+    )
   }
 
   function locationOf(thread: Thread): ProjectLocation {
@@ -351,10 +355,12 @@ export function createThreadSupervisor(
     async prewarm({ id, location, lastDraftConfig }, agentKind, servers) {
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
-      const mcpServers = toAgentMcpServers(mcpServersOf(id, servers))
-      if (getsCrossagents(lastDraftConfig ?? {}, settings.read()))
-        mcpServers.push(await toolServer.entryAhead())
-      warmAgent.prepare({ definition, cwd: locationHostPath(location), mcpServers, appVersion })
+      const userMcpServers = offerMcpServers(id, servers)
+      const mcpServers = getsCrossagents(lastDraftConfig ?? {}, settings.read())
+        ? [await toolServer.entryAhead()]
+        : []
+      const cwd = locationHostPath(location)
+      warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, appVersion })
     },
     async closeAll() {
       const stopped = [...sessions].map(async ([threadId, session]) => {

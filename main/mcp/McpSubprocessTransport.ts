@@ -45,6 +45,7 @@ export class McpSubprocessTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
+    process.once('exit', this.#kill)
     child.on('error', (error) => this.onerror?.(error)).once('close', this.#tellClosed)
     await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
     if (!child.stdin || !child.stdout) throw new Error('MCP subprocess pipes unavailable')
@@ -64,10 +65,8 @@ export class McpSubprocessTransport implements Transport {
     return (this.#closing ??= this.#end())
   }
 
-  /** For a process that is about to exit, when nothing can be waited for any more. */
-  kill(): void {
-    endProcessTree(this.#child?.pid, 'SIGKILL')
-  }
+  /** While a process exits, nothing can be waited for any more. */
+  readonly #kill = () => endProcessTree(this.#child?.pid, 'SIGKILL')
 
   readonly #tellClosed = () => {
     if (this.#isGone) return
@@ -82,6 +81,7 @@ export class McpSubprocessTransport implements Transport {
     child.stdin?.end()
     endProcessTree(child.pid)
     await processTreeEnds(child, KILL_AFTER_MS)
-    endProcessTree(child.pid, 'SIGKILL')
+    this.#kill()
+    process.off('exit', this.#kill)
   }
 }

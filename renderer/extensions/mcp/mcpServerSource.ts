@@ -1,10 +1,11 @@
 import type { McpServerConfig } from '../../contracts/records/extensions/mcpServer.ts'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import {
   flushSharedSettings,
   useSharedSettingsStore,
   waitForSharedSettingsHydration,
 } from '../../contracts/settings/sharedSettingsStore.ts'
+import { GLOBAL_SETTINGS_SCOPE_ID, projectSettingsScopeId } from '../../settings/widgets/scopeIds.ts'
 
 /** One list of MCP servers, wherever it is kept. */
 export type McpServerSource = {
@@ -12,11 +13,15 @@ export type McpServerSource = {
   servers: readonly McpServerConfig[]
   loadServers?: () => Promise<readonly McpServerConfig[]>
   saveServers?: (servers: McpServerConfig[]) => Promise<void>
-  projectId?: string
-  projectLocation?: ProjectLocation
-  projectName?: string
-  projectIcon?: string
+  /** Whose list it is. Without one it is the user's, for all projects. */
+  project?: Project
 }
+
+export type McpProjectSource = McpServerSource & { project: Project }
+
+/** The list's id in pickers. */
+export const sourceScopeId = ({ project }: McpServerSource): string =>
+  project ? projectSettingsScopeId(project.id) : GLOBAL_SETTINGS_SCOPE_ID
 
 export function createUserMcpServerSource(): McpServerSource {
   const settings = useSharedSettingsStore.getState
@@ -28,8 +33,14 @@ export function createUserMcpServerSource(): McpServerSource {
     },
     async saveServers(servers) {
       await waitForSharedSettingsHydration()
+      const before = settings().mcpServers
       settings().setMcpServers(servers)
-      await flushSharedSettings()
+      try {
+        await flushSharedSettings({ requireSuccess: true })
+      } catch (error) {
+        settings().setMcpServers(before)
+        throw error
+      }
     },
   }
 }
@@ -47,4 +58,10 @@ export async function updateMcpServerInSource(
   const servers = await loadMcpServers(source)
   if (!servers.some(({ id }) => id === serverId)) return
   await source.saveServers?.(servers.map((server) => (server.id === serverId ? update(server) : server)))
+}
+
+export async function removeMcpServerFromSource(source: McpServerSource, serverId: string): Promise<void> {
+  const servers = await loadMcpServers(source)
+  const others = servers.filter(({ id }) => id !== serverId)
+  if (others.length < servers.length) await source.saveServers?.(others)
 }

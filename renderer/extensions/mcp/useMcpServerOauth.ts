@@ -5,7 +5,9 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
 import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
+import { acceptSignInAddress } from './acceptSignInAddress.ts'
 
 export type McpServerOauth = {
   authenticatedUrls: ReadonlySet<string>
@@ -82,7 +84,7 @@ async function signIn(
 ): Promise<boolean> {
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
-    await callHost('openExternalNative', outcome.authorizationUrl)
+    await openSystemBrowserUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }
   const { name } = server

@@ -41,7 +41,7 @@ export type PlainSectionId = Exclude<NamedSectionId, keyof PageProps>
 export const SETTINGS_SECTION_PAGES: {
   [Id in NamedSectionId]: Page<Id extends keyof PageProps ? PageProps[Id] : object>
 } = {
-  profile: notBuiltPage('profile'),
+  profile: page(() => import('../../usage/profile/ProfileSettings.tsx').then((m) => m.ProfileSettings)),
   workspaces: page(() =>
     import('../pages/workspaces/WorkspacesSettingsPage.tsx').then((m) => m.WorkspacesSettingsPage),
   ),
@@ -78,15 +78,21 @@ export const SETTINGS_SECTION_PAGES: {
     import('../agents/registry/AcpRegistrySettingsSection.tsx').then((m) => m.AcpRegistrySettingsSection),
   ),
   ai: page(() => import('../../agents/roles/AiRolesSettings.tsx').then((m) => m.AiRolesSettings)),
-  skills: notBuiltPage('skills'),
+  skills: page(() =>
+    import('../../extensions/skills/page/SkillsSettingsSection.tsx').then((m) => m.SkillsSettingsSection),
+  ),
   memory: notBuiltPage('memory'),
-  mcpServers: notBuiltPage('mcpServers'),
+  mcpServers: page(() =>
+    import('../../extensions/mcp/McpServersSettingsSection.tsx').then((m) => m.McpServersSettingsSection),
+  ),
   plugins: notBuiltPage('plugins'),
   crews: notBuiltPage('crews'),
   usage: notBuiltPage('usage'),
   import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
   remoteAccess: notBuiltPage('remoteAccess'),
-  remoteServers: notBuiltPage('remoteServers'),
+  remoteServers: page(() =>
+    import('../../projects/servers/RemoteServersSection.tsx').then((m) => m.RemoteServersSection),
+  ),
   changelog: page(() =>
     import('../pages/about/ChangelogSettingsSection.tsx').then((m) => m.ChangelogSettingsSection),
   ),

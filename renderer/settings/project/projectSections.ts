@@ -2,20 +2,26 @@ import { Blocks, BookOpen, Brain, FolderGit2, Play, Plug, Search, Settings2 } fr
 import type { ComponentType } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { msg } from '../../frame/text/t.ts'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { notBuiltPage } from '../NotBuiltPage.tsx'
 import type { NamedSectionId } from '../sections.ts'
 import { ProjectActionsSection } from './ProjectActionsSection.tsx'
 import { ProjectGeneralSection } from './ProjectGeneralSection.tsx'
+import { ProjectMcpSection } from './ProjectMcpSection.tsx'
 import { ProjectSearchSection } from './ProjectSearchSection.tsx'
 import { ProjectWorktreesSection } from './ProjectWorktreesSection.tsx'
+
+const ProjectSkillsSection: ComponentType<{ project: Project }> = createDeferredComponent(() =>
+  import('../../extensions/skills/page/SkillsSettingsSection.tsx').then((m) => m.ProjectSkillsSection),
+)
 
 export const PROJECT_SECTIONS = [
   { id: 'general', label: msg('General'), Icon: Settings2, Body: ProjectGeneralSection },
   { id: 'worktrees', label: msg('Worktrees'), Icon: FolderGit2, Body: ProjectWorktreesSection },
   { id: 'actions', label: msg('Actions'), Icon: Play, Body: ProjectActionsSection },
-  { id: 'skills', label: msg('Skills'), Icon: BookOpen, Body: notBuiltBody('skills') },
+  { id: 'skills', label: msg('Skills'), Icon: BookOpen, Body: ProjectSkillsSection },
   { id: 'memory', label: msg('Memory'), Icon: Brain, Body: notBuiltBody('memory') },
-  { id: 'mcp', label: msg('MCP servers'), Icon: Plug, Body: notBuiltBody('mcpServers') },
+  { id: 'mcp', label: msg('MCP servers'), Icon: Plug, Body: ProjectMcpSection },
   { id: 'plugins', label: msg('Plugins'), Icon: Blocks, Body: notBuiltBody('plugins') },
   { id: 'search', label: msg('Search'), Icon: Search, Body: ProjectSearchSection },
 ] as const

@@ -6,6 +6,7 @@ import { AUDIO_ROWS } from './rows/audio.ts'
 import { DEV_ROWS } from './rows/dev.ts'
 import { GENERAL_ROWS } from './rows/general.ts'
 import { GIT_ROWS } from './rows/git.ts'
+import { MCP_SERVERS_ROWS } from './rows/mcpServers.ts'
 import { NOTIFICATION_ROWS } from './rows/notifications.ts'
 import { PRIVACY_ROWS } from './rows/privacy.ts'
 import { SEARCH_ROWS } from './rows/search.ts'
@@ -28,6 +29,7 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   SEARCH_ROWS,
   AGENTS_GENERAL_ROWS,
   AI_ROWS,
+  MCP_SERVERS_ROWS,
   TERMINAL_ROWS,
   DEV_ROWS,
 ]

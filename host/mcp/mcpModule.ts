@@ -1,0 +1,85 @@
+import { maskMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import {
+  McpServerOperationSchema,
+  McpServersCommandSchema,
+  type McpServerOperation,
+  type McpServerOperationResult,
+} from '../../renderer/contracts/records/extensions/mcpSettings.ts'
+import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { get, post } from '../http/route.ts'
+import { runProbe } from './runProbe.ts'
+import { mcpServersIn, requireMcpServer, runMcpServersCommand, unmaskedServer } from './serverLists.ts'
+
+const USER = { kind: 'global' } as const
+
+export function createMcpModule(host: HostContext): HostModule {
+  const { mcp, catalog } = host
+  const { signIns } = mcp
+  const visible = () => ({ servers: mcpServersIn(host, USER).map(maskMcpSecrets) })
+  const probe = async (server: McpServerConfig, location?: ProjectLocation) =>
+    runProbe(await mcp.signedIn(server), location)
+
+  async function operate(operation: McpServerOperation): Promise<McpServerOperationResult> {
+    const { kind, scope } = operation
+    if (kind === 'oauth-status') {
+      const signedIn = mcpServersIn(host, scope).filter(
+        ({ transport }) => transport.type !== 'stdio' && signIns.isSignedIn(transport),
+      )
+      return { kind, authenticatedServerIds: signedIn.map(({ id }) => id) }
+    }
+    const server = requireMcpServer(host, scope, operation.serverId)
+    if (kind === 'probe') {
+      const project = scope.kind === 'project' ? catalog.project(scope.projectId) : undefined
+      return { kind, result: await probe(server, project?.location) }
+    }
+    const target = signInTarget(server)
+    if (kind === 'oauth-begin') return { kind, result: await signIns.begin(target, target.headers) }
+    if (kind === 'oauth-complete')
+      return { kind, result: await signIns.wait(operation.flowId, operation.callbackUrl) }
+    signIns.signOut(target)
+    return { kind }
+  }
+
+  return {
+    routes: [
+      // A server's arguments are commands and may hold secrets too: only those see them who may change them.
+      get('/api/settings/mcp-servers', 'session:operate', visible),
+      post('/api/settings/mcp-servers/command', 'session:operate', McpServersCommandSchema, (call) =>
+        call.commit(() => {
+          runMcpServersCommand(host, call.body)
+          return visible()
+        }),
+      ),
+      post('/api/settings/mcp-servers/operation', 'session:operate', McpServerOperationSchema, ({ body }) =>
+        operate(body),
+      ),
+    ],
+    procedures: [
+      procedure('probeMcpServer', ({ server, projectLocation }) =>
+        probe(unmaskedServer(host, server), projectLocation),
+      ),
+      procedure('getMcpOauthStatus', () => ({ authenticatedUrls: signIns.signedInUrls() })),
+      procedure('beginMcpServerOauth', ({ server }) => {
+        const target = signInTarget(unmaskedServer(host, server))
+        return signIns.begin(target, target.headers)
+      }),
+      procedure('waitMcpServerOauth', ({ flowId, callback }) => signIns.wait(flowId, callback?.url)),
+      procedure('clearMcpServerOauth', ({ url }) => signIns.signOut({ url })),
+    ],
+    close: mcp.close,
+  }
+}
+
+function signInTarget({ name, transport }: McpServerConfig) {
+  if (transport.type !== 'stdio') return transport
+  throw new HostError(
+    422,
+    'mcp_sign_in_unsupported',
+    `"${name}" is a program on this machine and has no sign-in.`,
+  )
+}

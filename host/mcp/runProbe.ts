@@ -1,0 +1,46 @@
+import { homedir } from 'node:os'
+import type { McpProbeResult } from '../../renderer/contracts/records/extensions/mcpProbe.ts'
+import { McpProbeResultSchema } from '../../renderer/contracts/records/extensions/mcpProbe.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { McpProbeRequest } from '../../renderer/contracts/wire/mcpLaunch.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
+
+import { ownProgram } from '../ownProgram.ts'
+import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { spawnProgram } from '../spawnProgram.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+/** What the probe may take beyond the server's own time limit, to start and to clean up. */
+const SPARE_MS = 10_000
+
+/** Tries a server in a process of its own, as an agent would start it. */
+export async function runProbe(server: McpServerConfig, location?: ProjectLocation): Promise<McpProbeResult> {
+  const environment: McpProbeRequest['environment'] = {
+    runtime: location?.kind === 'wsl' ? 'wsl' : 'host',
+    projectScoped: location !== undefined,
+  }
+  const { command, args } = ownProgram('mcpProbeWorker', '../main/mcpProbeWorker.ts')
+  const child = spawnProgram(command, args, {
+    cwd: location ? locationHostPath(location) : homedir(),
+    env: userEnvironment(),
+    stdio: ['pipe', 'pipe', 'ignore'],
+    ...OWN_GROUP,
+  })
+  endWithHost(child)
+  // It ends the server that it tries when it is asked to end.
+  const timer = setTimeout(() => signalGroup(child, 'SIGTERM'), server.timeoutMs + SPARE_MS)
+  const output: Buffer[] = []
+  child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
+  // It ended before it had read everything; its answer tells the rest.
+  child.stdin.on('error', () => undefined)
+  const ended = new Promise((resolve) => child.once('close', resolve).once('error', resolve))
+  child.stdin.end(JSON.stringify({ server, environment } satisfies McpProbeRequest))
+  await ended
+  clearTimeout(timer)
+  endGroup(child)
+  const answer = McpProbeResultSchema.safeParse(parseJson(Buffer.concat(output).toString('utf8')))
+  if (answer.success) return answer.data
+  const error = { code: 'probe-unavailable', message: 'The MCP server probe is unavailable.' } as const
+  return { status: 'unavailable', toolCount: 0, latencyMs: 0, environment, error }
+}

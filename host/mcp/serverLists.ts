@@ -1,0 +1,121 @@
+import { maskMcpSecrets, unmaskMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import {
+  McpServerConfigSchema,
+  type McpServerConfig,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import type {
+  McpServerScope,
+  McpServersCommand,
+} from '../../renderer/contracts/records/extensions/mcpSettings.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { saveSettings } from '../settings/saveSettings.ts'
+
+/* The user's MCP servers and those of each project. Clients get them with masks in place of secrets. */
+
+type Entries = NonNullable<Project['mcpServers']>
+
+export function mcpServersIn(host: HostContext, scope: McpServerScope): McpServerConfig[] {
+  return readable(entriesIn(host, scope))
+}
+
+export function requireMcpServer(
+  host: HostContext,
+  scope: McpServerScope,
+  serverId: string,
+): McpServerConfig {
+  const server = mcpServersIn(host, scope).find(({ id }) => id === serverId)
+  if (server) return server
+  throw notFound('This MCP server no longer exists.')
+}
+
+export function runMcpServersCommand(host: HostContext, command: McpServersCommand): void {
+  switch (command.kind) {
+    case 'upsert':
+      return put(host, command.scope, unmaskedServer(host, command.server))
+    case 'remove':
+      return remove(host, command.scope, command.serverId)
+    case 'move': {
+      const server = requireMcpServer(host, command.source, command.serverId)
+      put(host, command.destination, server)
+      return remove(host, command.source, command.serverId)
+    }
+    default:
+      return command satisfies never
+  }
+}
+
+/** What a client sends back of a server, with the secrets that it was never shown. */
+export function unmaskedServer(host: HostContext, server: McpServerConfig): McpServerConfig {
+  const stored = [
+    host.settings.read().mcpServers,
+    ...host.catalog.projects().map(({ mcpServers }) => mcpServers),
+  ]
+  const unmasked = unmaskMcpSecrets(server, stored.flatMap(readable))
+  if (unmasked) return unmasked
+  const message = `Enter the hidden values of "${server.name}" again: they were given to another command or address.`
+  throw new HostError(422, 'mcp_secret_missing', message)
+}
+
+/** The list of a project as a client wrote it. What isn't a server to us stays as it came. */
+export function unmaskedEntries(host: HostContext, entries: unknown): unknown {
+  if (!Array.isArray(entries)) return entries
+  return entries.map((entry: unknown) => {
+    const server = McpServerConfigSchema.safeParse(entry).data
+    return server ? unmaskedServer(host, server) : entry
+  })
+}
+
+export function maskedEntries(entries: Entries): Entries {
+  return entries.map((entry) => {
+    const server = McpServerConfigSchema.safeParse(entry).data
+    // A client that can't read one writes none of the list.
+    return server ? maskMcpSecrets(server) : { id: entry.id, name: entry.name }
+  })
+}
+
+const readable = (entries: readonly unknown[] = []) =>
+  entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+
+function entriesIn({ settings, catalog }: HostContext, scope: McpServerScope): Entries {
+  if (scope.kind === 'global') return settings.read().mcpServers
+  const project = catalog.project(scope.projectId)
+  if (!project) throw notFound('This project no longer exists.')
+  return project.mcpServers ?? []
+}
+
+function put(host: HostContext, scope: McpServerScope, server: McpServerConfig): void {
+  const entries = entriesIn(host, scope)
+  const isTaken = entries.some(
+    ({ id, name }) => id !== server.id && name.toLowerCase() === server.name.toLowerCase(),
+  )
+  if (isTaken) {
+    const message = `There is an MCP server "${server.name}" in this list already.`
+    throw new HostError(409, 'mcp_server_exists', message)
+  }
+  const isKnown = entries.some(({ id }) => id === server.id)
+  write(
+    host,
+    scope,
+    isKnown ? entries.map((entry) => (entry.id === server.id ? server : entry)) : [...entries, server],
+  )
+}
+
+function remove(host: HostContext, scope: McpServerScope, serverId: string): void {
+  const entries = entriesIn(host, scope)
+  write(
+    host,
+    scope,
+    entries.filter(({ id }) => id !== serverId),
+  )
+}
+
+function write(host: HostContext, scope: McpServerScope, entries: Entries): void {
+  const { settings, catalog, events, store } = host
+  if (scope.kind === 'global')
+    return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
+  const { mcpServers: _former, ...project } = catalog.project(scope.projectId)!
+  catalog.saveProject({ ...project, ...(entries.length > 0 && { mcpServers: entries }) })
+  store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
+}

@@ -1,0 +1,92 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { McpServerTransport } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
+import type { Loopback } from '../loopback.ts'
+import type { SignIns } from './signIns.ts'
+
+type RemoteServer = Exclude<McpServerTransport, { type: 'stdio' }>
+
+/** Lets agents use servers that the user has signed in to: they get no token, and none of theirs grows old. */
+export type SignedInGateway = {
+  /** The same way to the same server as long as the host runs. */
+  admit(server: RemoteServer): Promise<RemoteServer>
+}
+
+/** Of one connection, not of what passes through. */
+const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
+const MAX_REDIRECTS = 3
+
+export function createSignedInGateway(loopback: Loopback, signIns: SignIns): SignedInGateway {
+  const servers = new Map<string, RemoteServer>()
+  const authorizations = new Map<string, string>()
+
+  async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
+    // A server may name further addresses of its own, below which it is then asked.
+    const url = new URL(request.url ?? '', server.url)
+    const headers = new Headers(server.headers)
+    for (const [name, value] of Object.entries(request.headers))
+      if (!OWN_HEADERS.includes(name) && value !== undefined) headers.set(name, String(value))
+    const body = await readBody(request)
+    const send = (token: string | undefined) => {
+      if (token) headers.set('authorization', `Bearer ${token}`)
+      return fetchWithin(url, { method: request.method!, headers, body, signal })
+    }
+    const token = await signIns.accessToken(server)
+    const response = await send(token)
+    if (response.status !== 401 || !token) return response
+    const renewed = await signIns.accessToken(server, token)
+    if (!renewed) return response
+    await response.body?.cancel()
+    return send(renewed)
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const server = servers.get(request.headers.authorization ?? '')
+    if (!server) return void response.writeHead(404).end()
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    const answered = await ask(server, request, gone.signal)
+    const headers = [...answered.headers].filter(
+      ([name]) => !['content-encoding', 'content-length', 'transfer-encoding', 'connection'].includes(name),
+    )
+    response.writeHead(answered.status, Object.fromEntries(headers))
+    response.flushHeaders()
+    if (answered.body) await pipeline(Readable.fromWeb(answered.body as never), response)
+    else response.end()
+  }
+  loopback.serveOthers(answer)
+
+  return {
+    async admit(server) {
+      const key = JSON.stringify(server)
+      const authorization = authorizations.get(key) ?? `Bearer ${randomBytes(32).toString('base64url')}`
+      authorizations.set(key, authorization)
+      servers.set(authorization, server)
+      const { pathname, search } = new URL(server.url)
+      const url = `${await loopback.address()}${pathname}${search}`
+      return { type: server.type, url, headers: { Authorization: authorization } }
+    },
+  }
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
+  const pieces: Buffer[] = []
+  for await (const piece of request as AsyncIterable<Buffer>) pieces.push(piece)
+  return pieces.length > 0 ? Buffer.concat(pieces) : undefined
+}
+
+/** Follows a server to its other pages, and takes the token nowhere else. */
+async function fetchWithin(address: URL, init: { body: Buffer | undefined } & Omit<RequestInit, 'body'>) {
+  let url = address
+  for (let hops = 0; ; hops += 1) {
+    const response = await fetch(url, { ...init, redirect: 'manual' } as RequestInit)
+    const location = response.headers.get('location')
+    const next = location === null ? undefined : new URL(location, url)
+    const mayFollow = (response.status === 307 || response.status === 308) && next?.origin === url.origin
+    if (!next || !mayFollow || hops === MAX_REDIRECTS) return response
+    await response.body?.cancel()
+    url = next
+  }
+}

@@ -1,0 +1,77 @@
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { MCP_SERVERS_ROWS } from '../../settings/search/rows/mcpServers.ts'
+import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
+import { useActiveProjectId } from '../../state/selectors/panes.ts'
+import { useProject } from '../../state/selectors/records.ts'
+import { useLocalizedPlugins } from '../plugins/useLocalizedPlugins.ts'
+import { McpProjectsRow } from './McpProjectsRow.tsx'
+import { McpServersSettings } from './page/McpServersSettings.tsx'
+import { RemoteMcpServersSettings } from './pairedHost/RemoteMcpServersSettings.tsx'
+import { projectMcpSource, useMcpProjects, useUserMcpSource } from './useMcpSources.ts'
+
+type Props = {
+  /** A paired host, in place of this window's own. */
+  connectionKey?: string | undefined
+  local?: boolean
+}
+
+export function McpServersSettingsSection({
+  connectionKey,
+  local = !isRemoteHttpWebsocketTransport(),
+}: Props) {
+  const projects = useMcpProjects(connectionKey)
+  return (
+    <SettingsPage
+      title={t('MCP servers')}
+      description={t('They give your agents tools: to look things up, or to work in other services.')}
+    >
+      {connectionKey || local ? (
+        <>
+          <McpProjectsRow projects={projects} />
+          <div {...anchorProps(MCP_SERVERS_ROWS.manage.anchor)}>
+            {connectionKey ? (
+              <RemoteMcpServersSettings connectionKey={connectionKey} projects={projects} />
+            ) : (
+              <LocalMcpServers projects={projects} />
+            )}
+          </div>
+        </>
+      ) : (
+        <p role="status" className="text-sm text-muted">
+          {t('MCP servers cannot be managed from here.')}
+        </p>
+      )}
+    </SettingsPage>
+  )
+}
+
+function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
+  const active = useProject(useActiveProjectId())
+  const workspace = active && !isHomeProject(active) && !active.remoteServerId ? active : undefined
+  const user = useUserMcpSource()
+  const settings = useSharedSettingsStore()
+  const plugins = useLocalizedPlugins(workspace?.location)
+  const managedBuiltIns = Object.fromEntries(
+    plugins.flatMap(({ plugin, name }) =>
+      (plugin.quorvane.builtInMcpServerIds ?? []).map((id) => [id, name]),
+    ),
+  )
+  return (
+    <McpServersSettings
+      key={workspace?.id}
+      sources={{ user, workspace: workspace && projectMcpSource(workspace) }}
+      defaultScope="user"
+      importProjects={projects.map(projectMcpSource)}
+      builtIns={{
+        disabledBuiltIns: settings.disabledBuiltInMcpServers,
+        disabledBuiltInTools: settings.disabledBuiltInMcpTools,
+        onBuiltInDisabledChange: settings.setBuiltInMcpServerDisabled,
+        onBuiltInToolEnabledChange: settings.setBuiltInMcpToolEnabled,
+        managedBuiltIns,
+      }}
+    />
+  )
+}

@@ -1,0 +1,13 @@
+import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
+import { t } from '../../frame/text/t.ts'
+
+const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
+
+/** The page comes from the MCP server, and the user types passwords into it. */
+export function acceptSignInAddress(address: string, serverName: string): string {
+  const url = parseUrl(address)
+  const isPrivate =
+    url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.includes(url.hostname))
+  if (url && isPrivate && !url.username && !url.password) return url.href
+  throw new Error(t('{name} names a sign-in page that is not safe to open.', { name: serverName }))
+}

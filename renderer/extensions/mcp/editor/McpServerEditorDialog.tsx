@@ -1,0 +1,273 @@
+import { Input } from '@heroui/react/input'
+import { Label } from '@heroui/react/label'
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { useState } from 'react'
+import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { projectSettingsScopeId } from '../../../settings/widgets/scopeIds.ts'
+import { ProjectScopeLabel, SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
+import { McpFormField } from './McpFormField.tsx'
+import {
+  blankMcpServerForm,
+  type McpServerForm,
+  type McpServerFormErrors,
+  mcpServerFormToConfig,
+  mcpServerToForm,
+  validateMcpServerForm,
+} from './serverForm.ts'
+import { formatServerJson, readServerJson } from './serverJson.ts'
+import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
+
+type Props = {
+  /** None to add one. */
+  server?: McpServerConfig | undefined
+  /** In the list that is chosen now, in small letters. */
+  takenNames: ReadonlySet<string>
+  /** The server's own, while it stays in its list. */
+  previousName?: string | undefined
+  destinationId: string
+  projects: readonly Project[]
+  onDestinationChange: (destinationId: string) => void
+  onSave: (server: McpServerConfig) => Promise<void>
+  onCancel: () => void
+}
+
+type Mode = 'form' | 'json'
+
+export function McpServerEditorDialog({ server, takenNames, previousName, onSave, ...props }: Props) {
+  const [form, setForm] = useState(() => (server ? mcpServerToForm(server) : blankMcpServerForm()))
+  const [base, setBase] = useState(server)
+  const [mode, setMode] = useState<Mode>('form')
+  const [json, setJson] = useState({ text: formatServerJson(server), isEdited: false })
+  const [jsonError, setJsonError] = useState<string>()
+  const [showsErrors, setShowsErrors] = useState(false)
+  const [isSaving, setSaving] = useState(false)
+  const { valid, errors } = validateMcpServerForm(form, takenNames, previousName)
+
+  function readJson(): McpServerConfig | undefined {
+    const read = readServerJson(json.text, server?.id ?? form.id, takenNames, previousName)
+    setJsonError('error' in read ? read.error : undefined)
+    return 'server' in read ? read.server : undefined
+  }
+  function switchTo(next: Mode): void {
+    if (next === 'json') {
+      if (valid) setJson({ text: formatServerJson(mcpServerFormToConfig(form, base)), isEdited: false })
+      setJsonError(undefined)
+    } else if (json.isEdited) {
+      const read = readJson()
+      if (read) {
+        setForm(mcpServerToForm(read))
+        setBase(read)
+        setJson({ ...json, isEdited: false })
+        setShowsErrors(false)
+      }
+    }
+    setMode(next)
+  }
+  async function save(): Promise<void> {
+    const edited = mode === 'json' ? readJson() : valid ? mcpServerFormToConfig(form, base) : undefined
+    if (!edited) return setShowsErrors(mode === 'form' || showsErrors)
+    setSaving(true)
+    await onSave(edited)
+    setSaving(false)
+  }
+
+  return (
+    <Modal
+      isOpen
+      size="lg"
+      title={server ? t('Edit {name}', { name: server.name }) : t('Add an MCP server')}
+      onOpenChange={props.onCancel}
+      footer={
+        <>
+          <Button variant="ghost" onPress={props.onCancel}>
+            {t('Cancel')}
+          </Button>
+          <Button isPending={isSaving} onPress={save}>
+            {server ? t('Save') : t('Add')}
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-4">
+        <div className="flex flex-wrap items-center justify-between gap-2">
+          <DestinationPicker
+            destinationId={props.destinationId}
+            projects={props.projects}
+            onChange={(destinationId) => {
+              setJsonError(undefined)
+              props.onDestinationChange(destinationId)
+            }}
+          />
+          <SegmentedTabs
+            ariaLabel={t('How to edit the server')}
+            tabs={[
+              { id: 'form', label: t('Form') },
+              { id: 'json', label: t('JSON') },
+            ]}
+            active={mode}
+            onChange={switchTo}
+          />
+        </div>
+        {mode === 'form' ? (
+          <ServerFields form={form} errors={showsErrors ? errors : {}} onChange={setForm} />
+        ) : (
+          <McpFormField
+            label={t('Server as JSON')}
+            hint={t('As in the settings of other agents')}
+            error={jsonError}
+            value={json.text}
+            onChange={(text) => {
+              setJson({ text, isEdited: true })
+              setJsonError(undefined)
+            }}
+          >
+            <TextArea fullWidth rows={14} className="font-mono text-xs" />
+          </McpFormField>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+function DestinationPicker({
+  destinationId,
+  projects,
+  onChange,
+}: {
+  destinationId: string
+  projects: readonly Project[]
+  onChange: (destinationId: string) => void
+}) {
+  const project = projects.find(({ id }) => projectSettingsScopeId(id) === destinationId)
+  return (
+    <div className="flex min-w-0 items-center gap-2 text-sm">
+      <span className="shrink-0 text-muted">{t('For')}</span>
+      <SettingsScopePicker
+        projects={projects}
+        value={destinationId}
+        onChange={onChange}
+        globalLabel={t('All projects')}
+        ariaLabel={t('Which projects get the server')}
+        placement="bottom start"
+        trigger={
+          <Button variant="secondary" className="min-w-0">
+            {project ? <ProjectScopeLabel project={project} /> : t('All projects')}
+            <ChevronDown aria-hidden className="text-muted" />
+          </Button>
+        }
+      />
+    </div>
+  )
+}
+
+type FieldsProps = {
+  form: McpServerForm
+  errors: McpServerFormErrors
+  onChange: (form: McpServerForm) => void
+}
+
+function ServerFields({ form, errors, onChange }: FieldsProps) {
+  const [isOpen, setOpen] = useState(false)
+  const isEnvOpen = isOpen || errors.envText !== undefined
+  const Chevron = isEnvOpen ? ChevronDown : ChevronRight
+  const field = (
+    name: 'name' | 'timeoutMs' | 'command' | 'argsText' | 'envText' | 'url' | 'headersText' | 'description',
+  ) => ({
+    value: form[name],
+    onChange: (text: string) => onChange({ ...form, [name]: text }),
+    error: validationText(errors[name]),
+  })
+  return (
+    <>
+      <div className="flex flex-wrap items-start gap-3 *:min-w-28 *:flex-1">
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog has just opened */}
+        <McpFormField autoFocus label={t('Name')} {...field('name')}>
+          <Input placeholder="notes" autoCapitalize="off" />
+        </McpFormField>
+        <div className="flex flex-col gap-1">
+          <Label>{t('Connection')}</Label>
+          <Select
+            fullWidth
+            aria-label={t('Connection')}
+            options={[
+              { id: 'stdio', label: t('Program (stdio)') },
+              { id: 'http', label: 'HTTP' },
+              { id: 'sse', label: 'SSE' },
+            ]}
+            value={form.transportType}
+            onChange={(type) => onChange({ ...form, transportType: type as McpServerForm['transportType'] })}
+          />
+        </div>
+        <McpFormField label={t('Time limit (ms)')} {...field('timeoutMs')}>
+          <Input inputMode="numeric" />
+        </McpFormField>
+      </div>
+      {form.transportType === 'stdio' ? (
+        <>
+          <McpFormField label={t('Command')} {...field('command')}>
+            <Input placeholder="npx" autoCapitalize="off" className="font-mono" />
+          </McpFormField>
+          <McpFormField
+            label={t('Arguments')}
+            hint={t('Put double quotes around blanks')}
+            {...field('argsText')}
+          >
+            <TextArea
+              autoSize
+              fullWidth
+              rows={1}
+              maxRows={6}
+              placeholder="-y @example/notes-server"
+              autoCapitalize="off"
+              className="font-mono"
+            />
+          </McpFormField>
+          <div className="space-y-2">
+            <button
+              type="button"
+              aria-expanded={isEnvOpen}
+              className="flex items-center gap-1 rounded-sm text-sm font-medium ring-focus outline-none focus-visible:ring-2"
+              onClick={() => setOpen(!isEnvOpen)}
+            >
+              <Chevron aria-hidden className="size-4 text-muted" />
+              {t('Environment variables')}
+            </button>
+            {isEnvOpen && (
+              <McpFormField label={t('Variables')} hint={t(ENV_FORMAT)} {...field('envText')}>
+                <TextArea fullWidth rows={3} autoCapitalize="off" className="font-mono" />
+              </McpFormField>
+            )}
+          </div>
+        </>
+      ) : (
+        <>
+          <McpFormField label={t('Address')} {...field('url')}>
+            <Input
+              inputMode="url"
+              placeholder="https://example.com/mcp"
+              autoCapitalize="off"
+              className="font-mono"
+            />
+          </McpFormField>
+          <McpFormField label={t('Headers')} hint={t(HEADER_FORMAT)} {...field('headersText')}>
+            <TextArea fullWidth rows={3} autoCapitalize="off" className="font-mono" />
+          </McpFormField>
+        </>
+      )}
+      <McpFormField
+        label={t('Description')}
+        hint={t('For you; agents don’t see it')}
+        {...field('description')}
+      >
+        <Input placeholder={t('What it is for')} />
+      </McpFormField>
+    </>
+  )
+}

@@ -1,0 +1,32 @@
+import { formatMcpServersExport, parseMcpServersJson } from '../../../contracts/records/extensions/mcpJson.ts'
+import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+import { mcpServerToForm, validateMcpServerForm } from './serverForm.ts'
+import { validationText } from './validationTexts.ts'
+
+const PARSE_ERRORS: Record<'invalid-json' | 'invalid-shape' | 'invalid-server', Message> = {
+  'invalid-json': msg('This is not valid JSON.'),
+  'invalid-shape': msg('Describe exactly one server, under its name.'),
+  'invalid-server': msg('This server is not valid. It needs a name, and a command or an address.'),
+}
+
+/** What the JSON editor shows of a server, or for a new one to begin with. */
+export function formatServerJson(server: McpServerConfig | undefined): string {
+  if (server) return formatMcpServersExport([server])
+  const example = { 'my-server': { command: 'npx', args: ['-y', 'package-name'] } }
+  return JSON.stringify({ mcpServers: example }, null, 2)
+}
+
+export function readServerJson(
+  text: string,
+  id: string,
+  takenNames: ReadonlySet<string>,
+  previousName: string | undefined,
+): { server: McpServerConfig } | { error: string } {
+  const document = parseMcpServersJson(text, () => id)
+  if (!document.ok) return { error: t(PARSE_ERRORS[document.code]) }
+  const [server, another] = document.servers
+  if (!server || another) return { error: t(PARSE_ERRORS['invalid-shape']) }
+  const { valid, errors } = validateMcpServerForm(mcpServerToForm(server), takenNames, previousName)
+  return valid ? { server } : { error: validationText(errors.name) ?? t(PARSE_ERRORS['invalid-server']) }
+}

@@ -1,0 +1,76 @@
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+import type { McpProbeState } from '../useMcpProbeStates.ts'
+
+type ErrorCode = Extract<McpProbeState, { status: 'unavailable' }>['errorCode']
+
+const REASONS: Record<ErrorCode, Message> = {
+  timeout: msg('it did not answer in time'),
+  'command-not-found': msg('its command could not be started'),
+  'connection-failed': msg('it could not be reached'),
+  'protocol-error': msg('it gave an invalid answer'),
+  'invalid-config': msg('its settings are invalid'),
+  'probe-unavailable': msg('the check itself failed'),
+}
+
+const DOTS = {
+  idle: '',
+  disabled: 'bg-muted',
+  checking: 'animate-pulse bg-muted',
+  connected: 'bg-success',
+  'auth-required': 'bg-warning',
+  unavailable: 'bg-danger',
+}
+
+export function McpProbeStatusLine({
+  state,
+  onViewTools,
+}: {
+  state: McpProbeState
+  onViewTools: (tools: readonly string[]) => void
+}) {
+  if (state.status === 'idle') return null
+  return (
+    <p role="status" className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-xs text-muted">
+      <span aria-hidden className={`size-1.5 shrink-0 rounded-full ${DOTS[state.status]}`} />
+      <StatusText state={state} onViewTools={onViewTools} />
+    </p>
+  )
+}
+
+function StatusText({ state, onViewTools }: Parameters<typeof McpProbeStatusLine>[0]) {
+  switch (state.status) {
+    case 'idle':
+      return null
+    case 'disabled':
+      return t('Off')
+    case 'checking':
+      return t('Checking…')
+    case 'auth-required':
+      return t('Needs a sign-in')
+    case 'unavailable':
+      return t('Not available: {reason}', { reason: t(REASONS[state.errorCode]) })
+    case 'connected': {
+      const { toolCount, tools } = state
+      const count = t('{toolCount, plural, one {# tool} other {# tools}}', { toolCount })
+      return (
+        <>
+          {t('Connected')}
+          <span aria-hidden>·</span>
+          {tools.length > 0 ? (
+            <button
+              type="button"
+              className="rounded-sm underline decoration-dotted underline-offset-2 ring-focus outline-none hover:text-foreground focus-visible:ring-2"
+              onClick={() => onViewTools(tools)}
+            >
+              {count}
+            </button>
+          ) : (
+            count
+          )}
+        </>
+      )
+    }
+    default:
+      return state satisfies never
+  }
+}

@@ -1,0 +1,243 @@
+import { Download, FileUp, Import, Plug, Plus } from 'lucide-react'
+import { useRef, useState } from 'react'
+import {
+  formatMcpServersExport,
+  MCP_SERVERS_FILE_NAME,
+} from '../../../contracts/records/extensions/mcpJson.ts'
+import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import { withMembership } from '../../../contracts/settings/collections.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { SearchField } from '../../../frame/controls/SearchField.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { offerDownload } from '../../../frame/util/offerDownload.ts'
+import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
+import { McpServerEditorDialog } from '../editor/McpServerEditorDialog.tsx'
+import { McpImportDialog } from '../import/McpImportDialog.tsx'
+import { type McpProjectSource, type McpServerSource, sourceScopeId } from '../mcpServerSource.ts'
+import { BuiltInMcpServers, type BuiltInMcpServersProps, matchingBuiltIns } from './BuiltInMcpServers.tsx'
+import { importDiscoveredServers, importServersFile } from './importServers.ts'
+import { describeMcpTransport, McpServerRow } from './McpServerRow.tsx'
+import { McpToolsDialog, type McpToolsDialogProps } from './McpToolsDialog.tsx'
+import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer } from './serverActions.ts'
+import { type ListedServer, useListedServers } from './useListedServers.ts'
+
+type Props = {
+  sources: { user: McpServerSource; workspace?: McpProjectSource | undefined }
+  defaultScope: 'user' | 'workspace'
+  /** The projects whose lists can take servers. */
+  importProjects?: readonly McpProjectSource[]
+  /** Only for the lists of a paired host. */
+  remoteActions?: McpRemoteActions
+  /** Only where the host's own servers can be switched. */
+  builtIns?: BuiltInMcpServersProps
+}
+
+type Editor = {
+  /** A new one for each opening. */
+  key: string
+  edited?: { server: McpServerConfig; origin: McpServerSource }
+  destinationId: string
+}
+
+/** All configured MCP servers of a host and, with a project in view, of that project. */
+export function McpServersSettings({
+  sources,
+  importProjects = [],
+  remoteActions,
+  builtIns,
+  ...props
+}: Props) {
+  const { user, workspace } = sources
+  const preferred = props.defaultScope === 'workspace' && workspace ? workspace : user
+  const ofUser = useListedServers(user, remoteActions)
+  const ofWorkspace = useListedServers(workspace, remoteActions)
+  const [query, setQuery] = useState('')
+  const [editor, setEditor] = useState<Editor>()
+  const [tools, setTools] = useState<Omit<McpToolsDialogProps, 'onClose'>>()
+  const [isImporting, setImporting] = useState(false)
+
+  const isKnownProject = importProjects.some(({ project }) => project.id === workspace?.project.id)
+  const projects = workspace && !isKnownProject ? [workspace, ...importProjects] : importProjects
+  const destinations = [user, ...projects]
+  const findDestination = (id: string) => destinations.find((source) => sourceScopeId(source) === id)
+
+  const wanted = query.trim().toLowerCase()
+  const listed = preferred === user ? [...ofUser, ...ofWorkspace] : [...ofWorkspace, ...ofUser]
+  const shown = listed.filter(({ server }) =>
+    [server.name, server.description, describeMcpTransport(server)].join(' ').toLowerCase().includes(wanted),
+  )
+  const shownBuiltIns = builtIns ? matchingBuiltIns(wanted, builtIns) : []
+
+  function openEditor(edited?: Editor['edited']): void {
+    setEditor({
+      key: crypto.randomUUID(),
+      ...(edited && { edited }),
+      destinationId: sourceScopeId(edited?.origin ?? preferred),
+    })
+  }
+  async function save(server: McpServerConfig): Promise<void> {
+    const destination = editor && findDestination(editor.destinationId)
+    if (!destination) return
+    const isDone = await saveMcpServer({ server, destination, edited: editor.edited, remoteActions })
+    if (isDone) setEditor((open) => (open?.key === editor.key ? undefined : open))
+  }
+  function change({ source, server }: ListedServer, update: (server: McpServerConfig) => McpServerConfig) {
+    changeMcpServer(source, server.id, update, remoteActions).catch(showFailure)
+  }
+  function viewTools(entry: ListedServer, names: readonly string[]): void {
+    setTools({
+      label: entry.server.name,
+      tools: names,
+      disabledTools: entry.server.disabledTools ?? [],
+      onToolEnabledChange: (tool, isEnabled) =>
+        change(entry, (server) => ({
+          ...server,
+          disabledTools: withMembership(server.disabledTools ?? [], tool, !isEnabled),
+        })),
+    })
+  }
+
+  return (
+    <div className="space-y-4">
+      <div className="flex flex-wrap items-center gap-2">
+        <SearchField
+          className="min-w-40 flex-1"
+          label={t('Search MCP servers')}
+          value={query}
+          onChange={setQuery}
+        />
+        {remoteActions ? (
+          <ImportFileButton onFile={(file) => importServersFile(file, preferred, remoteActions)} />
+        ) : (
+          <IconButton label={t('Import from other agents')} onPress={() => setImporting(true)}>
+            <Import />
+          </IconButton>
+        )}
+        <IconButton
+          label={remoteActions ? t("Export this host's servers") : t('Export servers')}
+          isDisabled={preferred.servers.length === 0}
+          onPress={() =>
+            offerDownload(
+              `${formatMcpServersExport(preferred.servers)}\n`,
+              MCP_SERVERS_FILE_NAME,
+              'application/json',
+            )
+          }
+        >
+          <Download />
+        </IconButton>
+        <Button onPress={() => openEditor()}>
+          <Plus />
+          {t('Add server')}
+        </Button>
+      </div>
+
+      {shown.length > 0 && (
+        <section>
+          <h2 className={SETTINGS_HEADING_CLASS}>
+            {t('{count, plural, one {# server} other {# servers}}', { count: shown.length })}
+          </h2>
+          <ul className="divide-y divide-separator">
+            {shown.map((entry) => (
+              <McpServerRow
+                key={`${sourceScopeId(entry.source)} ${entry.server.id}`}
+                server={entry.server}
+                scopeLabel={entry.source.project?.name ?? t('All projects')}
+                signIn={entry.signIn}
+                probeState={entry.probeState}
+                onProbe={entry.probe}
+                onViewTools={(names) => viewTools(entry, names)}
+                onEnabledChange={(enabled) => change(entry, (server) => ({ ...server, enabled }))}
+                onEdit={() => openEditor({ server: entry.server, origin: entry.source })}
+                onDelete={() =>
+                  void removeMcpServer(entry.source, entry.server.id, remoteActions).catch(showFailure)
+                }
+              />
+            ))}
+          </ul>
+        </section>
+      )}
+      {listed.length === 0 && !wanted && (
+        <EmptyState
+          icon={Plug}
+          className="py-10"
+          title={t('No MCP servers yet')}
+          description={t('Add one, and your agents can use its tools.')}
+        />
+      )}
+      {builtIns && shownBuiltIns.length > 0 && (
+        <BuiltInMcpServers {...builtIns} servers={shownBuiltIns} onViewTools={setTools} />
+      )}
+      {wanted && shown.length === 0 && shownBuiltIns.length === 0 && (
+        <p className="py-6 text-center text-sm text-muted">{t('No server matches.')}</p>
+      )}
+
+      {editor && (
+        <McpServerEditorDialog
+          key={editor.key}
+          server={editor.edited?.server}
+          takenNames={namesIn(findDestination(editor.destinationId))}
+          previousName={
+            editor.edited && sourceScopeId(editor.edited.origin) === editor.destinationId
+              ? editor.edited.server.name
+              : undefined
+          }
+          destinationId={editor.destinationId}
+          projects={projects.map(({ project }) => project)}
+          onDestinationChange={(destinationId) => setEditor({ ...editor, destinationId })}
+          onSave={save}
+          onCancel={() => setEditor(undefined)}
+        />
+      )}
+      {tools && <McpToolsDialog {...tools} onClose={() => setTools(undefined)} />}
+      {isImporting && (
+        <McpImportDialog
+          defaultScopeId={sourceScopeId(preferred)}
+          projects={projects}
+          userServers={user.servers}
+          onImport={(destinationId, servers) => {
+            const destination = findDestination(destinationId)
+            if (destination) importDiscoveredServers(servers, destination).catch(showFailure)
+          }}
+          onClose={() => setImporting(false)}
+        />
+      )}
+    </div>
+  )
+}
+
+const namesIn = (source: McpServerSource | undefined): ReadonlySet<string> =>
+  new Set(source?.servers.map(({ name }) => name.toLowerCase()))
+
+function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> }) {
+  const input = useRef<HTMLInputElement>(null)
+  const [isBusy, setBusy] = useState(false)
+  async function take(file: File | undefined): Promise<void> {
+    if (!file || isBusy) return
+    setBusy(true)
+    await onFile(file).catch(showFailure)
+    setBusy(false)
+  }
+  return (
+    <>
+      <input
+        ref={input}
+        hidden
+        type="file"
+        accept=".json,application/json"
+        aria-label={t('File with MCP servers')}
+        onChange={({ target }) => {
+          void take(target.files?.[0])
+          // The same file can be chosen again.
+          target.value = ''
+        }}
+      />
+      <IconButton label={t('Import from a file')} isPending={isBusy} onPress={() => input.current?.click()}>
+        <FileUp />
+      </IconButton>
+    </>
+  )
+}

@@ -1,0 +1,87 @@
+import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
+import type { McpProbeResult } from '../../../contracts/records/extensions/mcpProbe.ts'
+import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import {
+  loadMcpServers,
+  removeMcpServerFromSource,
+  updateMcpServerInSource,
+  type McpServerSource,
+} from '../mcpServerSource.ts'
+
+/** What a paired host does with its own lists. No project id means the user's list. */
+export type McpRemoteActions = {
+  oauth: {
+    authenticated: (projectId: string | undefined, serverId: string) => boolean
+    busy: (projectId: string | undefined, serverId: string) => boolean
+    /** Whether the server is signed in at the end. */
+    authenticate: (projectId: string | undefined, server: McpServerConfig) => Promise<boolean>
+    signOut: (projectId: string | undefined, server: McpServerConfig) => Promise<void>
+  }
+  upsert: (projectId: string | undefined, server: McpServerConfig) => Promise<void>
+  remove: (projectId: string | undefined, serverId: string) => Promise<void>
+  move: (source: string | undefined, destination: string | undefined, serverId: string) => Promise<void>
+  probe: (projectId: string | undefined, serverId: string) => Promise<McpProbeResult>
+}
+
+type Save = {
+  /** As the editor left it. */
+  server: McpServerConfig
+  destination: McpServerSource
+  /** The server as it was, and where. None for a new one. */
+  edited?: { server: McpServerConfig; origin: McpServerSource } | undefined
+  remoteActions?: McpRemoteActions | undefined
+}
+
+/** Answers whether the editor is done. Failures are told to the user. */
+export async function saveMcpServer({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
+  const disabledTools = edited?.server.disabledTools
+  const saved = { ...server, ...(disabledTools && { disabledTools }) }
+  const origin = edited && edited.origin.project?.id !== destination.project?.id ? edited.origin : undefined
+  try {
+    if (remoteActions) {
+      if (!origin) await remoteActions.upsert(destination.project?.id, saved)
+      else if (edited && formatMcpServersExport([server]) !== formatMcpServersExport([edited.server])) {
+        toast.danger(t("A server can't be changed and moved in one step."), {
+          description: t('Save your changes first, then choose another place for it.'),
+        })
+        return false
+      } else await remoteActions.move(origin.project?.id, destination.project?.id, server.id)
+      return true
+    }
+    const [servers] = await Promise.all([loadMcpServers(destination), origin && loadMcpServers(origin)])
+    const isKnown = servers.some(({ id }) => id === saved.id)
+    await destination.saveServers?.(
+      isKnown ? servers.map((other) => (other.id === saved.id ? saved : other)) : [...servers, saved],
+    )
+  } catch (error) {
+    showFailure(error)
+    return false
+  }
+  // From here on the server is where the user wants it. A failure leaves it in both lists, and says so.
+  if (origin) await removeMcpServerFromSource(origin, saved.id).catch(showFailure)
+  return true
+}
+
+export async function changeMcpServer(
+  source: McpServerSource,
+  serverId: string,
+  change: (server: McpServerConfig) => McpServerConfig,
+  remoteActions: McpRemoteActions | undefined,
+): Promise<void> {
+  if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
+  const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
+  if (server) await remoteActions.upsert(source.project?.id, change(server))
+}
+
+export function removeMcpServer(
+  source: McpServerSource,
+  serverId: string,
+  remoteActions: McpRemoteActions | undefined,
+): Promise<void> {
+  return remoteActions
+    ? remoteActions.remove(source.project?.id, serverId)
+    : removeMcpServerFromSource(source, serverId)
+}

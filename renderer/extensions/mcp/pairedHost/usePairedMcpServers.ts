@@ -1,0 +1,208 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import {
+  type McpServerConfig,
+  McpServerConfigSchema,
+} from '../../../contracts/records/extensions/mcpServer.ts'
+import type {
+  McpServerOperation,
+  McpServerOperationResultOf,
+  McpServerScope,
+  McpServersCommand,
+} from '../../../contracts/records/extensions/mcpSettings.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { withClient } from '../../../remote/clients/withClient.ts'
+import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
+import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
+import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
+import { acceptSignInAddress } from '../acceptSignInAddress.ts'
+import { mcpServerOauthUrl } from '../useMcpServerOauth.ts'
+import type { McpRemoteActions } from '../page/serverActions.ts'
+
+type Options = {
+  connectionKey: string
+  /** Of the connection that the page was opened on. */
+  generation: number
+  /** The project in view. */
+  workspace: Project | undefined
+  projects: readonly Project[]
+}
+
+type Lists = { global: McpServerConfig[]; workspace: McpServerConfig[] }
+type SignInFlow = { scope: McpServerScope; server: McpServerConfig; flowId: string; authorizationUrl: string }
+
+const USER: McpServerScope = { kind: 'global' }
+
+/** The MCP servers of a paired host, for as long as one connection to it lasts. */
+export function usePairedMcpServers({ connectionKey, generation, workspace, projects }: Options) {
+  const [lists, setLists] = useState<Lists>()
+  const [error, setError] = useState<string>()
+  const [signedIn, setSignedIn] = useState<Readonly<Record<string, readonly string[]>>>({})
+  const [flow, setFlow] = useState<SignInFlow>()
+  const [isBusy, setBusy] = useState(false)
+  const mounted = useRef<AbortController>(undefined)
+  /** Commands reach the host in the order in which the user gave them. */
+  const lastCommand = useRef<Promise<unknown>>(Promise.resolve())
+  const workspaceScope = workspace && remoteOwnerOf(workspace) && scopeOf(workspace)
+
+  /** Fails rather than tell of, or change, something over another connection than the one on screen. */
+  async function call<Result>(
+    work: (client: RemoteHostClient) => Promise<Result>,
+    signal = mounted.current?.signal,
+  ): Promise<Result> {
+    const assertCurrent = () => {
+      if (!signal || signal.aborted || connectionGeneration(connectionKey) !== generation)
+        throw new Error(t('The connection to this machine changed. Try again.'))
+    }
+    assertCurrent()
+    const result = await withClient(connectionKey, work)
+    assertCurrent()
+    return result
+  }
+  const operate = <Operation extends McpServerOperation>(
+    operation: Operation,
+  ): Promise<McpServerOperationResultOf<Operation>> => call((client) => client.operateMcpServer(operation))
+
+  const readList = (scope: McpServerScope): Promise<McpServerConfig[]> =>
+    call(async (client) =>
+      scope.kind === 'global'
+        ? client.mcpServers()
+        : McpServerConfigSchema.array().parse(
+            (await client.projectSettings(scope.projectId)).mcpServers ?? [],
+          ),
+    )
+  const readWorkspace = async () => (workspaceScope ? readList(workspaceScope) : [])
+
+  const load = useEffectEvent(() => Promise.all([readList(USER), readWorkspace()]))
+  useEffect(() => {
+    const controller = new AbortController()
+    mounted.current = controller
+    load().then(
+      ([global, ofWorkspace]) => setLists({ global, workspace: ofWorkspace }),
+      (failure: unknown) => controller.signal.aborted || setError(translateErrorMessage(failure)),
+    )
+    return () => controller.abort()
+  }, [])
+
+  const askSignIns = async (scope: McpServerScope) =>
+    (await operate({ kind: 'oauth-status', scope })).authenticatedServerIds
+  const noteSignIns = (scope: McpServerScope, ids: readonly string[]) =>
+    setSignedIn((known) => ({ ...known, [keyOf(scope)]: ids }))
+  const readSignIns = async (scope: McpServerScope) => noteSignIns(scope, await askSignIns(scope))
+  const askAtStart = useEffectEvent(askSignIns)
+  const hasRemote = (servers: readonly McpServerConfig[] = []) => servers.some(mcpServerOauthUrl)
+  const askedScopes = JSON.stringify([
+    ...(hasRemote(lists?.global) ? [USER] : []),
+    ...(workspaceScope && hasRemote(lists?.workspace) ? [workspaceScope] : []),
+  ])
+  useEffect(() => {
+    // Without an answer nothing counts as signed in, and the server itself says what it needs.
+    for (const scope of JSON.parse(askedScopes) as McpServerScope[])
+      ignoreFailure(askAtStart(scope).then((ids) => noteSignIns(scope, ids)))
+  }, [askedScopes])
+
+  function scopeOfProject(projectId: string | undefined): McpServerScope {
+    if (projectId === undefined) return USER
+    const project = projects.find(({ id }) => id === projectId)
+    if (!project) throw new Error(t('This project no longer exists.'))
+    return scopeOf(project)
+  }
+
+  function command(next: McpServersCommand): Promise<void> {
+    const signal = mounted.current?.signal
+    const sent = lastCommand.current.then(async () => {
+      const global = await call((client) => client.commandMcpServers(next), signal)
+      setLists((known) => known && { ...known, global })
+      if (!workspaceScope) return
+      const ofWorkspace = readWorkspace()
+      ofWorkspace.then(
+        (servers) => setLists({ global, workspace: servers }),
+        (failure: unknown) => signal?.aborted || setError(translateErrorMessage(failure)),
+      )
+    })
+    lastCommand.current = sent.catch(() => undefined)
+    return sent
+  }
+
+  async function whileBusy(work: () => Promise<boolean>): Promise<boolean> {
+    if (isBusy || flow) return false
+    setBusy(true)
+    try {
+      return await work()
+    } catch (failure) {
+      showFailure(failure)
+      return false
+    } finally {
+      setBusy(false)
+    }
+  }
+  async function authenticate(projectId: string | undefined, server: McpServerConfig): Promise<boolean> {
+    const scope = scopeOfProject(projectId)
+    const { result } = await operate({ kind: 'oauth-begin', scope, serverId: server.id })
+    if (result.status === 'error') throw new Error(result.message)
+    if (result.status === 'redirect') {
+      const authorizationUrl = acceptSignInAddress(result.authorizationUrl, server.name)
+      setFlow({ scope, server, flowId: result.flowId, authorizationUrl })
+      return false
+    }
+    await readSignIns(scope)
+    return true
+  }
+
+  const remoteActions: McpRemoteActions = {
+    oauth: {
+      authenticated: (projectId, serverId) =>
+        signedIn[keyOf(scopeOfProject(projectId))]?.includes(serverId) ?? false,
+      busy: () => isBusy || flow !== undefined,
+      authenticate: (projectId, server) => whileBusy(() => authenticate(projectId, server)),
+      async signOut(projectId, server) {
+        await whileBusy(async () => {
+          const scope = scopeOfProject(projectId)
+          await operate({ kind: 'oauth-clear', scope, serverId: server.id })
+          await readSignIns(scope)
+          return true
+        })
+      },
+    },
+    upsert: async (projectId, server) =>
+      command({ kind: 'upsert', scope: scopeOfProject(projectId), server }),
+    remove: async (projectId, serverId) =>
+      command({ kind: 'remove', scope: scopeOfProject(projectId), serverId }),
+    move: async (source, destination, serverId) =>
+      command({
+        kind: 'move',
+        source: scopeOfProject(source),
+        destination: scopeOfProject(destination),
+        serverId,
+      }),
+    probe: async (projectId, serverId) =>
+      (await operate({ kind: 'probe', scope: scopeOfProject(projectId), serverId })).result,
+  }
+
+  return {
+    lists,
+    error,
+    remoteActions,
+    readList: async (projectId: string | undefined) => readList(scopeOfProject(projectId)),
+    flow: flow && {
+      ...flow,
+      async complete(callbackUrl: string): Promise<void> {
+        const { scope, server, flowId } = flow
+        const operation = { kind: 'oauth-complete', scope, serverId: server.id, flowId, callbackUrl } as const
+        const { result } = await operate(operation)
+        if (result.status === 'error') throw new Error(result.message)
+        await readSignIns(scope)
+      },
+      close: () => setFlow(undefined),
+    },
+  }
+}
+
+function scopeOf(project: Project): McpServerScope {
+  return { kind: 'project', projectId: remoteOwnerOf(project)?.remoteId ?? project.id }
+}
+
+const keyOf = (scope: McpServerScope) => (scope.kind === 'global' ? '' : scope.projectId)

@@ -1,0 +1,46 @@
+import { useShallow } from 'zustand/react/shallow'
+import { type McpServerConfig, McpServerConfigSchema } from '../../contracts/records/extensions/mcpServer.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { createUserMcpServerSource, type McpProjectSource, type McpServerSource } from './mcpServerSource.ts'
+import { loadProjectMcpServers, saveProjectMcpServers } from './projectMcpServers.ts'
+
+/** The user's own list, on this window's host. */
+export function useUserMcpSource(): McpServerSource {
+  const servers = useSharedSettingsStore((settings) => settings.mcpServers)
+  return { ...createUserMcpServerSource(), servers }
+}
+
+export function projectMcpSource(project: Project): McpProjectSource {
+  return {
+    project,
+    servers: readServers(project),
+    loadServers: () => loadProjectMcpServers(project.id),
+    saveServers: (servers) => saveProjectMcpServers(project.id, servers),
+  }
+}
+
+/** Those of one machine that can have servers of their own. */
+export function useMcpProjects(remoteServerId: string | undefined): Project[] {
+  return useAppStore(
+    useShallow(({ projects }) =>
+      projects.filter(
+        (project) =>
+          project.remoteServerId === remoteServerId && !isHomeProject(project) && !project.disabled,
+      ),
+    ),
+  )
+}
+
+/** Parsed once for each row: a new list would have all servers probed again. */
+const parsed = new WeakMap<object, McpServerConfig[]>()
+
+function readServers({ mcpServers }: Project): readonly McpServerConfig[] {
+  if (!mcpServers) return []
+  const known = parsed.get(mcpServers)
+  if (known) return known
+  const servers = mcpServers.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+  parsed.set(mcpServers, servers)
+  return servers
+}
