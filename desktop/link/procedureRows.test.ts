@@ -31,8 +31,8 @@ const STILL_TO_COME = `
   threadTransferImportGit ghMergePrAtHead
   evaluateScheduleCompletion cancelScheduleCompletionEvaluation
   controlMcpAuthentication confirmCrossagentRoutingOverride resolveMcpSessionIdentity generateMemoryText
-  importSessionTranscript getProfileDevices getProfileIdentity setProfileIdentity getProfileCoreStats
-  getProfileTokenStats settingsTransactionMutate settingsTransactionSnapshot
+  importSessionTranscript
+  settingsTransactionMutate settingsTransactionSnapshot
   confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
   dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
   dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns

@@ -137,4 +137,44 @@ export const migrations: readonly string[] = [
   ALTER TABLE sessions ADD COLUMN is_window INTEGER NOT NULL DEFAULT 0;
   ALTER TABLE sessions ADD COLUMN last_connected_at INTEGER;
   `,
+  `
+  CREATE INDEX usage_events_by_time ON usage_events (kind, at, record ->> 'provider');
+  CREATE INDEX prompts_by_choice ON usage_events (record, at) WHERE kind = 'prompt';
+  CREATE INDEX turns_by_time ON usage_events (
+    at, record ->> 'provider', record ->> 'model', record ->> 'durationMs', record ->> 'costUsd',
+    record ->> '$.tokens.input', record ->> '$.tokens.output',
+    record ->> '$.tokens.cacheRead', record ->> '$.tokens.cacheWrite'
+  ) WHERE kind = 'turn';
+  `,
+  // Prompts were not counted before: those of the threads that are still there, at the start of their turns.
+  `
+  INSERT INTO usage_events (at, kind, thread_id, record)
+  SELECT cast(round(unixepoch(turn.started_at, 'subsec') * 1000) AS INTEGER), 'prompt', message.thread_id,
+    json_object(
+      'provider', thread.record ->> 'agentKind',
+      'model', coalesce(message.payload ->> 'model', thread.record ->> '$.config.model'),
+      'mode', thread.record ->> '$.config.mode',
+      'startsThread', json(iif(message.position = (
+        SELECT min(position) FROM items WHERE thread_id = message.thread_id AND type = 'user_message'
+      ), 'true', 'false'))
+    )
+  FROM items message
+  JOIN threads thread ON thread.id = message.thread_id
+  JOIN completed_turns turn ON turn.key = (
+    SELECT later.key FROM completed_turns later
+    JOIN items anchor ON anchor.thread_id = later.thread_id AND anchor.id = later.anchor_item_id
+    WHERE later.thread_id = message.thread_id AND anchor.position >= message.position
+    ORDER BY anchor.position LIMIT 1
+  )
+  WHERE message.type = 'user_message' AND message.payload -> 'questionAnswer' IS NULL
+  ORDER BY turn.started_at;
+  `,
+  `
+  CREATE TABLE browser_history (
+    url TEXT PRIMARY KEY,
+    title TEXT NOT NULL,
+    visits INTEGER NOT NULL,
+    visited_at INTEGER NOT NULL
+  );
+  `,
 ]

@@ -15,6 +15,8 @@ import { createHistoryRoutes } from '../history/historyRoutes.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
+import { createActivityLog } from '../profile/activityLog.ts'
+import { serveProfile } from '../profile/serveProfile.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
 import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createFollowUps } from './followUps.ts'
@@ -34,9 +36,11 @@ export function createThreadsModule(host: HostContext): HostModule {
   const agents = createAgentRegistry(host)
   const installer = createAgentInstaller(host)
   const usage = createUsageLog(host.store, (provider) => publishProviderUsage(host, provider))
+  const activity = createActivityLog(host.store)
+  const profile = serveProfile(host, agents)
   const followUps = createFollowUps(host, histories)
   const threads = withTerminalThreads(
-    createThreadSupervisor({ host, histories, feed, agents, followUps, usage }),
+    createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
     { host, feed, agents },
   )
   const sessionFinder = createSessionFinder(host, agents)
@@ -65,12 +69,14 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createHistoryRoutes(parts),
       ...createThreadRoutes(parts),
       ...schedules.routes,
+      ...profile.routes,
       ...createExperimentRoutes(parts),
     ],
     procedures: [
       ...createAgentProcedures(host, agents),
       ...createInstallProcedures(host, agents, installer),
       ...createUsageProcedures(host, usage),
+      ...profile.procedures,
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),

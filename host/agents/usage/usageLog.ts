@@ -18,6 +18,8 @@ export type SpentInTurn = Spent & {
   model: string | undefined
   /** Agents tell the cost of the whole session, also of one that they took up again. */
   sessionId: string
+  /** Of the whole turn, told once it is over. */
+  durationMs?: number | undefined
 }
 
 /** What was used up, a row for each turn, and what clients count. The rows outlive their threads. */
@@ -29,7 +31,9 @@ export type UsageLog = {
 
 export function createUsageLog(store: Store, onTurn?: (provider: string) => void): UsageLog {
   const insert = store.prepare('INSERT INTO usage_events (at, kind, thread_id, record) VALUES (?, ?, ?, ?)')
-  const ofThread = store.prepare('SELECT record FROM usage_events WHERE thread_id = ? ORDER BY key')
+  const ofThread = store.prepare(
+    "SELECT record FROM usage_events WHERE thread_id = ? AND kind = 'turn' ORDER BY key",
+  )
   const lastSum = store.prepare(`
     SELECT record ->> 'sessionCostUsd' AS sum FROM usage_events
     WHERE thread_id = ? AND record ->> 'sessionId' = ? AND sum IS NOT NULL ORDER BY key DESC LIMIT 1`)

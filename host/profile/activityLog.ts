@@ -1,0 +1,67 @@
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { Store } from '../store/openStore.ts'
+
+/** How a prompt was sent. Equal choices are equal texts in the store, which counts them by that. */
+export type PromptChoice = {
+  provider: string
+  model: string
+  mode?: ThreadConfig['mode']
+  effort?: string
+  fast?: boolean
+  startsThread: boolean
+}
+
+export type Prompt = {
+  threadId: string
+  provider: string
+  config: ThreadConfig
+  segments?: readonly PromptSegment[]
+  /** Answers to an agent's questions are messages, but no prompts. */
+  isAnswer: boolean
+}
+
+type Run = { kind: 'mcp'; name: string } | { kind: 'subagent' }
+
+/** What the user does with agents, in rows that outlive the threads. */
+export type ActivityLog = {
+  notePrompt(prompt: Prompt): void
+  noteRuns(threadId: string, provider: string, runs: readonly Run[]): void
+}
+
+export function createActivityLog(store: Store): ActivityLog {
+  const insert = store.prepare('INSERT INTO usage_events (at, kind, thread_id, record) VALUES (?, ?, ?, ?)')
+  const earlier = store.prepare("SELECT 1 FROM usage_events WHERE thread_id = ? AND kind = 'prompt' LIMIT 1")
+  const add = (kind: string, threadId: string, record: unknown) =>
+    insert.run(Date.now(), kind, threadId, JSON.stringify(record))
+  return {
+    notePrompt({ threadId, provider, config, segments = [], isAnswer }) {
+      if (isAnswer) return void add('answer', threadId, { provider })
+      const { model, mode, effort, fast } = config
+      const startsThread = earlier.get(threadId) === undefined
+      const choice: PromptChoice = { provider, model, mode, effort, fast: fast || undefined, startsThread }
+      add('prompt', threadId, choice)
+      for (const segment of segments) {
+        if (segment.kind === 'skill') add('skill', threadId, { provider, name: segment.name })
+      }
+    },
+    noteRuns(threadId, provider, runs) {
+      if (runs.length === 0) return
+      store.quickTransaction(() => {
+        for (const { kind, ...run } of runs) add(kind, threadId, { provider, ...run })
+      })
+    },
+  }
+}
+
+/** The calls of MCP tools, under their server's name, and the sub-agents that have come to an end. */
+export function endedRuns(events: readonly RuntimeEvent[]): Run[] {
+  return events.flatMap((event): Run[] => {
+    if (event.type !== 'item.completed') return []
+    const { name, subAgentStatus } = event.payload ?? {}
+    const server = typeof name === 'string' ? /^mcp__(.+?)__/.exec(name)?.[1] : undefined
+    if (server) return [{ kind: 'mcp', name: server }]
+    return subAgentStatus === undefined ? [] : [{ kind: 'subagent' }]
+  })
+}

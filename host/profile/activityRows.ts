@@ -1,0 +1,123 @@
+import type { Store } from '../store/openStore.ts'
+import type { PromptChoice } from './activityLog.ts'
+
+const DAY_MS = 86_400_000
+const HOUR_MS = 3_600_000
+/** No place on earth is further from Greenwich. */
+const MAX_OFFSET_MINUTES = 14 * 60
+
+/** Whose days are counted, and of which agent. */
+export type View = { offsetMs: number; provider: string | null }
+/** Local days since 1970; the end is left out. */
+export type Days = { from: number; to: number }
+
+export type TurnRow = {
+  day: number
+  provider: string
+  model: string | null
+  turns: number
+  input: number
+  output: number
+  cacheRead: number
+  cacheWrite: number
+  costUsd: number | null
+  pricedTurns: number
+  pricedTokens: number
+}
+
+export type RunRow = {
+  kind: string
+  name: string | null
+  provider: string | null
+  model: string | null
+  count: number
+}
+
+export function viewOf(request: { utcOffsetMinutes: number; provider?: string | undefined }): View {
+  const minutes = Math.max(-MAX_OFFSET_MINUTES, Math.min(MAX_OFFSET_MINUTES, request.utcOffsetMinutes))
+  return { offsetMs: Math.round(minutes) * 60_000, provider: request.provider ?? null }
+}
+
+export const localDay = (time: number, { offsetMs }: View): number => Math.floor((time + offsetMs) / DAY_MS)
+
+/**
+ * Sums over the rows of what the user did. They say which index to take: each holds all that its sum needs, which
+ * saves reading a hundred thousand records.
+ */
+export function createActivityRows(store: Store) {
+  const spanOf = ({ from, to }: Days, { offsetMs }: View) =>
+    [from * DAY_MS - offsetMs, to * DAY_MS - offsetMs] as const
+  const prompts = `
+    FROM usage_events INDEXED BY usage_events_by_time
+    WHERE kind = 'prompt' AND at >= ?2 AND at < ?3 AND (?4 IS NULL OR record ->> 'provider' = ?4)`
+  const byDay = store.prepare(
+    `SELECT (at + ?1) / ${DAY_MS} AS key, count(*) AS count ${prompts} GROUP BY 1 ORDER BY 1`,
+  )
+  const byHour = store.prepare(
+    `SELECT (at + ?1) % ${DAY_MS} / ${HOUR_MS} AS key, count(*) AS count ${prompts} GROUP BY 1 ORDER BY 1`,
+  )
+  const choices = (index: string) =>
+    store.prepare(`
+      SELECT record, count(*) AS count FROM usage_events INDEXED BY ${index}
+      WHERE kind = 'prompt' AND at >= ? AND at < ? GROUP BY record`)
+  const [choicesOfAll, choicesOfDays] = [choices('prompts_by_choice'), choices('usage_events_by_time')]
+  const turns = `
+    FROM usage_events INDEXED BY turns_by_time
+    WHERE kind = 'turn' AND at >= ?1 AND at < ?2 AND (?3 IS NULL OR record ->> 'provider' = ?3)`
+  const times = store.prepare(`
+    SELECT coalesce(max(record ->> 'durationMs'), 0) AS longestTaskMs,
+      coalesce(sum(record ->> 'durationMs'), 0) AS totalTurnMs ${turns}`)
+  const tokens = ['input', 'output', 'cacheRead', 'cacheWrite'].map((name) => ({
+    name,
+    sum: `coalesce(record ->> '$.tokens.${name}', 0)`,
+  }))
+  const spent = store.prepare(`
+    SELECT (at + ?4) / ${DAY_MS} AS day, record ->> 'provider' AS provider, record ->> 'model' AS model,
+      count(*) AS turns, ${tokens.map(({ name, sum }) => `sum(${sum}) AS ${name}`).join(', ')},
+      sum(record ->> 'costUsd') AS costUsd, count(record ->> 'costUsd') AS pricedTurns,
+      sum(iif(record ->> 'costUsd' IS NULL, 0, ${tokens.map(({ sum }) => sum).join(' + ')})) AS pricedTokens
+    ${turns} GROUP BY 1, 2, 3 ORDER BY 1`)
+  const runs = store.prepare(`
+    SELECT kind, record ->> 'name' AS name, record ->> 'provider' AS provider, record ->> 'model' AS model,
+      count(*) AS count
+    FROM usage_events INDEXED BY usage_events_by_time
+    WHERE kind IN ('answer', 'skill', 'mcp', 'subagent', 'ai_commit', 'ai_pr', 'ai_conflict')
+      AND at >= ?1 AND at < ?2 AND (?3 IS NULL OR record ->> 'provider' = ?3)
+    GROUP BY 1, 2, 3, 4 ORDER BY count DESC`)
+  const first = store.prepare(`
+    SELECT min(at) AS at FROM usage_events INDEXED BY usage_events_by_time WHERE kind = ?`)
+
+  type Count = { key: number; count: number }
+  return {
+    /** The day of the first row of this kind, or nothing. */
+    firstDay(kind: 'prompt' | 'turn', view: View): number | undefined {
+      const { at } = first.get<{ at: number | null }>(kind)!
+      return at === null ? undefined : localDay(at, view)
+    },
+    promptsByDay: (days: Days, view: View) =>
+      new Map(
+        byDay
+          .all<Count>(view.offsetMs, ...spanOf(days, view), view.provider)
+          .map(({ key, count }) => [key, count]),
+      ),
+    promptsByHour: (days: Days, view: View) =>
+      byHour
+        .all<Count>(view.offsetMs, ...spanOf(days, view), view.provider)
+        .map(({ key: hour, count }) => ({ hour, count })),
+    choices(days: Days, view: View): (PromptChoice & { count: number })[] {
+      const isLong = days.to - days.from > 60
+      return (isLong ? choicesOfAll : choicesOfDays)
+        .all<{ record: string; count: number }>(...spanOf(days, view))
+        .map(({ record, count }) => ({ ...(JSON.parse(record) as PromptChoice), count }))
+        .filter(({ provider }) => view.provider === null || provider === view.provider)
+    },
+    turnTimes: (days: Days, view: View) =>
+      times.get<{ longestTaskMs: number; totalTurnMs: number }>(...spanOf(days, view), view.provider)!,
+    runs: (days: Days, view: View) => runs.all<RunRow>(...spanOf(days, view), view.provider),
+    /** What was used up, by day, agent and model. */
+    spent: (days: Days, view: View) =>
+      spent.all<TurnRow>(...spanOf(days, view), view.provider, view.offsetMs),
+  }
+}
+
+export type ActivityRows = ReturnType<typeof createActivityRows>

@@ -1,0 +1,27 @@
+import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
+import {
+  isGenericAgentKind,
+  normalizeProviderKind,
+} from '../../renderer/contracts/records/agents/providerKind.ts'
+import { MODEL_KEY_SEPARATOR } from '../../renderer/contracts/records/usage/activityDays.ts'
+
+/** How agents and models are called. Of those that are gone only the ids are left. */
+export function createAgentNames({ windows }: Pick<AgentStatusReport, 'windows'>) {
+  const statusOf = (kind: string) => windows.find((status) => status.kind === kind)
+  return {
+    agent: (kind: string) => statusOf(kind)?.label ?? kind,
+    model(kind: string, model: string) {
+      const models = [kind, providerOf(kind)].flatMap((each) => statusOf(each)?.capabilities.models ?? [])
+      return models.find(({ id }) => id === model)?.label ?? model
+    },
+  }
+}
+
+export type AgentNames = ReturnType<typeof createAgentNames>
+
+/** The agent behind a profile, whose own kind stands for the account. */
+export const providerOf = (account: string): string =>
+  isGenericAgentKind(account) ? account : normalizeProviderKind(account)
+
+export const modelKey = (account: string, model: string): string =>
+  `${providerOf(account)}${MODEL_KEY_SEPARATOR}${model}`

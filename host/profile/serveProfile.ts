@@ -1,0 +1,85 @@
+import {
+  type ProfileCoreStats,
+  type ProfileIdentity,
+  ProfileIdentitySchema,
+  type ProfileIdentityUpdate,
+  type ProfileStatsRequest,
+  ProfileStatsRequestSchema,
+  type ProfileTokenStats,
+} from '../../renderer/contracts/records/usage/profile.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { get, post } from '../http/route.ts'
+import { createActivityRows } from './activityRows.ts'
+import { createAgentNames } from './agentNames.ts'
+import { readCoreStats } from './coreStats.ts'
+import { readTokenStats } from './tokenStats.ts'
+import { describeDevice, readIdentity, saveIdentity } from './userIdentity.ts'
+
+/** Who the user is, and what they did with agents on this machine: for its own windows and for paired clients. */
+export function serveProfile(
+  { store }: Pick<HostContext, 'store'>,
+  agents: Pick<AgentRegistry, 'report'>,
+): Required<Pick<HostModule, 'routes' | 'procedures'>> {
+  const rows = createActivityRows(store)
+
+  function originOf({ deviceId, utcOffsetMinutes }: ProfileStatsRequest) {
+    const device = describeDevice(store)
+    if (deviceId && deviceId !== device.id) {
+      throw new HostError(404, 'unknown_device', 'This host knows nothing of that device.')
+    }
+    const timezoneOffsetMinutes = Math.round(utcOffsetMinutes)
+    return { scope: 'device' as const, device, generatedAt: Date.now(), timezoneOffsetMinutes }
+  }
+
+  function coreStats(request: ProfileStatsRequest): ProfileCoreStats {
+    const origin = originOf(request)
+    const names = createAgentNames(agents.report())
+    return {
+      ...origin,
+      identity: readIdentity(store),
+      ...readCoreStats(rows, names, request, origin.generatedAt),
+    }
+  }
+
+  function tokenStats(request: ProfileStatsRequest): ProfileTokenStats {
+    const origin = originOf(request)
+    const names = createAgentNames(agents.report())
+    return { ...origin, ...readTokenStats(rows, names, request, origin.generatedAt) }
+  }
+
+  function devices() {
+    const device = describeDevice(store)
+    return { devices: [device], currentDeviceId: device.id }
+  }
+
+  function changeIdentity(identity: ProfileIdentity): ProfileIdentityUpdate {
+    saveIdentity(store, identity)
+    return { identity, device: describeDevice(store) }
+  }
+
+  return {
+    routes: [
+      get('/api/profile/devices', 'session:read', devices),
+      post('/api/profile/core-stats', 'session:read', ProfileStatsRequestSchema, ({ body }) =>
+        coreStats(body),
+      ),
+      post('/api/profile/token-stats', 'session:read', ProfileStatsRequestSchema, ({ body }) =>
+        tokenStats(body),
+      ),
+      post('/api/profile/identity', 'session:operate', ProfileIdentitySchema, ({ body }) =>
+        changeIdentity(body),
+      ),
+    ],
+    procedures: [
+      procedure('getProfileDevices', devices),
+      procedure('getProfileIdentity', () => ({ identity: readIdentity(store) })),
+      procedure('setProfileIdentity', changeIdentity),
+      procedure('getProfileCoreStats', coreStats),
+      procedure('getProfileTokenStats', tokenStats),
+    ],
+  }
+}

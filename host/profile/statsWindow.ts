@@ -1,0 +1,41 @@
+import { dayOfNumber, heatIntensity } from '../../renderer/contracts/records/usage/activityDays.ts'
+import type { ProfileStatsRequest, StatsHeatmap } from '../../renderer/contracts/records/usage/profile.ts'
+import type { Days } from './activityRows.ts'
+
+const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
+
+/** Ends with today. Without a limit it begins with the first day on which anything was counted. */
+export function windowDays(
+  window: ProfileStatsRequest['window'],
+  today: number,
+  firstDay: number | undefined,
+): Days {
+  const from =
+    window && window !== 'all' ? today + 1 - WINDOW_DAYS[window] : Math.min(firstDay ?? today, today)
+  return { from, to: today + 1 }
+}
+
+export const recentDays = (today: number) => ({
+  today: { from: today, to: today + 1 },
+  yesterday: { from: today - 1, to: today },
+  last7d: { from: today - 6, to: today + 1 },
+  prev7d: { from: today - 13, to: today - 6 },
+  last30d: { from: today - 29, to: today + 1 },
+  prev30d: { from: today - 59, to: today - 29 },
+})
+
+/** Quiet days have cells too. */
+export function toHeatmap(
+  metric: StatsHeatmap['metric'],
+  { from, to }: Days,
+  countOf: (day: number) => number,
+): StatsHeatmap {
+  const counts = Array.from({ length: to - from }, (_, index) => countOf(from + index))
+  const max = counts.reduce((most, count) => Math.max(most, count), 0)
+  const cells = counts.map((count, index) => ({
+    day: dayOfNumber(from + index),
+    count,
+    intensity: heatIntensity(count, max),
+  }))
+  return { metric, windowDays: counts.length, cells, max }
+}
