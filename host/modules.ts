@@ -1,3 +1,4 @@
+import { createBrowserModule } from './browser/browserModule.ts'
 import { createCatalogModule } from './catalog/catalogModule.ts'
 import { createContentModule } from './content/contentModule.ts'
 import { createFilesModule } from './files/filesModule.ts'
@@ -32,4 +33,5 @@ export const modules: readonly CreateHostModule[] = [
   createThreadsModule,
   createVoiceModule,
   createWindowModule,
+  createBrowserModule,
 ]

@@ -1,37 +1,71 @@
 import { useMemo } from 'react'
+import type { PluginMention } from '../../composer/input/mentions/buildMentionResults.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
-import type { SkillEntry, SkillInvocation } from '../../contracts/records/extensions/skill.ts'
-import { skillInvocationText } from '../../runtime/values/segments.ts'
+import {
+  isPluginAvailableOn,
+  isPluginSkillEnabled,
+  pluginCoreSkill,
+  resolvePluginState,
+} from '../../contracts/settings/installedPlugins.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { currentPlatform } from '../../runtime/values/platform.ts'
+import { useLocalizedPlugins } from '../plugins/useLocalizedPlugins.ts'
+import { skillToSlashCommand } from './skillToSlashCommand.ts'
 import { type SkillScanRequest, useSkillScan } from './useSkillScan.ts'
 
+type SkillRequest = Omit<SkillScanRequest, 'wslDistro'>
+
 /** The skills that an agent gets in a place, as the composer's commands. */
-export function useSkillCommands(request: Omit<SkillScanRequest, 'wslDistro'>): {
+export function useSkillCommands(request: SkillRequest): {
   commands: SlashCommandEntry[]
   resolved: boolean
 } {
-  const { scan, loading } = useSkillScan(request)
+  const { scan, loading, error } = useSkillScan(request)
+  const plugins = useLocalizedPlugins(request.projectLocation)
   const commands = useMemo(() => {
     const style = scan?.invocation
     if (!style) return []
     return scan.skills
       .filter(({ id }) => scan.effectiveSkillIds.includes(id))
-      .map((skill) => skillToSlashCommand(skill, style))
-  }, [scan])
-  return { commands, resolved: !loading }
+      .map((skill) => skillToSlashCommand(skill, style, plugins))
+  }, [scan, plugins])
+  return { commands, resolved: !loading && (scan !== undefined || error !== undefined) }
 }
 
-export function skillToSlashCommand(skill: SkillEntry, scopeStyle: SkillInvocation): SlashCommandEntry {
-  const { name, description, pluginId } = skill
-  return {
-    id: name,
-    label: description ? `${name} — ${description}` : name,
-    ...(description && { description }),
-    section: 'skills',
-    skillName: name,
-    skillPath: skill.skillFilePath,
-    skillInvocation: skillInvocationText(skill.invocation ?? scopeStyle, name),
-    skillProvider: skill.pluginName ?? skill.providerLabel,
-    skillScope: skill.scope,
-    ...(pluginId && { pluginId }),
-  }
+/** The plugins that a prompt can name. Each stands for its core skill. */
+export function usePluginSkillCommands(request: SkillRequest): PluginMention[] {
+  const { scan } = useSkillScan(request)
+  const { projectLocation, pluginOverrides } = request
+  const plugins = useLocalizedPlugins(projectLocation)
+  const installed = useSharedSettingsStore((settings) => settings.installedPlugins)
+  const disabledServers = useSharedSettingsStore((settings) => settings.disabledBuiltInMcpServers)
+  return useMemo(() => {
+    const style = scan?.invocation
+    if (!style) return []
+    return plugins.flatMap(({ plugin, name }) => {
+      const { builtInMcpServerIds = [] } = plugin.quorvane
+      const { keywords = [] } = plugin.manifest
+      const state = resolvePluginState(plugin, installed, pluginOverrides)
+      const core = pluginCoreSkill(plugin)
+      if (!state || !core || !isPluginSkillEnabled(plugin, state, core.folder)) return []
+      if (!isPluginAvailableOn(plugin, currentPlatform() ?? '', projectLocation)) return []
+      if (builtInMcpServerIds.some((id) => disabledServers[id])) return []
+      const skill = scan.skills.find(
+        ({ pluginId, folderName, enabled, valid }) =>
+          pluginId === plugin.name && folderName === core.folder && enabled && valid,
+      )
+      if (!skill) return []
+      return {
+        id: plugin.name,
+        name,
+        ...(keywords.length > 0 && { searchAliases: keywords }),
+        command: {
+          ...skillToSlashCommand(skill, style, plugins),
+          pluginId: plugin.name,
+          pluginName: name,
+        },
+        ...(builtInMcpServerIds.length > 0 && { enablesMcpServerIds: builtInMcpServerIds }),
+      }
+    })
+  }, [scan, plugins, installed, disabledServers, projectLocation, pluginOverrides])
 }

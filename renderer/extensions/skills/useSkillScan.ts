@@ -1,33 +1,34 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { callAgentHost } from '../../agents/callAgentHost.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { SkillScan } from '../../contracts/records/extensions/skill.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { withClient } from '../../remote/clients/withClient.ts'
-import { callHost } from '../../runtime/bridge.ts'
+import { usePluginsStore } from '../plugins/usePluginsStore.ts'
 
 export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 
-/** Without a key, a location of a paired host finds its host by itself. */
-export function scanSkillsOn(
-  connectionKey: string | undefined,
-  request: SkillScanRequest,
-): Promise<SkillScan> {
-  if (!connectionKey) return callHost('scanSkills', request)
-  return withClient(connectionKey, (client) => client.callRemoteProcedure('scanSkills', request))
-}
-
 const scans = new Map<string, SkillScan>()
 const underWay = new Map<string, Promise<SkillScan>>()
+let scannedRevision = 0
 
-/** The last scan of a scope shows at once, and is made anew behind it. Views that ask together share one call. */
+/**
+ * The last scan of a scope shows at once, and is made anew behind it. Views that ask together share one call. Without
+ * a key, a location of a paired host finds its host by itself.
+ */
 export function useSkillScan(request: SkillScanRequest, connectionKey?: string) {
   const installedPlugins = useSharedSettingsStore((settings) => settings.installedPlugins)
-  const key = JSON.stringify([connectionKey, request, installedPlugins])
+  const revision = usePluginsStore((state) => state.revision)
+  const key = JSON.stringify([connectionKey, request, installedPlugins, revision])
   const [reloads, setReloads] = useState(0)
   const [settled, setSettled] = useState<{ key: string; reloads: number; error?: unknown }>()
 
   function start(): Promise<SkillScan> {
-    const scanning: Promise<SkillScan> = scanSkillsOn(connectionKey, request)
+    if (scannedRevision !== revision) {
+      scans.clear()
+      underWay.clear()
+      scannedRevision = revision
+    }
+    const scanning: Promise<SkillScan> = callAgentHost(connectionKey, 'scanSkills', request)
       .then((scan) => {
         if (underWay.get(key) === scanning) scans.set(key, scan)
         return scan
@@ -47,10 +48,13 @@ export function useSkillScan(request: SkillScanRequest, connectionKey?: string) 
     return () => void (isWanted = false)
   }, [key, reloads])
 
-  function reload(): void {
+  /** Resolves with the new scan, so that whoever changed a skill can wait until it shows. */
+  async function reload(): Promise<void> {
     // A scan that is under way may have looked before the change.
     underWay.delete(key)
-    setReloads(reloads + 1)
+    const scanning = start()
+    setReloads((count) => count + 1)
+    await scanning.catch(() => undefined)
   }
 
   const loading = settled?.key !== key || settled.reloads !== reloads

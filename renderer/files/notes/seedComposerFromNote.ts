@@ -1,9 +1,10 @@
 import { useAppStore } from '../../state/app/store.ts'
+import type { ComposerSeedOptions } from '../../state/drafts/composerSeed.ts'
 import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDrafts.ts'
 
 /** Opens the project's new-thread draft with this text in its composer. */
-export function seedComposerFromNote(projectId: string, text: string): void {
+export function seedComposerFromNote(projectId: string, text: string, options?: ComposerSeedOptions): void {
   if (text.trim() === '') return
-  useAppStore.getState().setComposerSeed(projectId, text.trim())
+  useAppStore.getState().setComposerSeed(projectId, text.trim(), options)
   openNewThreadDraft(projectId)
 }

@@ -1,0 +1,48 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { PluginEntry, PluginList } from '../../contracts/records/extensions/plugin.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { resetPluginsStore, selectPluginsForScope, usePluginsStore } from './usePluginsStore.ts'
+
+vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
+
+const host = vi.mocked(callHost as (name: string, payload: unknown) => Promise<PluginList>)
+const plugin = (name: string) => ({ name }) as PluginEntry
+const found = (...names: string[]) => ({ plugins: names.map(plugin), userPluginsDir: '/plugins' })
+const project = { kind: 'posix', path: '/code/bakery' } as const
+const names = (location?: typeof project) =>
+  selectPluginsForScope(usePluginsStore.getState(), location).map(({ name }) => name)
+const { load } = usePluginsStore.getState()
+
+beforeEach(() => {
+  host.mockReset()
+  resetPluginsStore()
+})
+
+it('scans again after an installation, also while a load is under way', async () => {
+  let answer = (_list: PluginList) => {}
+  host.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const first = load()
+  host.mockResolvedValueOnce(found('oven'))
+  await load({ rescan: true })
+  answer(found())
+  await first
+  expect(host.mock.calls.map(([name]) => name)).toEqual(['listPlugins', 'refreshPlugins'])
+  expect(names()).toEqual(['oven'])
+})
+
+it('drops an answer from before a reset, and asks again', async () => {
+  host.mockResolvedValueOnce(found('old')).mockResolvedValueOnce(found('new'))
+  const loading = load()
+  resetPluginsStore()
+  await loading
+  expect(names()).toEqual(['new'])
+})
+
+it('keeps what it had when a host fails, and shows the user’s plugins until a project’s are there', async () => {
+  host.mockResolvedValueOnce(found('oven')).mockRejectedValueOnce(new Error('away'))
+  await load()
+  const { revision } = usePluginsStore.getState()
+  await load({ projectLocation: project })
+  expect(names(project)).toEqual(['oven'])
+  expect(usePluginsStore.getState()).toMatchObject({ revision, loadedScopes: { '/code/bakery': true } })
+})

@@ -1,0 +1,295 @@
+import { Download, Star, TrendingUp } from 'lucide-react'
+import { useDeferredValue, useEffect, useState } from 'react'
+import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import type {
+  MarketplaceSkill,
+  SkillAvailability,
+  SkillMarketplace,
+  SkillMarketplaceListing,
+  SkillScan,
+} from '../../../contracts/records/extensions/skill.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
+import { SearchField } from '../../../frame/controls/SearchField.tsx'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { SettingsBadge } from '../../../settings/SettingsForm.tsx'
+import { type SkillTarget, skillTargetLocation } from '../page/skillTarget.ts'
+import { onlyHereLabel, sharedSkillsLabel } from '../page/skillTexts.ts'
+import {
+  ALL_SOURCES,
+  listMarketplaceSkills,
+  type MarketplaceSort,
+  popularity,
+  trend,
+} from './listMarketplaceSkills.ts'
+
+export type SkillMarketplaceDialogProps = {
+  scan: SkillScan
+  target: SkillTarget
+  targetLabel: string
+  connectionKey: string | undefined
+  onClose: () => void
+  onInstalled: () => Promise<void>
+}
+
+const MARKETPLACES = [
+  { id: 'skills-sh', label: 'Skills.sh' },
+  { id: 'skills-directory', label: 'Skills Directory' },
+] as const satisfies readonly { id: SkillMarketplace; label: string }[]
+
+/** Skills that others have published, found and installed by the host. */
+export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
+  const { scan, target, targetLabel, connectionKey, onClose, onInstalled } = props
+  const [marketplace, setMarketplace] = useState<SkillMarketplace>('skills-sh')
+  const [availability, setAvailability] = useState<SkillAvailability>('shared')
+  const [query, setQuery] = useState('')
+  const [source, setSource] = useState(ALL_SOURCES)
+  const [sort, setSort] = useState<MarketplaceSort>('rank')
+  const [officialOnly, setOfficialOnly] = useState(false)
+  const [installingId, setInstallingId] = useState<string>()
+  const locale = useActiveLocale()
+  const number = (value: number) => value.toLocaleString(locale)
+  const settledQuery = useDeferredValue(query)
+  const searchesThere = marketplace === 'skills-directory'
+  const { listing, isLoading, error } = useListing(
+    marketplace,
+    searchesThere ? settledQuery.trim() : '',
+    connectionKey,
+  )
+
+  const skills = listing?.skills ?? []
+  const shown = listMarketplaceSkills(skills, {
+    query: searchesThere ? settledQuery : query,
+    source,
+    officialOnly,
+    sort,
+  })
+  const sources = [...new Set(skills.map((skill) => skill.source))].toSorted()
+  const installed = new Set(
+    scan.skills
+      .filter(
+        (skill) =>
+          skill.origin === 'managed' &&
+          skill.scope === target.scope &&
+          (skill.availability ?? 'shared') === availability,
+      )
+      .map(({ folderName }) => folderName.toLowerCase()),
+  )
+
+  async function install({ id, name, marketplace: from }: MarketplaceSkill): Promise<void> {
+    setInstallingId(id)
+    try {
+      await callAgentHost(connectionKey, 'installMarketplaceSkill', {
+        marketplace: from,
+        marketplaceSkillId: id,
+        destinationScope: target.scope,
+        availability,
+        replace: false,
+        ...skillTargetLocation(target, connectionKey),
+      })
+      toast.success(t('{name} was installed.', { name }))
+      await onInstalled()
+    } catch (reason) {
+      toast.danger(t('{name} was not installed.', { name }), { description: translateErrorMessage(reason) })
+    }
+    setInstallingId(undefined)
+  }
+
+  return (
+    <Modal
+      isOpen
+      size="lg"
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      title={
+        <span className="flex flex-col">
+          {t('Skill marketplaces')}
+          <span className="text-xs font-normal text-muted">
+            {t('Installs to {targetLabel}', { targetLabel })}
+          </span>
+        </span>
+      }
+    >
+      <div className="space-y-3">
+        <div className="flex flex-wrap gap-2">
+          <Select
+            aria-label={t('Marketplace')}
+            className="w-44"
+            options={MARKETPLACES}
+            value={marketplace}
+            onChange={(id) => {
+              setMarketplace(id === 'skills-directory' ? id : 'skills-sh')
+              setSource(ALL_SOURCES)
+            }}
+          />
+          <Select
+            aria-label={t('Who sees them')}
+            className="w-44"
+            options={[
+              { id: 'shared', label: sharedSkillsLabel() },
+              { id: 'quorvane', label: onlyHereLabel() },
+            ]}
+            value={availability}
+            onChange={(id) => setAvailability(id === 'quorvane' ? id : 'shared')}
+          />
+        </div>
+        <p className="text-xs text-muted">
+          {searchesThere
+            ? t('Skills that were checked for dangerous steps. Read a skill before agents follow it.')
+            : t('Skills by how often they are installed. Read a skill before agents follow it.')}
+        </p>
+        {!listing && error !== undefined && (
+          <EmptyState
+            className="min-h-48"
+            title={t('This machine cannot reach the marketplace')}
+            description={t('Import skills from other agents instead, or have one written.')}
+          />
+        )}
+        {!listing && error === undefined && (
+          <div className="h-48">
+            <CenteredLoader />
+          </div>
+        )}
+        {listing && (
+          <>
+            <dl className="flex gap-6">
+              <MarketplaceStatTile label={t('Skills')} value={number(listing.total)} />
+              <MarketplaceStatTile label={t('Sources')} value={number(sources.length)} />
+              <MarketplaceStatTile
+                label={searchesThere ? t('Stars') : t('Installs')}
+                value={number(skills.reduce((sum, skill) => sum + popularity(skill), 0))}
+              />
+            </dl>
+            <div className="flex flex-wrap items-center gap-2">
+              <SearchField
+                className="min-w-40 flex-1"
+                label={t('Search skills')}
+                value={query}
+                onChange={setQuery}
+              />
+              <Select
+                aria-label={t('Source')}
+                className="w-40"
+                options={[
+                  { id: ALL_SOURCES, label: t('All sources') },
+                  ...sources.map((id) => ({ id, label: id })),
+                ]}
+                value={source}
+                onChange={setSource}
+              />
+              <Select
+                aria-label={t('Order')}
+                className="w-32"
+                options={[
+                  { id: 'rank', label: t('Rank') },
+                  { id: 'installs', label: t('Installs') },
+                  { id: 'trending', label: t('Trending') },
+                  { id: 'name', label: t('Name') },
+                ]}
+                value={sort}
+                onChange={(id) => setSort(id as MarketplaceSort)}
+              />
+              <SwitchLabel isSelected={officialOnly} onChange={setOfficialOnly}>
+                {t('Official only')}
+              </SwitchLabel>
+              <span className="flex items-center gap-1 text-xs text-muted tabular-nums">
+                {isLoading && <PixelLoader size="sm" />}
+                {t('{count, plural, one {# skill} other {# skills}}', { count: shown.length })}
+              </span>
+            </div>
+            {shown.length === 0 && (
+              <p className="py-6 text-center text-sm text-muted">{t('No skill matches.')}</p>
+            )}
+            <ul className="divide-y divide-separator">
+              {shown.map((skill) => {
+                const isInstalled = installed.has(skill.skillId.toLowerCase())
+                const Figure = skill.installs === undefined ? Star : Download
+                return (
+                  <li key={skill.id} className="flex items-center gap-3 py-2 text-xs text-muted">
+                    <span className="w-10 shrink-0 tabular-nums">#{skill.rank}</span>
+                    <div className="min-w-0 flex-1">
+                      <p className="flex items-center gap-2">
+                        <span className="truncate text-sm font-medium text-foreground">{skill.name}</span>
+                        {skill.official && <SettingsBadge>{t('Official')}</SettingsBadge>}
+                        {skill.securityGrade && <SettingsBadge>{skill.securityGrade}</SettingsBadge>}
+                        <span className="truncate">{skill.source}</span>
+                      </p>
+                      <p className="line-clamp-2">{skill.description}</p>
+                    </div>
+                    <span
+                      className="flex items-center gap-1 tabular-nums"
+                      title={skill.installs === undefined ? t('Stars') : t('Installs')}
+                    >
+                      <Figure aria-hidden className="size-3" />
+                      {number(popularity(skill))}
+                    </span>
+                    {trend(skill) > 0 && (
+                      <span className="flex items-center gap-1 tabular-nums" title={t('Installs this week')}>
+                        <TrendingUp aria-hidden className="size-3" />
+                        {number(trend(skill))}
+                      </span>
+                    )}
+                    <Button
+                      size="sm"
+                      variant={isInstalled ? 'ghost' : 'secondary'}
+                      isPending={installingId === skill.id}
+                      isDisabled={isInstalled || installingId !== undefined}
+                      onPress={() => void install(skill)}
+                    >
+                      {isInstalled ? t('Installed') : t('Install')}
+                    </Button>
+                  </li>
+                )
+              })}
+            </ul>
+          </>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+function MarketplaceStatTile({ label, value }: { label: string; value: string }) {
+  return (
+    <div className="flex flex-col-reverse">
+      <dt className="text-xs text-muted">{label}</dt>
+      <dd className="text-lg font-medium tabular-nums">{value}</dd>
+    </div>
+  )
+}
+
+/** The last listing of a marketplace stays while a search in it runs. */
+function useListing(marketplace: SkillMarketplace, query: string, connectionKey: string | undefined) {
+  const key = JSON.stringify([marketplace, query])
+  const [answer, setAnswer] = useState<{ key: string; error?: unknown }>()
+  const [listing, setListing] = useState<SkillMarketplaceListing>()
+  useEffect(() => {
+    let isWanted = true
+    callAgentHost(connectionKey, 'listSkillMarketplace', {
+      marketplace,
+      sort: 'rank',
+      ...(query && { query }),
+    }).then(
+      (found) => {
+        if (!isWanted) return
+        setListing(found)
+        setAnswer({ key })
+      },
+      (error: unknown) => isWanted && setAnswer({ key, error }),
+    )
+    return () => void (isWanted = false)
+  }, [key, marketplace, query, connectionKey])
+  const isLoading = answer?.key !== key
+  return {
+    listing: listing?.marketplace === marketplace ? listing : undefined,
+    isLoading,
+    error: isLoading ? undefined : answer.error,
+  }
+}

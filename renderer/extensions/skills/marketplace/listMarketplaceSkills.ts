@@ -1,0 +1,37 @@
+import type { MarketplaceSkill } from '../../../contracts/records/extensions/skill.ts'
+
+export type MarketplaceSort = 'rank' | 'installs' | 'trending' | 'name'
+export const ALL_SOURCES = 'all'
+/** More rows than anyone reads; a search narrows them down. */
+const MAX_ROWS = 200
+
+export const popularity = ({ installs, stars }: MarketplaceSkill) => installs ?? stars ?? 0
+export const trend = ({ weeklyInstalls = 0 }: MarketplaceSkill) => weeklyInstalls
+
+export function listMarketplaceSkills(
+  skills: readonly MarketplaceSkill[],
+  {
+    query,
+    source,
+    officialOnly,
+    sort,
+  }: { query: string; source: string; officialOnly: boolean; sort: MarketplaceSort },
+): MarketplaceSkill[] {
+  const wanted = query.trim().toLowerCase()
+  return skills
+    .filter(
+      (skill) =>
+        (source === ALL_SOURCES || skill.source === source) &&
+        (!officialOnly || skill.official) &&
+        [skill.name, skill.description ?? '', skill.source].join(' ').toLowerCase().includes(wanted),
+    )
+    .toSorted(ORDERS[sort])
+    .slice(0, MAX_ROWS)
+}
+
+const ORDERS: Record<MarketplaceSort, (a: MarketplaceSkill, b: MarketplaceSkill) => number> = {
+  rank: (a, b) => a.rank - b.rank,
+  installs: (a, b) => popularity(b) - popularity(a),
+  trending: (a, b) => trend(b) - trend(a),
+  name: (a, b) => a.name.localeCompare(b.name),
+}

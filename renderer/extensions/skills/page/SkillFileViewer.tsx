@@ -1,0 +1,177 @@
+import { type ComponentType, useEffect, useState } from 'react'
+import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { createDeferredComponent } from '../../../frame/deferred/createDeferredComponent.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+
+const MarkdownPreview: ComponentType<{ content: string; compact?: boolean }> = createDeferredComponent(() =>
+  import('../../../timeline/markdown/MarkdownPreview.tsx').then((module) => module.MarkdownPreview),
+)
+
+type Props = {
+  skill: SkillEntry
+  name: string
+  /** The skill's folder. */
+  location: ProjectLocation
+  connectionKey: string | undefined
+  onClose: () => void
+  onSaved: () => void
+}
+
+type File = { content: string; modifiedAtMs: number }
+
+/** A skill's file, to read and to edit. Mount it anew for another one. */
+export function SkillFileViewer({ skill, name, location, connectionKey, onClose, onSaved }: Props) {
+  const { skillFilePath } = skill
+  const [file, setFile] = useState<File | 'unreadable'>()
+  const [view, setView] = useState<'rendered' | 'raw'>('rendered')
+  const [draft, setDraft] = useState<string>()
+  const [isSaving, setSaving] = useState(false)
+  const [saveError, setSaveError] = useState<string>()
+  const [wasEdited, setWasEdited] = useState(false)
+  const request = { projectLocation: location, absolutePath: skillFilePath }
+
+  useEffect(() => {
+    let isWanted = true
+    callAgentHost(connectionKey, 'readExternalFile', request).then(
+      (read) =>
+        isWanted &&
+        setFile(
+          read.status === 'ready' && read.content !== undefined
+            ? { content: read.content, modifiedAtMs: read.modifiedAtMs }
+            : 'unreadable',
+        ),
+      () => isWanted && setFile('unreadable'),
+    )
+    return () => void (isWanted = false)
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the viewer is mounted for one file
+  }, [])
+
+  async function save(): Promise<void> {
+    if (draft === undefined || file === undefined || file === 'unreadable') return
+    setSaving(true)
+    setSaveError(undefined)
+    try {
+      const { modifiedAtMs } = await callAgentHost(connectionKey, 'writeExternalFile', {
+        ...request,
+        content: draft,
+        baseModifiedAtMs: file.modifiedAtMs,
+      })
+      setFile({ content: draft, modifiedAtMs })
+      setDraft(undefined)
+      onSaved()
+    } catch (error) {
+      setSaveError(translateErrorMessage(error))
+    }
+    setSaving(false)
+  }
+
+  const isLoaded = file !== undefined && file !== 'unreadable'
+  const isEditing = draft !== undefined
+  return (
+    <Modal
+      isOpen
+      size="lg"
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      // What was typed is not lost by a press beside the dialog.
+      isDismissable={!isEditing}
+      isLocked={isSaving}
+      title={
+        <span className="flex min-w-0 flex-col">
+          <span className="truncate">{name}</span>
+          <span className="truncate text-xs font-normal text-muted" title={skillFilePath}>
+            {skillFilePath}
+          </span>
+        </span>
+      }
+      footer={
+        isLoaded && (
+          <div className="flex w-full flex-wrap items-center gap-2">
+            <div className="min-w-0 flex-1">
+              <FormError text={saveError} />
+            </div>
+            {isEditing ? (
+              <>
+                <Button
+                  variant="ghost"
+                  isDisabled={isSaving}
+                  onPress={() => {
+                    setDraft(undefined)
+                    setSaveError(undefined)
+                  }}
+                >
+                  {t('Cancel')}
+                </Button>
+                <Button isPending={isSaving} isDisabled={isSaving} onPress={() => void save()}>
+                  {t('Save')}
+                </Button>
+              </>
+            ) : (
+              <>
+                <SegmentedTabs
+                  ariaLabel={t('View')}
+                  tabs={[
+                    { id: 'rendered', label: t('Page') },
+                    { id: 'raw', label: t('Text') },
+                  ]}
+                  active={view}
+                  onChange={setView}
+                />
+                {skill.mutable && (
+                  // The button that had the focus is gone, and with it the way for Escape.
+                  <Button
+                    key="edit"
+                    variant="secondary"
+                    autoFocus={wasEdited}
+                    onPress={() => {
+                      setDraft(file.content)
+                      setWasEdited(true)
+                    }}
+                  >
+                    {t('Edit')}
+                  </Button>
+                )}
+              </>
+            )}
+          </div>
+        )
+      }
+    >
+      <div className="h-[min(55dvh,30rem)]">
+        {file === undefined && <CenteredLoader />}
+        {file === 'unreadable' && <FormError text={t('This file cannot be read.')} />}
+        {isLoaded && isEditing && (
+          <TextArea
+            autoFocus
+            fullWidth
+            aria-label={skillFilePath}
+            className="h-full resize-none font-mono text-xs"
+            spellCheck="false"
+            value={draft}
+            onChange={(event) => setDraft(event.target.value)}
+          />
+        )}
+        {isLoaded && !isEditing && view === 'rendered' && (
+          <MarkdownPreview compact content={withoutHead(file.content)} />
+        )}
+        {isLoaded && !isEditing && view === 'raw' && (
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys must be able to scroll it
+          <pre tabIndex={0} className="h-full overflow-auto p-3 font-mono text-xs whitespace-pre-wrap">
+            {file.content}
+          </pre>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+/** Name and description stand in the list already; as Markdown their lines would be one heading. */
+const withoutHead = (text: string) => text.replace(/^\uFEFF?---\r?\n[\s\S]*?\r?\n---\r?\n/, '')

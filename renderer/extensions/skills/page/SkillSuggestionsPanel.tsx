@@ -1,0 +1,127 @@
+import { type KeyboardEvent, useEffect, useState } from 'react'
+import type { SkillSuggestion } from '../../../contracts/records/extensions/memory.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { TextField } from '../../../frame/controls/TextField.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { SETTINGS_HEADING_CLASS } from '../../../settings/SettingsForm.tsx'
+
+type Props = { projectId: string | undefined; onApproved: () => void }
+type Edit = Pick<SkillSuggestion, 'id' | 'name' | 'description' | 'body'>
+
+const SKILL_NAME = /^[a-z\d][a-z\d-]{0,63}$/
+
+/** What the host proposes to write down as a skill. Nothing while it proposes none. */
+export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
+  const [suggestions, setSuggestions] = useState<readonly SkillSuggestion[]>([])
+  const [edit, setEdit] = useState<Edit>()
+  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
+  const [error, setError] = useState<string>()
+
+  useEffect(() => {
+    let isWanted = true
+    callHost('memoryCommand', { action: 'suggestions', projectId }).then(
+      (list) => isWanted && setSuggestions(list as SkillSuggestion[]),
+      (reason: unknown) => isWanted && setError(translateErrorMessage(reason)),
+    )
+    return () => void (isWanted = false)
+  }, [projectId])
+
+  async function decide(suggestion: SkillSuggestion, decision: 'approve' | 'dismiss'): Promise<void> {
+    const { why: _why, ...proposed } = suggestion
+    const chosen = edit?.id === suggestion.id ? { ...edit, name: edit.name.trim() } : undefined
+    const answer = { ...proposed, ...chosen }
+    if (busy.has(suggestion.id) || (decision === 'approve' && !SKILL_NAME.test(answer.name))) return
+    setBusy((ids) => new Set(ids).add(suggestion.id))
+    setError(undefined)
+    try {
+      await callHost('memoryCommand', { action: 'suggestion', decision, ...answer })
+      setSuggestions((list) => list.filter(({ id }) => id !== suggestion.id))
+      if (chosen) setEdit(undefined)
+      if (decision === 'approve') onApproved()
+    } catch (reason) {
+      setError(translateErrorMessage(reason))
+    }
+    setBusy((ids) => new Set([...ids].filter((id) => id !== suggestion.id)))
+  }
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape') return
+    event.stopPropagation()
+    setEdit(undefined)
+  }
+
+  if (suggestions.length === 0 && !error) return null
+  return (
+    <section aria-label={t('Suggested skills')} className="space-y-2">
+      <h2 className={SETTINGS_HEADING_CLASS}>{t('Suggested skills')}</h2>
+      <FormError text={error} />
+      <ul className="divide-y divide-separator">
+        {suggestions.map((suggestion) => {
+          const { id, name, description, body, why } = suggestion
+          const edited = edit?.id === id ? edit : undefined
+          const isBusy = busy.has(id)
+          return (
+            <li key={id} className="space-y-2 py-2 text-xs text-muted">
+              {edited ? (
+                <div role="presentation" className="space-y-2" onKeyDown={handleKeyDown}>
+                  <TextField
+                    label={t('Name')}
+                    value={edited.name}
+                    onChange={(value) => setEdit({ ...edited, name: value })}
+                  />
+                  <TextField
+                    label={t('Description')}
+                    value={edited.description}
+                    onChange={(value) => setEdit({ ...edited, description: value })}
+                  />
+                  <TextArea
+                    fullWidth
+                    aria-label={t('Steps')}
+                    rows={6}
+                    value={edited.body}
+                    onChange={(event) => setEdit({ ...edited, body: event.target.value })}
+                  />
+                </div>
+              ) : (
+                <div>
+                  <p className="text-sm font-medium text-foreground">{name}</p>
+                  <p>{description}</p>
+                </div>
+              )}
+              <p>{why}</p>
+              <div className="flex gap-2">
+                <Button
+                  size="sm"
+                  isDisabled={isBusy || (edited && !SKILL_NAME.test(edited.name.trim()))}
+                  onPress={() => void decide(suggestion, 'approve')}
+                >
+                  {t('Approve')}
+                </Button>
+                <Button
+                  size="sm"
+                  variant="secondary"
+                  isDisabled={isBusy}
+                  onPress={() => setEdit(edited ? undefined : { id, name, description, body })}
+                >
+                  {edited ? t('Cancel') : t('Edit')}
+                </Button>
+                <Button
+                  size="sm"
+                  variant="ghost"
+                  isDisabled={isBusy}
+                  onPress={() => void decide(suggestion, 'dismiss')}
+                >
+                  {t('Dismiss')}
+                </Button>
+              </div>
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
+}

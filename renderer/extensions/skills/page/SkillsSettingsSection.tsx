@@ -1,0 +1,55 @@
+import { useShallow } from 'zustand/react/shallow'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { SettingScopeNote } from '../../../settings/project/SettingScopeNote.tsx'
+import { anchorProps, SettingsPage } from '../../../settings/SettingsForm.tsx'
+import { projectSettingsScopeId } from '../../../settings/widgets/scopeIds.ts'
+import { useSettingsHostKey } from '../../../settings/widgets/usePairedHostSettingsView.ts'
+import { SkillsSettings } from './SkillsSettings.tsx'
+
+type Props = { connectionKey?: string | undefined; hostPlatform?: string | undefined }
+
+export function SkillsSettingsSection({ connectionKey, hostPlatform }: Props) {
+  const hostKey = useSettingsHostKey(connectionKey)
+  return (
+    <SettingsPage
+      title={t('Skills')}
+      description={t('Instructions that your agents follow when a task calls for them.')}
+    >
+      <div {...anchorProps('skills.manage')}>
+        <SkillsSettings
+          projects={useMachineProjects(hostKey)}
+          connectionKey={hostKey}
+          hostPlatform={hostPlatform}
+        />
+      </div>
+    </SettingsPage>
+  )
+}
+
+export function ProjectSkillsSection({ project }: { project: Project }) {
+  const projects = useMachineProjects(project.remoteServerId)
+  if (isHomeProject(project)) return null
+  return (
+    <SettingsPage
+      title={t('Skills')}
+      description={t('Instructions that agents follow when they work in this project.')}
+    >
+      <SettingScopeNote projectId={project.id} scope="environment" />
+      <SkillsSettings
+        projects={projects}
+        connectionKey={project.remoteServerId}
+        defaultDestinationId={projectSettingsScopeId(project.id)}
+      />
+    </SettingsPage>
+  )
+}
+
+function useMachineProjects(hostKey: string | undefined): Project[] {
+  return useAppStore(
+    useShallow(({ projects }) =>
+      projects.filter((project) => project.remoteServerId === hostKey && !isHomeProject(project)),
+    ),
+  )
+}

@@ -1,0 +1,52 @@
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { seedComposerFromNote } from '../../../files/notes/seedComposerFromNote.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import type { SkillTarget } from './skillTarget.ts'
+
+/** Opens a new thread whose agent writes the skill, in the target's project or at home. */
+export async function createSkillDraft(
+  target: SkillTarget,
+  projects: readonly Project[],
+  connectionKey: string | undefined,
+): Promise<void> {
+  const project = target.project ?? (await findHomeProject(projects, connectionKey))
+  if (!project) {
+    toast.warning(t('There is no project in which to write the skill. Add one first.'))
+    return
+  }
+  const folder = target.project ? '.agents/skills' : '~/.agents/skills'
+  const place = target.wslDistro
+    ? t('{folder} inside {distro}', { folder, distro: target.wslDistro })
+    : target.project
+      ? t('{folder} of this project', { folder })
+      : folder
+  const prompt = t(
+    'Write a new agent skill as a folder in {place}, with a SKILL.md that begins with its name and description. Ask me first what the skill should do.',
+    { place },
+  )
+  seedComposerFromNote(project.id, prompt)
+  const { closeSettings, closeProjectSettings } = usePanelStore.getState()
+  closeSettings()
+  closeProjectSettings()
+}
+
+async function findHomeProject(
+  projects: readonly Project[],
+  connectionKey: string | undefined,
+): Promise<Project | undefined> {
+  const app = useAppStore.getState()
+  const home = app.projects.find(
+    (project) => isHomeProject(project) && project.remoteServerId === connectionKey,
+  )
+  if (home || connectionKey) return home ?? projects[0]
+  try {
+    return app.ensureHomeProject(await callHost('getHomeScopeLocation'))
+  } catch {
+    // Said by the caller, who knows what it was for.
+    return undefined
+  }
+}

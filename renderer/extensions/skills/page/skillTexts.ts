@@ -1,0 +1,25 @@
+import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+
+export const INVALID_SKILL_TEXTS: Record<NonNullable<SkillEntry['invalidReason']>, Message> = {
+  'read-error': msg('The file cannot be read, or it lies outside the project.'),
+  'missing-file': msg('The folder has no SKILL.md.'),
+  'too-large': msg('SKILL.md is too large.'),
+  'missing-frontmatter': msg(
+    'SKILL.md does not begin with a name and a description between two lines of ---.',
+  ),
+  'missing-name': msg('SKILL.md gives no name.'),
+  'invalid-name': msg('The name may hold only lower-case letters, digits and hyphens.'),
+  'name-mismatch': msg('The name differs from that of the folder.'),
+  'missing-description': msg('SKILL.md gives no description, so agents cannot tell when to use it.'),
+  'description-too-long': msg('The description is too long.'),
+}
+
+export const onlyHereLabel = () => t('Only in Quorvane')
+export const sharedSkillsLabel = () => t('Shared by all agents')
+
+/** What a machine's own skills are called, next to those of its projects. */
+export function globalSkillsLabel(platform: string | undefined): string {
+  if (platform === 'darwin') return t('This Mac')
+  return platform === 'linux' ? t('This machine') : t('This computer')
+}
