@@ -54,7 +54,7 @@ it('counts what the practice agent did and used up, also when its thread is gone
   })
   expect(core.insights).toMatchObject({ subagentRuns: 1 })
   expect(core.providers).toMatchObject([{ label: 'Practice agent', count: 2, percent: 100 }])
-  expect(core.promptHeatmap.cells).toMatchObject([{ count: 2, intensity: 4 }])
+  expect(core.promptHeatmap.cells.at(-1)).toMatchObject({ count: 2, intensity: 4 })
   expect(core.totals.longestTaskMs).toBeGreaterThan(0)
   const { costs } = await stats('token')
   expect(costs?.totals).toMatchObject({ tokens: 330, estimatedUsd: 0.75, unpricedTokens: 0 })
@@ -79,7 +79,10 @@ it('sorts turns around midnight into the days of whoever asks', () => {
       core.promptHeatmap.cells.map(({ count }) => count),
     )
     return [
-      core.promptHeatmap.cells.map(({ day, count }) => `${day.slice(8)}:${count}`).join(' '),
+      core.promptHeatmap.cells
+        .slice(-4)
+        .map(({ day, count }) => `${day.slice(8)}:${count}`)
+        .join(' '),
       core.totals.longestStreakDays,
     ]
   }

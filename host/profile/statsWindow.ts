@@ -4,7 +4,10 @@ import type { Days } from './activityRows.ts'
 
 const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 
-/** Ends with today. Without a limit it begins with the first day on which anything was counted. */
+/** Half a year: less makes a poor picture of someone who has just begun. */
+const LEAST_DAYS = 26 * 7
+
+/** Ends with today. Without a limit it reaches back to the first day on which anything was counted. */
 export function windowDays(
   window: ProfileStatsRequest['window'],
   today: number,

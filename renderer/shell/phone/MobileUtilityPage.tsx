@@ -13,7 +13,6 @@ import { useSettingsHostStore } from '../../remote/browserClient/useSettingsHost
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { ProfileSettingsPage } from '../../usage/ProfileSettingsPage.tsx'
 import { UsagePanel } from '../../usage/UsagePanel.tsx'
 import { MobileMachineToolbar } from './MobileMachineToolbar.tsx'
 import { NotesPage } from './NotesPage.tsx'
@@ -23,6 +22,10 @@ import { useCurrentMachine } from './useCurrentMachine.ts'
 
 const SchedulesView = createDeferredComponent(
   async () => (await import('../../automation/schedules/SchedulesView.tsx')).SchedulesView,
+)
+
+const ProfileSettings = createDeferredComponent(
+  async () => (await import('../../usage/profile/ProfileSettings.tsx')).ProfileSettings,
 )
 
 const PAGES: Partial<Record<string, ComponentType>> = {
@@ -75,7 +78,9 @@ function TerminalPage() {
 function ProfilePage() {
   return (
     <HostPage>
-      <ProfileSettingsPage />
+      <div className="px-4 pt-3 pb-20">
+        <ProfileSettings />
+      </div>
     </HostPage>
   )
 }

@@ -1,0 +1,23 @@
+import { join } from 'node:path'
+import { openStore } from '../../host/store/openStore.ts'
+import { seedWorkingDays } from '../../host/testing/seedActivity.ts'
+import type { AppWindow } from '../harness/appWindow.ts'
+import type { Place } from '../world/place.ts'
+
+/** For `prepare`: a user who has worked with agents for so many days. */
+export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place, 'dataDir'>) => void {
+  return ({ dataDir }) => {
+    const store = openStore(join(dataDir, 'quorvane.sqlite'))
+    // What the world's own threads have done would be one more day.
+    store.prepare('DELETE FROM usage_events').run()
+    seedWorkingDays(store, days, promptsPerDay)
+    store.close()
+  }
+}
+
+export async function openProfile({ page, press, setting }: AppWindow): Promise<void> {
+  await page.keyboard.press('Control+,')
+  const name = setting === 'phone' ? /Your activity/ : 'Profile'
+  await press(page.getByRole('button', { name }).first())
+  await page.getByText('Insights', { exact: true }).waitFor()
+}

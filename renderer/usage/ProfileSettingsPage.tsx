@@ -1,3 +1,0 @@
-import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
-
-export const ProfileSettingsPage = notBuiltScreen('profile')

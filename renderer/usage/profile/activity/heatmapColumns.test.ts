@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { heatmap } from '../../testing/stats.ts'
+import { buildHeatmapColumns } from './heatmapColumns.ts'
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+
+/** One character for each week: a dot, or the first letter of the month that stands over it. */
+function labels(firstDay: string, days: number): string {
+  const { cells } = heatmap(
+    firstDay,
+    Array.from({ length: days }, () => 1),
+  )
+  return buildHeatmapColumns(cells, MONTHS)
+    .monthLabels.map((label) => label ?? '.')
+    .join('')
+}
+
+it.each([
+  ['2025-03-02', 0, 'a Sunday'],
+  ['2025-03-01', 6, 'a Saturday'],
+])('puts %s in slot %i, as it is %s', (day, slot) => {
+  const { columns } = buildHeatmapColumns(heatmap(day, [1, 1]).cells, MONTHS)
+  expect(columns[0]!.findIndex(Boolean)).toBe(slot)
+  expect(columns.every((column) => column.length === 7)).toBe(true)
+})
+
+it.each([
+  ['names each month over its first week', '2025-03-02', 65, 'Mar....Apr...May'],
+  ['leaves out a month that ends at once', '2025-02-23', 40, '.Mar....'],
+  ['names nothing in an empty year', '2025-03-02', 0, ''],
+])('%s', (_name, firstDay, days, expected) => {
+  expect(labels(firstDay, days)).toBe(expected)
+})

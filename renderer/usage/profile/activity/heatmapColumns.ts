@@ -1,0 +1,45 @@
+import { dayNumber } from '../../../contracts/records/usage/activityDays.ts'
+import type { HeatmapCell } from '../../../contracts/records/usage/profile.ts'
+
+export type HeatmapColumns = {
+  /** Weeks from Sunday to Saturday. */
+  columns: (HeatmapCell | undefined)[][]
+  monthLabels: (string | undefined)[]
+}
+
+/** Columns between two names of months, which would else run into each other. */
+const LABEL_DISTANCE = 3
+
+export function buildHeatmapColumns(
+  cells: readonly HeatmapCell[],
+  monthNames: readonly string[],
+): HeatmapColumns {
+  const first = cells[0]
+  const slots: (HeatmapCell | undefined)[] = [
+    ...Array.from({ length: first ? weekday(first.day) : 0 }, () => undefined),
+    ...cells,
+  ]
+  while (slots.length % 7 > 0) slots.push(undefined)
+  const columns = Array.from({ length: slots.length / 7 }, (_, week) => slots.slice(week * 7, week * 7 + 7))
+
+  const months = columns.map((column) => {
+    const cell = column.find((slot) => slot !== undefined)
+    return cell && Number(cell.day.split('-')[1] ?? 1) - 1
+  })
+  let lastMonth: number | undefined
+  let lastLabelled = -LABEL_DISTANCE
+  const monthLabels = months.map((month, index) => {
+    if (month === undefined || month === lastMonth) return undefined
+    lastMonth = month
+    // A month that ends within its first two weeks is not worth a name.
+    const endsSoon =
+      index === 0 && months.slice(1, LABEL_DISTANCE).some((next) => next !== undefined && next !== month)
+    if (index - lastLabelled < LABEL_DISTANCE || endsSoon) return undefined
+    lastLabelled = index
+    return monthNames[month]
+  })
+  return { columns, monthLabels }
+}
+
+/** The first of January 1970 was a Thursday. */
+const weekday = (day: string): number => (((dayNumber(day) + 4) % 7) + 7) % 7

@@ -1,0 +1,167 @@
+import { useEffect, useMemo, useState } from 'react'
+import type {
+  ProfileDevice,
+  ProfileIdentity,
+  ProfileStatsRequest,
+} from '../../../contracts/records/usage/profile.ts'
+import { errorText } from '../../../frame/text/errorText.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
+import { selectBrowserBridgeClientServer } from '../../../remote/browserClient/selectBoundServer.ts'
+import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
+import type { RemoteServerStatus } from '../../../remote/servers/types.ts'
+import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+import type { CoreStats, EnvironmentSummary, TokenStats } from '../../statistics/records.ts'
+import { loadAllStats, loadDeviceStats, type LoadProgress, saveProfileIdentity } from './loadProfileStats.ts'
+import { connectionKeyOfDevice, listPairedDevices } from './profileDevices.ts'
+import { ownSource, pairedSource } from './statsSources.ts'
+import { changeProfileCache, readProfileCache, useProfileCacheEntry } from './useProfileStatsCache.ts'
+
+export type StatsWindow = '7d' | '30d' | 'all'
+
+export type ProfileStatsSelection = {
+  scope: 'all' | 'device'
+  deviceId?: string
+  /** An account of the shown statistics. */
+  provider?: string
+  window: StatsWindow
+}
+
+export type ProfileStats = {
+  devices: readonly ProfileDevice[]
+  currentDeviceId: string | undefined
+  identity: ProfileIdentity | undefined
+  remoteStatusByDeviceId: Readonly<Record<string, RemoteServerStatus>>
+  selection: ProfileStatsSelection
+  setSelection: (selection: ProfileStatsSelection) => void
+  core: CoreStats | undefined
+  coreLoading: boolean
+  tokens: TokenStats | undefined
+  tokensLoading: boolean
+  /** One for each device of a merged view. */
+  envSummaries: readonly EnvironmentSummary[]
+  error: string | undefined
+  saveIdentity: (identity: ProfileIdentity) => Promise<void>
+  retry: () => void
+}
+
+const NO_ENVS: readonly EnvironmentSummary[] = []
+
+/** All that the profile page shows: what the user did with agents on one device, or on all of them together. */
+export function useProfileStats(): ProfileStats {
+  const locale = useActiveLocale()
+  const scope = useCacheScope()
+  const entry = useProfileCacheEntry(scope)
+  const paired = usePairedDevices()
+  const [selection, setSelection] = useState<ProfileStatsSelection>({ scope: 'all', window: 'all' })
+  const [retries, setRetries] = useState(0)
+  const [progress, setProgress] = useState<LoadProgress & { key?: string }>({})
+
+  const { deviceId, provider, window } = selection
+  const key = [scope, selection.scope, deviceId ?? '', provider ?? '', window, locale].join('\0')
+  const displayKey = `${key}\0${retries}`
+  const currentDeviceId = entry.devices?.currentDeviceId
+  const selectedHost = selection.scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined
+  const readable = paired.filter(({ status, canRead }) => status === 'online' && canRead)
+  // As a text, which stays equal while the hosts do.
+  const sourceList =
+    selection.scope === 'all' ? readable.map(({ connectionKey }) => connectionKey).join() : ''
+
+  useDevices(scope)
+
+  useEffect(() => {
+    const request: ProfileStatsRequest = {
+      utcOffsetMinutes: -new Date().getTimezoneOffset(),
+      scope: 'device',
+      window,
+      ...(provider && { provider }),
+    }
+    const report = (news: LoadProgress) =>
+      setProgress((known) => ({ ...(known.key === displayKey && known), ...news, key: displayKey }))
+    const load = { scope, key, report }
+    if (selection.scope === 'all') {
+      const others = sourceList === '' ? [] : sourceList.split(',').map(pairedSource)
+      return loadAllStats({ ...load, request }, [ownSource, ...others], currentDeviceId)
+    }
+    if (selectedHost) return loadDeviceStats({ ...load, request }, pairedSource(selectedHost), false)
+    const isThisDevice = deviceId === undefined || deviceId === currentDeviceId
+    return loadDeviceStats({ ...load, request: { ...request, deviceId } }, ownSource, isThisDevice)
+  }, [
+    displayKey,
+    key,
+    scope,
+    selection.scope,
+    deviceId,
+    provider,
+    window,
+    currentDeviceId,
+    sourceList,
+    selectedHost,
+  ])
+
+  const core = entry.core[key]
+  const tokens = entry.tokens[key]
+  const shown = progress.key === displayKey ? progress : {}
+  return {
+    devices: useMemo(
+      () => [...(entry.devices?.devices ?? []), ...paired.map(({ device }) => device)],
+      [entry.devices, paired],
+    ),
+    currentDeviceId,
+    identity: selectedHost ? core?.identity : entry.identity,
+    remoteStatusByDeviceId: Object.fromEntries(paired.map(({ device, status }) => [device.id, status])),
+    selection,
+    setSelection,
+    core,
+    coreLoading: shown.isCoreLoading ?? !core,
+    tokens,
+    tokensLoading: shown.areTokensLoading ?? !tokens,
+    envSummaries: entry.envs[key] ?? NO_ENVS,
+    error:
+      shown.error === undefined ? undefined : errorText(shown.error) || t("Couldn't load the statistics"),
+    async saveIdentity(identity) {
+      if (selectedHost && !core) return
+      const { withClient } = useRemoteServersStore.getState()
+      await saveProfileIdentity(scope, identity, !selectedHost, (changed) =>
+        selectedHost
+          ? withClient(selectedHost, (client) => client.setProfileIdentity(changed))
+          : callHost('setProfileIdentity', changed),
+      )
+    },
+    retry: () => setRetries((count) => count + 1),
+  }
+}
+
+/** Names the host that the window works with. */
+function useCacheScope(): string {
+  const server = useRemoteServersStore(selectBrowserBridgeClientServer)
+  if (!isRemoteHttpWebsocketTransport()) return 'local'
+  return `remote-bridge:${server ? remoteServerConnectionKey(server) : 'default'}`
+}
+
+function usePairedDevices() {
+  const state = useRemoteServersStore((store) => store)
+  return useMemo(() => listPairedDevices(state, isRemoteHttpWebsocketTransport()), [state])
+}
+
+/** Neither answer is worth a message: the statistics bring both as well. */
+function useDevices(scope: string): void {
+  useEffect(() => {
+    let isWanted = true
+    const ignore = () => undefined
+    callHost('getProfileDevices').then(
+      (devices) => void (isWanted && changeProfileCache(scope, { devices })),
+      ignore,
+    )
+    const revision = readProfileCache(scope).identityRevision
+    if (!isRemoteHttpWebsocketTransport() && readBridge()?.getProfileIdentity) {
+      callHost('getProfileIdentity').then(({ identity }) => {
+        const isCurrent = readProfileCache(scope).identityRevision === revision
+        if (isWanted && isCurrent) changeProfileCache(scope, { identity })
+      }, ignore)
+    }
+    return () => void (isWanted = false)
+  }, [scope])
+}
