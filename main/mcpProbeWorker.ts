@@ -37,8 +37,6 @@ async function answer(): Promise<McpProbeResult> {
   return McpProbeResultSchema.parse(await probeMcpServerConnection(request))
 }
 
-// A server that is being tried ends with its probe, however that ends.
-process.once('SIGTERM', () => process.exit(1))
 const result = await answer().catch(() => failed('probe-unavailable'))
 // A server may have left timers and sockets behind.
 process.stdout.write(JSON.stringify(result), () => process.exit(0))

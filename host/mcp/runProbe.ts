@@ -7,7 +7,7 @@ import type { McpProbeRequest } from '../../renderer/contracts/wire/mcpLaunch.ts
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 
 import { ownProgram } from '../ownProgram.ts'
-import { endGroup, endWithHost, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
@@ -28,8 +28,7 @@ export async function runProbe(server: McpServerConfig, location?: ProjectLocati
     ...OWN_GROUP,
   })
   endWithHost(child)
-  // It ends the server that it tries when it is asked to end.
-  const timer = setTimeout(() => signalGroup(child, 'SIGTERM'), server.timeoutMs + SPARE_MS)
+  const timer = setTimeout(() => endGroup(child), server.timeoutMs + SPARE_MS)
   const output: Buffer[] = []
   child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
   // It ended before it had read everything; its answer tells the rest.

@@ -1,7 +1,7 @@
 import type { ChildProcess, spawn } from 'node:child_process'
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
 import crossSpawn from 'cross-spawn'
-import { endProcessTree, processTreeEnds } from './endProcessTree.ts'
+import { endProcessTree, guardProcessTree, processTreeEnds } from './endProcessTree.ts'
 import { FramedStdioTransport, type McpFraming } from './FramedStdioTransport.ts'
 
 type Server = { command: string; args: string[]; cwd?: string | undefined }
@@ -27,6 +27,7 @@ export class McpSubprocessTransport implements Transport {
   #child: ChildProcess | undefined
   #framed: FramedStdioTransport | undefined
   #closing: Promise<void> | undefined
+  #dismissGuard: (() => void) | undefined
   #isGone = false
 
   constructor(server: Server, options: Options) {
@@ -45,9 +46,9 @@ export class McpSubprocessTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
-    process.once('exit', this.#kill)
     child.on('error', (error) => this.onerror?.(error)).once('close', this.#tellClosed)
     await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+    this.#dismissGuard = guardProcessTree(child.pid!)
     if (!child.stdin || !child.stdout) throw new Error('MCP subprocess pipes unavailable')
     const framed = new FramedStdioTransport(child.stdout, child.stdin, writeFraming ?? (() => 'line'))
     framed.onmessage = (message, extra) => this.onmessage?.(message, extra)
@@ -65,9 +66,6 @@ export class McpSubprocessTransport implements Transport {
     return (this.#closing ??= this.#end())
   }
 
-  /** While a process exits, nothing can be waited for any more. */
-  readonly #kill = () => endProcessTree(this.#child?.pid, 'SIGKILL')
-
   readonly #tellClosed = () => {
     if (this.#isGone) return
     this.#isGone = true
@@ -81,7 +79,7 @@ export class McpSubprocessTransport implements Transport {
     child.stdin?.end()
     endProcessTree(child.pid)
     await processTreeEnds(child, KILL_AFTER_MS)
-    this.#kill()
-    process.off('exit', this.#kill)
+    endProcessTree(child.pid, 'SIGKILL')
+    this.#dismissGuard?.()
   }
 }

@@ -1,4 +1,4 @@
-import { spawnSync, type ChildProcess } from 'node:child_process'
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /**
@@ -11,6 +11,27 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
   if (!isProcessAlive(pid)) return
   const options = { windowsHide: true, stdio: 'ignore', timeout: 5000 } as const
   if (spawnSync('taskkill', ['/PID', String(pid), '/T', '/F'], options).status !== 0) trySignal(pid, signal)
+}
+
+/**
+ * Ends such a program with this process, also when that is killed and can do nothing any more: the guard's input closes
+ * either way. Returns how to dismiss it.
+ */
+export function guardProcessTree(pid: number): () => void {
+  if (process.platform === 'win32') {
+    const end = () => endProcessTree(pid)
+    process.once('exit', end)
+    return () => process.off('exit', end)
+  }
+  const guard = spawn('/bin/sh', ['-c', 'read -r _; kill -s KILL -- "-$0"', String(pid)], {
+    cwd: '/',
+    env: {},
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  // Without a shell, servers still hear that their input closes.
+  guard.on('error', () => undefined).unref()
+  return () => void guard.kill('SIGKILL')
 }
 
 const LOOK_EVERY_MS = 10

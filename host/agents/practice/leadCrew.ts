@@ -1,10 +1,11 @@
+import type { McpServerHttp } from '@agentclientprotocol/sdk/unstable'
 import type { Turn } from './turn.ts'
 
 type Run = { run_id: string; role?: string; status: string; result?: string }
 
 /** Hands a task to the role that it begins with, else to the first role, else to whoever the host picks. */
 export async function leadCrew(turn: Turn, rest: string): Promise<void> {
-  if (!turn.session.crossagents)
+  if (!findCrossagents(turn))
     return turn.say('I have nobody to hand work to. Pick a crew in the model menu of a new thread.')
   const { roles } = await callCrossagents<{ roles: { role: string }[] }>(turn, 'list_agents', {})
   const named = roles.find(({ role }) => rest.toLowerCase().startsWith(`@${role.toLowerCase()}`))
@@ -25,7 +26,7 @@ export function callCrossagents<Result>(
 ): Promise<Result> {
   const call = { title: name, name: `mcp__crossagents__${name}`, kind: 'other' as const, input }
   return turn.call(call, async () => {
-    const server = turn.session.crossagents
+    const server = findCrossagents(turn)
     if (!server) throw new Error('I was given no crossagents.')
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
     const client = new Client({ name: 'practice', version: '1.0.0' })
@@ -40,4 +41,9 @@ export function callCrossagents<Result>(
       await client.close()
     }
   })
+}
+
+function findCrossagents({ session }: Turn): McpServerHttp | undefined {
+  const server = session.mcpServers.find(({ name }) => name === 'crossagents')
+  return server && 'url' in server ? (server as McpServerHttp) : undefined
 }

@@ -31,8 +31,7 @@ function open(
   { cwd, mcpServers = [] }: { cwd: string; mcpServers?: McpServer[] },
 ): { configOptions: SessionConfigOption[] } {
   const session = newSession(cwd)
-  const crossagents = mcpServers.find(({ name }) => name === 'crossagents')
-  if (crossagents && 'url' in crossagents) session.crossagents = crossagents
+  session.mcpServers = mcpServers
   sessions.set(sessionId, session)
   return { configOptions: configOptions(session) }
 }

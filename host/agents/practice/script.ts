@@ -5,6 +5,7 @@ import {
   type Usage,
 } from '@agentclientprotocol/sdk/unstable'
 import { callCrossagents } from './leadCrew.ts'
+import { tellMcpTools, callMcpTool } from './mcpTools.ts'
 import type { Turn } from './turn.ts'
 
 /**
@@ -31,6 +32,8 @@ export type ScriptStep =
   | { delegate: string; steps: ScriptStep[] }
   /** Calls a tool of the crossagents server and says what came of it. */
   | { crossagents: string; input?: Record<string, unknown> }
+  /** Says which tools a server of the user's offers, or calls one of them. */
+  | { mcp: string; tool?: string; input?: Record<string, unknown> }
   /** What the session has cost so far, in dollars. */
   | { cost: number }
   | { stop: StopReason; usage?: Usage }
@@ -81,6 +84,10 @@ async function playStep(
     const answer = callCrossagents(turn, step.crossagents, step.input ?? {})
     return turn.say(await answer.then((result) => JSON.stringify(result), String))
   }
+  if ('mcp' in step)
+    return step.tool === undefined
+      ? tellMcpTools(turn, step.mcp)
+      : callMcpTool(turn, step.mcp, step.tool, step.input ?? {})
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {

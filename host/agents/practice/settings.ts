@@ -7,7 +7,7 @@ export const CONTEXT_SIZE = 200_000
 export const PACE_MS: Readonly<Record<string, number>> = { steady: 12, quick: 0 }
 
 export function newSession(cwd: string): PracticeSession {
-  return { cwd, model: 'steady', effort: 'medium', mode: 'ask', usedTokens: 9000 }
+  return { cwd, model: 'steady', effort: 'medium', mode: 'ask', usedTokens: 9000, mcpServers: [] }
 }
 
 export function configOptions({ model, effort, mode }: PracticeSession): SessionConfigOption[] {

@@ -4,7 +4,7 @@ import {
   methods,
   type AgentContext,
   type ContentBlock,
-  type McpServerHttp,
+  type McpServer,
   type RequestPermissionResponse,
   type SessionUpdate,
   type ToolCallContent,
@@ -31,8 +31,7 @@ export type PracticeSession = {
   usedTokens: number
   /** What the user has said meanwhile. There only during work that looks at it. */
   heard?: string[]
-  /** The one MCP server that it knows how to use. */
-  crossagents?: McpServerHttp
+  mcpServers: readonly McpServer[]
 }
 
 type Options = {

@@ -1,0 +1,162 @@
+import { Client, type RequestOptions, type Transport } from '@modelcontextprotocol/client'
+import { Server } from '@modelcontextprotocol/server'
+import * as z from 'zod'
+import { isMcpToolVisible, type McpToolFilterConfig } from '../../renderer/contracts/wire/mcpLaunch.ts'
+import { limitToolSchemaDepth, removeInvalidSchemaPatterns, type SchemaTool } from './toolSchemas.ts'
+
+const CONNECT_LIMIT_MS = 60_000
+
+/** Whatever the server answers passes as it is: the library's own checks drop what they don't know. */
+const AnythingSchema = z.looseObject({})
+const ToolPageSchema = z.looseObject({
+  tools: z.array(z.looseObject({ name: z.string() })),
+  nextCursor: z.string().optional(),
+})
+type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
+
+/**
+ * Offers a server's tools to an agent, without those that are switched off or not meant for the model. Fails when the
+ * server can't be reached, unless failures are to be isolated. `onEnd` tells that either side is gone.
+ */
+export async function startFilterProxy(
+  config: McpToolFilterConfig,
+  upstream: Transport,
+  downstream: Transport,
+  onEnd: () => unknown,
+): Promise<{ close: () => Promise<void> }> {
+  const { name, timeoutMs } = config.server
+  const isolates = config.isolateConnectionFailures === true
+  const disabled = new Set(config.disabledTools)
+  const limit: RequestOptions = timeoutMs === undefined ? {} : { timeout: timeoutMs }
+  const unavailable = `MCP server "${name}" could not connect. Its tools are unavailable for this session. Fix its connection or sign-in, then start a new session to use them.`
+  const client = new Client({ name: 'quorvane-mcp-filter', version: '1.0.0' })
+  const server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } })
+
+  let hasFailed = false
+  let closing: Promise<void> | undefined
+  let wakeStart: () => void = () => undefined
+  const closed = new Promise<void>((resolve) => (wakeStart = resolve))
+  /** All of the server's, hidden ones too. Dropped when it says that they changed, also while they are being listed. */
+  let known: ReadonlyMap<string, Tool> | undefined
+  let generation = 0
+
+  const close = () =>
+    (closing ??= (async () => {
+      wakeStart()
+      await Promise.allSettled([server.close(), client.close()])
+      onEnd()
+    })())
+
+  async function listTools(options: RequestOptions): Promise<Tool[]> {
+    const startedAt = generation
+    const tools: Tool[] = []
+    let cursor: string | undefined
+    do {
+      const request = { method: 'tools/list', params: cursor === undefined ? {} : { cursor } }
+      const page = await client.request(request, ToolPageSchema, { ...limit, ...options })
+      tools.push(...page.tools)
+      cursor = page.nextCursor
+    } while (cursor !== undefined)
+    if (startedAt === generation) known = new Map(tools.map((tool) => [tool.name, tool]))
+    return tools
+  }
+
+  function rewrite(tool: Tool): Tool {
+    const { maxSchemaDepth, omitInvalidSchemaPatterns } = config
+    const limited = maxSchemaDepth === undefined ? tool : limitToolSchemaDepth(tool, maxSchemaDepth)
+    if (!omitInvalidSchemaPatterns) return limited
+    return { ...limited, inputSchema: removeInvalidSchemaPatterns(limited.inputSchema) }
+  }
+
+  const refuse = (text: string) => ({ isError: true, content: [{ type: 'text', text }] })
+  const unavailableTools = () => {
+    const tool = {
+      name: 'quorvane_mcp_unavailable',
+      description: unavailable,
+      inputSchema: { type: 'object', properties: {} },
+    }
+    return { tools: disabled.has(tool.name) ? [] : [tool] }
+  }
+
+  async function answerList(signal: AbortSignal) {
+    if (isolates && hasFailed) return unavailableTools()
+    try {
+      const tools = await listTools({ signal })
+      return {
+        tools: tools
+          .filter((tool) => !disabled.has(tool.name) && isMcpToolVisible(tool, 'model'))
+          .map(rewrite),
+      }
+    } catch (error) {
+      if (!isolates || signal.aborted) throw error
+      hasFailed = true
+      await client.close().catch(() => undefined)
+      return unavailableTools()
+    }
+  }
+
+  async function answerCall(params: Record<string, unknown>, signal: AbortSignal) {
+    const tool = String(params.name)
+    if (disabled.has(tool)) return refuse(`Tool disabled by Quorvane: ${tool}`)
+    if (isolates && hasFailed) return refuse(unavailable)
+    try {
+      if (!known) await listTools({ signal })
+      const listed = known?.get(tool)
+      if (listed && !isMcpToolVisible(listed, 'model'))
+        return refuse(`Tool is not visible to the model: ${tool}`)
+      return await client.request({ method: 'tools/call', params }, AnythingSchema, { ...limit, signal })
+    } catch (error) {
+      if (!isolates || signal.aborted) throw error
+      return refuse(`MCP server "${name}" could not complete this tool call.`)
+    }
+  }
+
+  client.setNotificationHandler('notifications/tools/list_changed', () => {
+    known = undefined
+    generation += 1
+  })
+  client.onclose = () => {
+    hasFailed = true
+    if (!isolates) void close()
+  }
+  server.onclose = () => void close()
+
+  const started = connectUpstream()
+  started.catch(() => undefined)
+  server.setRequestHandler('tools/list', { params: AnythingSchema }, async (_params, { mcpReq }) => {
+    await started
+    return answerList(mcpReq.signal)
+  })
+  server.setRequestHandler('tools/call', { params: AnythingSchema }, async (params, { mcpReq }) => {
+    await started
+    return answerCall(params, mcpReq.signal)
+  })
+
+  async function connectUpstream(): Promise<void> {
+    // The agent's first message must be answered at once, however long the server takes.
+    await server.connect(downstream)
+    const time = timeoutMs ?? CONNECT_LIMIT_MS
+    let timer: NodeJS.Timeout | undefined
+    const expired = new Promise<never>((_resolve, reject) => {
+      timer = setTimeout(() => reject(new Error('MCP server connection timed out')), time)
+    })
+    try {
+      await Promise.race([client.connect(upstream, { timeout: time }), expired, closed])
+    } catch (error) {
+      hasFailed = true
+      await client.close().catch(() => undefined)
+      if (!isolates) throw error
+    } finally {
+      clearTimeout(timer)
+    }
+    if (closing) throw new Error('MCP proxy disconnected during startup')
+  }
+
+  try {
+    await started
+  } catch (error) {
+    await close()
+    throw error
+  }
+  return { close }
+}
