@@ -43,8 +43,17 @@ export type App = AppWindow & {
   openAnother(setting: Exclude<Setting, 'desktop'>): Promise<AppWindow>
   /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
+  /** One more host with a home of its own: the same repositories, the project `bakery`, and no threads. */
+  startOtherHost(): Promise<OtherHost>
   /** Ends the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
   restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals): Promise<void>
+}
+
+export type OtherHost = {
+  address: string
+  world: World
+  pairingLink(): Promise<string>
+  end(): Promise<void>
 }
 
 const SCREENS = {
@@ -169,6 +178,24 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     return window
   }
 
+  async function startOtherHost(): Promise<OtherHost> {
+    const otherPlace = emptyPlace()
+    run.endings.push(() => removePlace(otherPlace))
+    // Hosts with copies of the same data would take themselves for one.
+    await copyWorld(build, otherPlace, { fresh: true })
+    const { dataDir, bin, env } = otherPlace
+    const other = await runHost({ ...setup, dataDir, agentPath: bin, env: { ...env, ...options.env } })
+    run.endings.push(() => other.close())
+    const otherWorld = worldOn(otherPlace, await pairClient(other))
+    await otherWorld.addProject(otherWorld.projects.bakery.path)
+    return {
+      address: other.address,
+      world: otherWorld,
+      pairingLink: async () => other.pairingLink(),
+      end: () => other.close(),
+    }
+  }
+
   async function nextWindow(open: () => Promise<unknown>) {
     if (!desktop) throw new Error('Only the desktop has further windows.')
     const further = appWindow(await desktop.nextWindow(open), 'desktop')
@@ -195,6 +222,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     pairingLink: async () => host.pairingLink(),
     openAnother,
     nextWindow,
+    startOtherHost,
     restartHost,
   }
 }

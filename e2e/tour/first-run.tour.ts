@@ -27,7 +27,7 @@ export const stops: Stops = {
     unpaired: true,
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: 'Enter by hand' }))
-      await page.getByLabel('Pairing token').waitFor()
+      await page.getByLabel('Credential').waitFor()
     },
   },
   'scanner-without-camera': {

@@ -76,7 +76,7 @@ const SECTIONS: Record<NamedSectionId, [Message, LucideIcon]> = {
   usage: [msg('Usage'), Gauge],
   import: [msg('Import'), ImportIcon],
   remoteAccess: [msg('Remote access'), Radio],
-  remoteServers: [msg('Remote machines'), Server],
+  remoteServers: [msg('Hosts'), Server],
   changelog: [msg('Changelog'), ScrollText],
   about: [msg('About'), Info],
   dev: [msg('Developer'), Code],

@@ -1,3 +1,5 @@
+import { keysWithPrefix } from '../../state/persistence/keysWithPrefix.ts'
+
 export interface BrowserCacheOptions {
   database: string
   version: number
@@ -61,6 +63,18 @@ export class BrowserCache {
       await withinTime(done).catch(() => transaction.abort())
     } catch {
       // The next start reads from the host instead.
+    }
+  }
+
+  /** Removes every record whose key begins so. */
+  async removeAll(prefix: string): Promise<void> {
+    if (typeof indexedDB === 'undefined') return
+    const { store } = this.#options
+    try {
+      const records = (await withinTime(this.#open())).transaction(store, 'readwrite').objectStore(store)
+      records.delete(keysWithPrefix(prefix))
+    } catch {
+      // The oldest records go first by themselves.
     }
   }
 

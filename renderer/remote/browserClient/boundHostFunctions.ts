@@ -1,5 +1,5 @@
 import type { HostBridge } from '../../runtime/bridge.ts'
-import type { BrowserCommand } from '../../runtime/client/services.ts'
+import type { BrowserCommand } from '../../contracts/wire/browserCommand.ts'
 import type { BrowserMirrorState } from '../../contracts/wire/frames.ts'
 import { readBoundedHistoryItemsPage } from '../../runtime/history/readViewedThreadHistoryPage.ts'
 import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts'

@@ -25,6 +25,11 @@ export function readBindingRecord(): BindingRecord | undefined {
   return { connectionKey, desktopId, endpoint }
 }
 
+/** When the host is removed. */
+export function forgetBindingRecord(connectionKey: string): void {
+  if (readBindingRecord()?.connectionKey === connectionKey) localStorage.removeItem(STORAGE_KEY)
+}
+
 export function writeBindingRecord({ connectionKey, desktopId, endpoint }: BindingRecord): void {
   const stored = readStoredJson(STORAGE_KEY)
   // What a newer client wrote is its own.

@@ -60,6 +60,11 @@ export async function writeReviewCache(key: string, value: unknown): Promise<voi
   })
 }
 
+/** When the host is removed. */
+export function forgetReviews(ownerKey: string): Promise<void> {
+  return cache.removeAll(canonicalJson([ownerKey]).slice(0, -1))
+}
+
 const CACHED_PROCEDURES: ReadonlySet<string> = new Set([
   'ghListPullRequests',
   'forgeListPullRequests',

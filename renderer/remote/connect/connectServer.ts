@@ -1,4 +1,3 @@
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import {
   DEFAULT_HOST_CAPABILITIES,
   type HostCapabilities,
@@ -21,7 +20,7 @@ import { openTransport } from './openTransport.ts'
 import { socketCapabilitiesOf } from './socketCapabilities.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
 import { refreshServer } from './refresh.ts'
-import { checkHostUpdate } from '../servers/hostUpdates.ts'
+import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
 
 export interface ConnectContext {
   /** False once the host was paired anew, removed, or another connect took over. */
@@ -59,8 +58,7 @@ export async function connectServer(
     resyncInterestedThreads,
     deferInitialConnect: status === 'offline',
   })
-  // The user can look for updates too.
-  if (status === 'online') ignoreFailure(checkHostUpdate(key))
+  if (status === 'online') checkHostUpdateInBackground(server)
   return true
 }
 

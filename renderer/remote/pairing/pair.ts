@@ -1,4 +1,3 @@
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
@@ -19,7 +18,7 @@ import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { normalizePairingEndpoint } from './pairingLink.ts'
 import { readPairedHost, type PairedHost } from './readPairedHost.ts'
 import { storePairingRecord, storePairingTokens } from './storePairing.ts'
-import { checkHostUpdate } from '../servers/hostUpdates.ts'
+import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
 
 export interface HostInvitation {
   endpoint: string
@@ -108,8 +107,7 @@ async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: P
   // The first socket goes on where the rows end.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
-  // The user can look for updates too.
-  ignoreFailure(checkHostUpdate(key))
+  checkHostUpdateInBackground(server)
 }
 
 function setRuntime(key: string, entry: RemoteServerRuntime): void {

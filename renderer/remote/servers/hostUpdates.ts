@@ -1,6 +1,44 @@
-import { notBuilt } from '../../contracts/notBuilt.ts'
-import type { RemoteServersActions as Actions } from './types.ts'
+import type { HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { setKey, dropKey } from '../../state/app/recordKeys.ts'
+import { requireClient } from '../clients/clientFor.ts'
+import { withClient } from '../clients/withClient.ts'
+import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { remoteServers } from './state.ts'
+import type { RemoteServer } from './types.ts'
 
-export const getHostUpdateState: Actions['getHostUpdateState'] = () => notBuilt('updates of hosts')
-export const checkHostUpdate: Actions['checkHostUpdate'] = () => notBuilt('updates of hosts')
-export const installHostUpdate: Actions['installHostUpdate'] = () => notBuilt('updates of hosts')
+/** Of each host only the newest request may say how far its update is. */
+const requests = new Map<string, object>()
+
+/** Answers whether the request is still the newest. What the host said before is of no use any more. */
+export function beginUpdateRequest(key: string): () => boolean {
+  const request = {}
+  requests.set(key, request)
+  return () => requests.get(key) === request
+}
+
+export const getHostUpdateState = (key: string) =>
+  readUpdate(key, () => withClient(key, (client) => client.hostUpdateState()))
+
+export const checkHostUpdate = (key: string) =>
+  readUpdate(key, () => withClient(key, (client) => client.checkHostUpdate()))
+
+/** After connecting. Says nothing when it fails: the user can look for updates too. */
+export function checkHostUpdateInBackground(server: RemoteServer): void {
+  if (!server.hostCapabilities?.autoUpdate || !server.scopes.includes('projects:manage')) return
+  const key = remoteServerConnectionKey(server)
+  ignoreFailure(readUpdate(key, () => requireClient(key).checkHostUpdate()))
+}
+
+export function forgetHostUpdate(key: string): void {
+  remoteServers.setState(({ hostUpdates }) => ({ hostUpdates: dropKey(hostUpdates, key) }))
+}
+
+async function readUpdate(key: string, read: () => Promise<HostUpdateState>): Promise<HostUpdateState> {
+  const isCurrent = beginUpdateRequest(key)
+  const update = await read()
+  if (isCurrent()) {
+    remoteServers.setState(({ hostUpdates }) => ({ hostUpdates: setKey(hostUpdates, key, update) }))
+  }
+  return update
+}

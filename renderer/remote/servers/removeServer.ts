@@ -1,4 +1,118 @@
-import { notBuilt } from '../../contracts/notBuilt.ts'
-import type { RemoteServersActions } from './types.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { forgetCatalogSync } from '../../runtime/catalogSync/catalogSync.ts'
+import {
+  clearBoundedCatalogChanges,
+  clearBulkThreadRemovalSupport,
+  clearRuntimeHistoryNoticesSupport,
+} from '../../runtime/connections/hostFlags.ts'
+import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import { dropKey } from '../../state/app/recordKeys.ts'
+import { forgetRecentHistories } from '../../threads/history/recentHistoryCache.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { forgetBindingRecord } from '../browserClient/boundServerChoice.ts'
+import { forgetReviews } from '../browserClient/reviewCache.ts'
+import { setProjectCommandResults } from '../catalog/projectCommandResults.ts'
+import { disposeSessionRenewal } from '../clients/clientFor.ts'
+import { disposeHostImages } from '../clients/hostImages.ts'
+import { clearUnreachableLatch } from '../clients/serverStatus.ts'
+import { cancelConnect } from '../connect/connections.ts'
+import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
+import { cancelScheduledRefresh } from '../connect/refresh.ts'
+import { disposeEnvironmentSessionsOf } from '../environments/sessions.ts'
+import { closeRemoteThread } from '../history/closeRemoteThread.ts'
+import { removeHostRows } from '../rows/removeHostRows.ts'
+import { takeReapplyMark } from '../rows/reapplyMarks.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { forgetRefreshToken } from '../vault/refreshTokens.ts'
+import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
+import { deleteRefreshTokenFromVault } from '../vault/vaultTokens.ts'
+import { beginUpdateRequest } from './hostUpdates.ts'
+import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { listEnvironmentDependents } from './serverActions.ts'
+import { remoteServers } from './state.ts'
+import type { RemoteServer } from './types.ts'
 
-export const removeServer: RemoteServersActions['removeServer'] = () => notBuilt('removing a host')
+/** Environments are reached through the host, and would be lost with it. */
+export class RemoteServerDependentsError extends Error {
+  override name = 'RemoteServerDependentsError'
+  readonly dependentKeys: readonly string[]
+
+  constructor(dependentKeys: readonly string[]) {
+    super(t('Environments are reached through this host. Remove them with it, or first.'))
+    this.dependentKeys = dependentKeys
+  }
+}
+
+/** Forgets a host and everything that this client keeps about it. The host itself keeps its projects and threads. */
+export async function removeServer(
+  key: string,
+  { cascadeEnvironments = false }: { cascadeEnvironments?: boolean } = {},
+): Promise<void> {
+  const dependents = listEnvironmentDependents(key)
+  if (dependents.length > 0 && !cascadeEnvironments) {
+    throw new RemoteServerDependentsError(dependents.map(remoteServerConnectionKey))
+  }
+  for (const dependent of dependents) await forgetServer(dependent)
+  if (dependents.length > 0) disposeEnvironmentSessionsOf({ kind: 'connection', connectionId: key })
+  const server = findRemoteServer(remoteServers.getState(), key)
+  if (server) await forgetServer(server)
+}
+
+async function forgetServer(server: RemoteServer): Promise<void> {
+  const key = remoteServerConnectionKey(server)
+  // First, so that nothing on its way writes about the host any more.
+  connectionIncarnation.begin(key)
+  beginUpdateRequest(key)
+  cancelConnect(key)
+  cancelScheduledRefresh(key)
+  closeRemoteServerEventSocket(key)
+  resetConnectionBridgeCaches(key)
+  disposeSessionRenewal(key)
+  disposeHostImages(key)
+  forgetCatalogSync(key)
+  clearBoundedCatalogChanges(key)
+  clearBulkThreadRemovalSupport(key)
+  clearRuntimeHistoryNoticesSupport(key)
+  setProjectCommandResults(key, false)
+  clearUnreachableLatch(key)
+  takeReapplyMark(key)
+  if (remoteServers.getState().openThread?.desktopId === key) closeRemoteThread()
+
+  removeHostRows(key, server.desktopId)
+  remoteServers.setState((state) => ({
+    servers: state.servers.filter((other) => remoteServerConnectionKey(other) !== key),
+    runtime: dropKey(state.runtime, key),
+    hostUpdates: dropKey(state.hostUpdates, key),
+    hostUpdateRestarts: dropKey(state.hostUpdateRestarts, key),
+    excludedProjectIds: dropKey(state.excludedProjectIds, key),
+    projectWorkspaceIds: dropKey(state.projectWorkspaceIds, key),
+    explicitProjectWorkspaceIds: dropKey(state.explicitProjectWorkspaceIds, key),
+    hostWorkspaces: dropKey(state.hostWorkspaces, key),
+    projectNameOverrides: dropKey(state.projectNameOverrides, key),
+    lastKnownProjects: dropKey(state.lastKnownProjects, key),
+    homeThreadWorkspaceIds: Object.fromEntries(
+      Object.entries(state.homeThreadWorkspaceIds).filter(([id]) => !id.startsWith(remoteThreadId(key, ''))),
+    ),
+    ...(state.chosenDesktopId === key && { chosenDesktopId: null }),
+  }))
+  forgetBindingRecord(key)
+  ignoreFailure(forgetReviews(key))
+  ignoreFailure(forgetRecentHistories(key))
+  if (server.transport?.kind === 'ssh') {
+    // The tunnel goes with the desktop at the latest.
+    ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
+  }
+  const subject = tokenSubjectOf(server)
+  if (!subject) return
+  forgetRefreshToken(subject)
+  await deleteRefreshTokenFromVault(subject)
+}
+
+/** None for an environment of which no parent is known: it never had tokens of its own. */
+function tokenSubjectOf({ transport, ...server }: RemoteServer): TokenSubject | undefined {
+  if (transport?.kind !== 'environment') return connectionSubject(remoteServerConnectionKey(server))
+  const { parent, environmentId } = transport
+  return parent && { kind: 'environment', parent, environmentId }
+}

@@ -21,7 +21,8 @@ import { rehydrateRemoteServers, remoteServers } from './state.ts'
 import type { RemoteServersActions, RemoteServersState } from './types.ts'
 import { closeRemoteThread } from '../history/closeRemoteThread.ts'
 import { removeServer } from './removeServer.ts'
-import { checkHostUpdate, getHostUpdateState, installHostUpdate } from './hostUpdates.ts'
+import { checkHostUpdate, getHostUpdateState } from './hostUpdates.ts'
+import { installHostUpdate } from './installHostUpdate.ts'
 
 const actions: RemoteServersActions = {
   rehydrate: rehydrateRemoteServers,

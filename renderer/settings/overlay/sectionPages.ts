@@ -86,7 +86,9 @@ export const SETTINGS_SECTION_PAGES: {
     import('../../extensions/mcp/McpServersSettingsSection.tsx').then((m) => m.McpServersSettingsSection),
   ),
   plugins: notBuiltPage('plugins'),
-  crews: notBuiltPage('crews'),
+  crews: page(() =>
+    import('../../extensions/crews/CrewsSettingsSection.tsx').then((m) => m.CrewsSettingsSection),
+  ),
   usage: notBuiltPage('usage'),
   import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
   remoteAccess: notBuiltPage('remoteAccess'),

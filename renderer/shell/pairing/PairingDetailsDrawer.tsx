@@ -55,7 +55,7 @@ export function PairingDetailsDrawer({
         </div>
         <p className="text-center text-xs text-muted">{t('or')}</p>
         <TextField {...field('address')} label={t('Address of the host')} inputMode="url" />
-        <TextField {...field('token')} label={t('Pairing token')} type="password" />
+        <TextField {...field('token')} label={t('Credential')} type="password" />
         <FormError text={pairing.error} />
         <Button fullWidth size="lg" isDisabled={!canPair} isPending={pairing.busy} onPress={submit}>
           {t(pairing.busy ? 'Pairing…' : 'Pair')}

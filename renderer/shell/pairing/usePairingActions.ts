@@ -16,7 +16,7 @@ import { decodeQrImage } from './decodeQr.ts'
 export type PairingActions = ReturnType<typeof usePairingActions>
 
 /** Every way to pair with a host by hand: a link, an address with its token, a photo of the code. */
-export function usePairingActions() {
+export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
   const intent = useRef<PairingIntentState>('idle')
@@ -37,6 +37,7 @@ export function usePairingActions() {
       const { pairServer, connectAll } = useRemoteServersStore.getState()
       await pairServer({ endpoint, token })
       intent.current = commitPairingIntent(intent.current, endpoint, credential)
+      onPaired?.()
       await connectAll()
     } catch (failure) {
       intent.current = failPairingIntent(intent.current, endpoint, credential)

@@ -40,6 +40,8 @@ type StageAll = (key: string, isWorktree?: boolean) => void
 type GitStatusActions = {
   setStatus: (projectId: string, status: GitStatusEntry) => void
   clearStatus: (projectId: string) => void
+  /** The project is gone, with all that was known of its folder and worktrees. */
+  forgetProject: (projectId: string) => void
   setWorktreeStatus: (worktreePath: string, status: GitStatusEntry) => void
   setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
   /** Stores what a paired host tells as it is: it has no line counts to keep. */
@@ -93,6 +95,18 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       setStatus: (projectId, status) =>
         set(({ statuses }) => ({ statuses: withMergedStatus(statuses, projectId, status) })),
       clearStatus: (projectId) => set(({ statuses }) => ({ statuses: dropKey(statuses, projectId) })),
+      forgetProject: (projectId) =>
+        set((state) => {
+          const paths = (state.worktrees[projectId] ?? []).map(({ path }) => path)
+          return {
+            statuses: dropKey(state.statuses, projectId),
+            branches: dropKey(state.branches, projectId),
+            worktrees: dropKey(state.worktrees, projectId),
+            ghAvailable: dropKey(state.ghAvailable, projectId),
+            worktreeStatuses: dropKeys(state.worktreeStatuses, paths),
+            worktreeSourceInfo: dropKeys(state.worktreeSourceInfo, paths),
+          }
+        }),
       setWorktreeStatus: (path, status) =>
         set((state) => ({ worktreeStatuses: withMergedStatus(state.worktreeStatuses, path, status) })),
       setWorktreeStatuses: (statuses) =>

@@ -1,4 +1,5 @@
 import { answerOf } from '../../state/persistence/answerOf.ts'
+import { keysWithPrefix } from '../../state/persistence/keysWithPrefix.ts'
 import * as z from 'zod'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import { BoundedHistoryPageSchema } from '../../contracts/records/threads/historyPages.ts'
@@ -84,6 +85,16 @@ export async function writeRecentHistory(
   } catch {
     // The next start reads the whole page from the host.
   }
+}
+
+/** When a paired host is removed. */
+export async function forgetRecentHistories(connectionKey: string): Promise<void> {
+  if (typeof indexedDB === 'undefined') return
+  const database = await openRecentHistoryCache()
+  const histories = database.transaction(STORE, 'readwrite').objectStore(STORE)
+  // The key of a host's histories is a list that begins with the connection, as text.
+  const prefix = JSON.stringify([JSON.stringify([connectionKey]).slice(0, -1)]).slice(0, -2)
+  await answerOf(histories.delete(keysWithPrefix(prefix)))
 }
 
 let connection: Promise<IDBDatabase> | undefined

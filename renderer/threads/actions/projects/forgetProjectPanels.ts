@@ -5,6 +5,6 @@ import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
 /** For a project that is gone. */
 export function forgetProjectPanels(projectId: string): void {
   closeProjectTerminals(projectId)
-  useGitStatusStore.getState().clearStatus(projectId)
+  useGitStatusStore.getState().forgetProject(projectId)
   closeFolderPanels((folder) => folder.projectId === projectId)
 }

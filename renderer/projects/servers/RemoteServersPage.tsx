@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { SettingsPage } from '../../settings/SettingsForm.tsx'
+import { AddServerControls, type AddMode } from './AddServerControls.tsx'
+import { RemoteServerRow } from './RemoteServerRow.tsx'
+import { useConnectAllOnce } from './useConnectAllOnce.ts'
+
+/** Every host that this client is paired with. */
+export function RemoteServersPage() {
+  const servers = useRemoteServersStore((state) => state.servers)
+  const [mode, setMode] = useState<AddMode>()
+  useConnectAllOnce()
+  return (
+    <SettingsPage
+      title={t('Hosts')}
+      description={t('Other machines whose projects and threads you see here.')}
+    >
+      <ul className="space-y-px">
+        {servers.map((server) => (
+          <RemoteServerRow key={remoteServerConnectionKey(server)} server={server} />
+        ))}
+      </ul>
+      {servers.length === 0 && !mode && (
+        <p className="text-sm text-muted">{t('No paired host is available.')}</p>
+      )}
+      <AddServerControls mode={mode} onModeChange={setMode} />
+    </SettingsPage>
+  )
+}

@@ -1,0 +1,18 @@
+import { useAppStore } from '../../state/app/store.ts'
+import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
+import { removalPendingProjects } from '../catalog/removalPendingProjects.ts'
+import { forgetDeliveredThreads } from './buildRemoteThreadRows.ts'
+import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
+
+/** Takes all projects and threads of a host out of this client, with what was open or written for them. */
+export function removeHostRows(key: string, visualHostId: string): void {
+  const isOwn = (row: { remoteServerId?: string }) => row.remoteServerId === key
+  runAsHostOriginated(() => {
+    const { projects, threads } = useAppStore.getState()
+    for (const { id, remoteId = id } of threads.filter(isOwn)) {
+      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
+    }
+    for (const { id } of [...projects, ...removalPendingProjects()].filter(isOwn)) forgetProjectLocally(id)
+  })
+  forgetDeliveredThreads(key)
+}

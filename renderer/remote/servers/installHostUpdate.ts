@@ -1,0 +1,104 @@
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { forgetViewedThreadsOfHost } from '../../runtime/history/viewedThreads.ts'
+import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import { requireClient } from '../clients/clientFor.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { withClient } from '../clients/withClient.ts'
+import { cancelConnect, reconnectServer } from '../connect/connections.ts'
+import { connectServer } from '../connect/connectServer.ts'
+import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
+import { markServerConnecting } from '../connect/markServerConnecting.ts'
+import { cancelScheduledRefresh } from '../connect/refresh.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { beginUpdateRequest, forgetHostUpdate } from './hostUpdates.ts'
+import { pollUntil } from './pollUntil.ts'
+import { findRemoteServer } from './remoteServerConnectionKey.ts'
+import { remoteServers } from './state.ts'
+
+/** An update may have to unpack and migrate before the host answers again. */
+const RESTART_DEADLINE_MS = 180_000
+const POLL_INTERVAL_MS = 1500
+
+const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
+
+/** The host restarts into the update that it has ready. The rest goes on by itself and shows in the host's status. */
+export async function installHostUpdate(key: string): Promise<void> {
+  const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
+  if (hostUpdateRestarts[key] !== undefined) return
+  const isKnown = serverOf(key) !== undefined
+  const status = hostUpdates[key]?.status
+  const incarnation = connectionIncarnation.current(key)
+  const isSamePairing = () => connectionIncarnation.isCurrent(key, incarnation)
+  try {
+    await withClient(key, (client) => client.installHostUpdate())
+  } catch (error) {
+    if (error instanceof RemoteRequestError && error.code === 'host_update_not_ready' && isSamePairing()) {
+      beginUpdateRequest(key)
+      forgetHostUpdate(key)
+    }
+    throw error
+  }
+  if (!isKnown || status?.type !== 'downloaded' || !isSamePairing()) return
+  beginUpdateRequest(key)
+  leaveHostAlone(key)
+  forgetViewedThreadsOfHost(key)
+  remoteServers.setState((state) => ({
+    hostUpdates: dropKey(state.hostUpdates, key),
+    hostUpdateRestarts: setKey(state.hostUpdateRestarts, key, status.version),
+  }))
+  showConnecting(key)
+  void waitForRestart(key, status.version, isSamePairing)
+}
+
+async function waitForRestart(key: string, version: string, isSamePairing: () => boolean): Promise<void> {
+  const isCurrent = () =>
+    isSamePairing() &&
+    remoteServers.getState().hostUpdateRestarts[key] === version &&
+    serverOf(key) !== undefined
+  const result = await pollUntil({
+    isCurrent,
+    deadlineMs: RESTART_DEADLINE_MS,
+    intervalMs: POLL_INTERVAL_MS,
+    isTerminalError: (error) =>
+      error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch',
+    async attempt() {
+      // The old version answers until it ends.
+      if ((await requireClient(key).environment()).appVersion !== version) return false
+      await connectServer(key, { isCurrent, resyncInterestedThreads: true })
+      const isBack = remoteServers.getState().runtime[key]?.status === 'online'
+      if (isBack && serverOf(key)?.appVersion === version) return true
+      closeRemoteServerEventSocket(key)
+      showConnecting(key)
+      return false
+    },
+  })
+  const endWait = () => {
+    remoteServers.setState(({ hostUpdateRestarts }) => ({
+      hostUpdateRestarts: dropKey(hostUpdateRestarts, key),
+    }))
+  }
+  if (result.status === 'cancelled') {
+    if (remoteServers.getState().hostUpdateRestarts[key] === version) endWait()
+    return
+  }
+  if (result.status === 'connected') return endWait()
+  leaveHostAlone(key)
+  if (result.status === 'terminal-error')
+    setRemoteServerStatus(key, 'error', translateErrorMessage(result.error))
+  else setRemoteServerStatus(key, 'offline', t('remote.server.unreachable'))
+  endWait()
+  if (result.status === 'timeout') await reconnectServer(key)
+}
+
+function leaveHostAlone(key: string): void {
+  cancelConnect(key)
+  cancelScheduledRefresh(key)
+  closeRemoteServerEventSocket(key)
+}
+
+function showConnecting(key: string): void {
+  const server = serverOf(key)
+  if (server) markServerConnecting(server, { keepsKnownFailure: false })
+}

@@ -1,0 +1,140 @@
+import 'fake-indexeddb/auto'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { driveThread } from '../../../host/testing/driveThread.ts'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import type { HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { answerOf } from '../../state/persistence/answerOf.ts'
+import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { writeRecentHistory } from '../../threads/history/recentHistoryCache.ts'
+import { writeBindingRecord } from '../browserClient/boundServerChoice.ts'
+import { writeReviewCache } from '../browserClient/reviewCache.ts'
+import { pairServer } from '../pairing/pairServer.ts'
+import { setRemoteProjectSynced } from './serverActions.ts'
+import { rehydrateRemoteServers, remoteServers } from './state.ts'
+import { useRemoteServersStore } from './store.ts'
+
+/** Two hosts, one of which goes. */
+let hosts: [TestHost, TestHost]
+const storage = createTestWebStorage()
+const state = () => remoteServers.getState()
+const { removeServer, installHostUpdate, checkHostUpdate } = useRemoteServersStore.getState()
+
+beforeAll(async () => {
+  vi.stubGlobal('localStorage', storage)
+  hosts = [await startTestHost(), await startTestHost()]
+  await rehydrateRemoteServers()
+  remoteServers.setState({ socketFactory: async () => ({ readyState: 0, close: () => undefined }) as never })
+})
+afterAll(() => Promise.all(hosts.map((host) => host.stop())))
+beforeEach(() => {
+  remoteServers.setState({ clientFactory: (endpoint, token) => new RemoteHostClient(endpoint, token) })
+})
+
+const pair = (host: TestHost) => pairServer({ endpoint: host.address, token: host.pairingLink() })
+
+/** Everything that would outlive the page. */
+async function readBrowser(): Promise<string> {
+  const found = Array.from({ length: storage.length }, (_, index) => storage.getItem(storage.key(index)!))
+  for (const { name } of await indexedDB.databases()) {
+    const database = await answerOf(indexedDB.open(name!))
+    for (const store of database.objectStoreNames) {
+      const records = database.transaction(store).objectStore(store)
+      found.push(
+        JSON.stringify(await answerOf(records.getAllKeys())),
+        JSON.stringify(await answerOf(records.getAll())),
+      )
+    }
+    database.close()
+  }
+  return found.join('\n')
+}
+
+it('leaves nothing of a removed host behind, and the other as it was', async () => {
+  const { threadId } = await driveThread(hosts[0].client, 'Hello')
+  const [gone, kept] = [await pair(hosts[0]), await pair(hosts[1])]
+  const key = gone.desktopId
+  setRemoteProjectSynced(key, 'secret-project', false)
+  writeBindingRecord({ connectionKey: key, desktopId: key, endpoint: gone.endpoint })
+  await writeReviewCache(JSON.stringify([key, 'ghListPrs', {}]), [])
+  const history = { revision: '1', runtimeItems: [], runtimeNextCursor: null, completedTurns: [] }
+  await writeRecentHistory(JSON.stringify([key, 'c', key]), threadId, history as never, () => true)
+  expect(useAppStore.getState().threads.map(({ remoteServerId }) => remoteServerId)).toContain(key)
+  expect(await readBrowser()).toContain(key)
+
+  await removeServer(key)
+  expect(state().servers).toEqual([kept])
+  const { projects, threads } = useAppStore.getState()
+  expect([...projects, ...threads].filter(({ remoteServerId }) => remoteServerId !== kept.desktopId)).toEqual(
+    [],
+  )
+  await vi.waitFor(async () => {
+    const left = await readBrowser()
+    expect(left).toContain(kept.desktopId)
+    for (const trace of [key, gone.endpoint, threadId, gone.accessToken]) expect(left).not.toContain(trace)
+  })
+  expect(JSON.stringify(state())).not.toContain(key)
+  await removeServer(kept.desktopId)
+})
+
+it('keeps a host on which environments depend until they may go too', async () => {
+  const parent = await pair(hosts[0])
+  const key = parent.desktopId
+  const environment = {
+    ...parent,
+    connectionId: 'child',
+    desktopId: 'child',
+    transport: {
+      kind: 'environment' as const,
+      environmentId: 'e',
+      parent: { kind: 'connection' as const, connectionId: key },
+    },
+  }
+  remoteServers.setState({ servers: [parent, environment] })
+  await expect(removeServer(key)).rejects.toMatchObject({ dependentKeys: ['child'] })
+  expect(state().servers).toHaveLength(2)
+  await removeServer(key, { cascadeEnvironments: true })
+  expect(state().servers).toEqual([])
+})
+
+it('waits for a host that restarts into its update', async () => {
+  let version = '0.0.0-test'
+  let update: HostUpdateState = { status: { type: 'downloaded', version: '2' } }
+  let installs = 0
+  remoteServers.setState({
+    clientFactory: (endpoint, token) => {
+      const client = new RemoteHostClient(endpoint, token)
+      const describe = client.environment.bind(client)
+      return Object.assign(client, {
+        environment: async () => ({ ...(await describe()), appVersion: version }),
+        checkHostUpdate: async () => update,
+        async installHostUpdate() {
+          if (update.status?.type !== 'downloaded')
+            throw new RemoteRequestError('', 409, 'host_update_not_ready')
+          installs++
+        },
+      })
+    },
+  })
+  const { desktopId: key } = await pair(hosts[0])
+  await checkHostUpdate(key)
+  await Promise.all([installHostUpdate(key), Promise.resolve()])
+  await installHostUpdate(key)
+  expect(installs).toBe(1)
+  expect(state().hostUpdateRestarts[key]).toBe('2')
+  expect(state().runtime[key]!.status).toBe('connecting')
+  version = '2'
+  // The test's socket never opens, so nobody but the wait says that the host is back.
+  await vi.waitFor(() => expect(state().servers[0]!.appVersion).toBe('2'))
+
+  await removeServer(key)
+  expect(state().hostUpdateRestarts).toEqual({})
+  update = { status: { type: 'update-not-available' } }
+  const again = await pair(hosts[0])
+  await checkHostUpdate(again.desktopId)
+  await expect(installHostUpdate(again.desktopId)).rejects.toMatchObject({ code: 'host_update_not_ready' })
+  expect(state().hostUpdates).toEqual({})
+  await removeServer(key)
+})
