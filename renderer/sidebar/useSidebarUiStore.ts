@@ -13,6 +13,8 @@ const KeptSchema = z.object({
   /** Null lets all projects through. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
+  /** By project, the ids of CI workflows. */
+  pinnedGitHubWorkflows: z.record(z.string(), z.array(z.int())).catch({}),
 })
 type Kept = z.infer<typeof KeptSchema>
 
@@ -28,6 +30,7 @@ type SidebarUiState = Kept & {
   setFlatListProjectFilter: (projectIds: string[] | null) => void
   setFlatListShowDone: (showDone: boolean) => void
   toggleFooterCompact: () => void
+  togglePinnedGitHubWorkflow: (projectId: string, workflowId: number) => void
 }
 
 /** How the sidebar is folded and filtered. It outlives the sidebar, and but for limits and renaming a reload too. */
@@ -54,5 +57,13 @@ export const useSidebarUiStore = create<SidebarUiState>()((set, get) => {
     setFlatListProjectFilter: (flatListProjectFilter) => keep({ flatListProjectFilter }),
     setFlatListShowDone: (flatListShowDone) => set({ flatListShowDone }),
     toggleFooterCompact: () => keep({ isFooterCompact: !get().isFooterCompact }),
+    togglePinnedGitHubWorkflow(projectId, workflowId) {
+      const all = get().pinnedGitHubWorkflows
+      const pinned = all[projectId] ?? []
+      const next = pinned.includes(workflowId)
+        ? pinned.filter((id) => id !== workflowId)
+        : [...pinned, workflowId]
+      keep({ pinnedGitHubWorkflows: { ...all, [projectId]: next } })
+    },
   }
 })

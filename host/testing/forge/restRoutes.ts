@@ -1,3 +1,4 @@
+import { actionsRoutes } from './actionsRoutes.ts'
 import type { ForgeRepository } from './repository.ts'
 
 export type RestRequest = {
@@ -26,12 +27,15 @@ const MAX_DIFF_LINES = 20_000
 
 /** What is asked over REST and not as a query. Nothing checks these answers, so copy them from the forge's reference. */
 export const restRoutes: RestRoute[] = [
+  ...actionsRoutes,
   {
     method: 'GET',
     path: /^pulls\/(\d+)$/,
     answer(repository, { parts: [number], accept }) {
       const pullRequest = repository.pullRequests.find((one) => one.number === Number(number))
-      if (!pullRequest || !accept.includes('diff')) return notFound
+      if (!pullRequest) return notFound
+      if (!accept.includes('diff'))
+        return { body: { number: pullRequest.number, base: { ref: pullRequest.base } } }
       const diff = repository.git('diff', repository.mergeBase(pullRequest), pullRequest.headOid)
       if (diff.split('\n').length <= MAX_DIFF_LINES) return { body: diff }
       const message = `Sorry, the diff exceeded the maximum number of lines (${MAX_DIFF_LINES})`

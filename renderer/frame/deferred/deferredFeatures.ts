@@ -100,7 +100,7 @@ export const DeferredPullRequestsOverlay = createDeferredComponent(() =>
   import('../../forge/PullRequestsOverlay.tsx').then(({ PullRequestsOverlay }) => PullRequestsOverlay),
 )
 export const DeferredGitHubActionsView = createDeferredComponent(() =>
-  import('../../forge/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),
+  import('../../forge/ci/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),
 )
 export const DeferredInlineDiffView = createDeferredComponent(() =>
   import('../../git/InlineDiffView.tsx').then(({ InlineDiffView }) => InlineDiffView),

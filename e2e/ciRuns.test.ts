@@ -1,0 +1,80 @@
+import { expect } from 'vitest'
+import { finishRun } from '../host/testing/forge/actionsRoutes.ts'
+import { hasGh } from '../host/testing/forge/startForge.ts'
+import { journey } from './harness/journey.ts'
+import { installForgeWithWorkflows, openCiRuns } from './steps/ciRuns.ts'
+import { forgeOf } from './world/forge.ts'
+
+const options = { prepare: installForgeWithWorkflows, expectedErrors: [/status of (422|5\d\d)/] }
+
+if (hasGh) {
+  journey('follows a failed run through its next attempt', options, async (app) => {
+    const { page, press, world } = app
+    const forge = forgeOf(world)
+    const run = forge.bakery.runs.at(-1)!
+    await openCiRuns(app)
+    await press(page.getByRole('button', { name: /^Tests/ }))
+    await press(page.getByRole('button', { name: 'Test every push' }))
+    const detail = page.getByRole('region', { name: 'Workflow run' })
+    await press(detail.getByRole('button', { name: /browser/ }))
+    await detail.getByText('Run browser').waitFor()
+
+    await press(detail.getByRole('button', { name: 'Ways to run again' }))
+    await press(page.getByRole('menuitem', { name: 'Run failed jobs again' }))
+    await detail.getByText('In progress').first().waitFor()
+    expect(run.jobs.map(({ status }) => status)).toEqual(['completed', 'in_progress'])
+
+    // While the forge is out of order, what was read stays, and the page goes on asking.
+    forge.failWhen(() => ({ status: 502, message: 'Bad gateway' }))
+    await page.getByRole('alert').first().waitFor()
+    await detail.getByText('Run browser').waitFor()
+    forge.failWhen()
+    finishRun(run, 'success')
+    await detail.getByText('Succeeded').first().waitFor()
+    await page.getByRole('alert').waitFor({ state: 'detached' })
+
+    await press(detail.getByRole('button', { name: 'Delete run' }))
+    expect(forge.bakery.runs).toContain(run)
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
+    await detail.waitFor({ state: 'detached' })
+    await expect.poll(() => forge.bakery.runs).not.toContain(run)
+  })
+
+  journey(
+    'starts a workflow by hand with what it asks for, and stops it',
+    { ...options, on: ['browser', 'phone'] },
+    async (app) => {
+      const { page, press, world } = app
+      const { bakery } = forgeOf(world)
+      await openCiRuns(app)
+      await press(page.getByRole('button', { name: /^Release/ }))
+      const form = page.getByRole('dialog', { name: 'Run Release' })
+      await press(page.getByRole('button', { name: 'Run workflow' }).last())
+      const start = form.getByRole('button', { name: 'Run', exact: true })
+      const version = form.getByRole('textbox', { name: 'Which version to publish' })
+      await version.fill(' ')
+      await press(start)
+      await form.getByRole('alert').waitFor()
+
+      await press(form.getByRole('button', { name: /^Branch/ }))
+      await press(page.getByRole('dialog', { name: 'Branch' }).getByText('fewer-fonts'))
+      await form.getByText('This branch does not have the workflow').waitFor()
+      await press(form.getByRole('button', { name: /^Branch/ }))
+      await press(page.getByRole('dialog', { name: 'Branch' }).getByText('main', { exact: true }))
+
+      await version.fill('2.1')
+      await press(form.getByText('Only try it'))
+      await press(start)
+      await form.waitFor({ state: 'detached' })
+      const run = page.getByRole('button', { name: '2.1, beta, 3, false' })
+      await press(run)
+      expect(bakery.runs.at(-1)).toMatchObject({ event: 'workflow_dispatch', head_branch: 'main' })
+
+      if (app.setting === 'phone') {
+        await press(page.getByRole('button', { name: 'Run actions' }))
+        await press(page.getByRole('button', { name: 'Cancel run' }))
+      } else await press(page.getByRole('button', { name: 'Cancel', exact: true }))
+      await page.getByText('Cancelled').first().waitFor()
+    },
+  )
+}

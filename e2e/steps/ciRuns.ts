@@ -1,0 +1,42 @@
+import type { App } from '../harness/withApp.ts'
+import { installForge } from '../world/forge.ts'
+import type { Place } from '../world/place.ts'
+
+const RELEASE = `name: Release
+on:
+  push:
+    tags: ['v*']
+  workflow_dispatch:
+    inputs:
+      version: { description: Which version to publish, required: true }
+      channel: { type: choice, options: [beta, stable] }
+      retries: { type: number, default: 3 }
+      dry_run: { type: boolean, description: Only try it, default: 'true' }
+jobs: {}
+`
+
+/** A forge whose bakery has workflows, one of which starts by hand, and a failed run on its main branch. Give it as `prepare`. */
+export async function installForgeWithWorkflows(place: Place) {
+  const { bakery } = await installForge(place)
+  const named = (name: string) => `name: ${name}\non: [push, pull_request]\njobs: {}\n`
+  bakery.commit('main', 'Test every push', {
+    '.github/workflows/release.yml': RELEASE,
+    '.github/workflows/tests.yml': named('Tests'),
+    '.github/workflows/lint.yml': named('Lint'),
+  })
+  bakery.addWorkflow('Release')
+  bakery.run('main', 'Tests', { unit: 'success', browser: 'failure' })
+}
+
+/** From the list of threads, by the menu of the thread's project. */
+export async function openCiRuns(app: App): Promise<void> {
+  const { page, press, setting } = app
+  const item = (name: string) =>
+    setting === 'phone'
+      ? page.getByRole('button', { name, exact: true }).last()
+      : page.getByRole('menuitem', { name })
+  await app.openContextMenu(page.getByText('Explain the cart').first())
+  await press(item('Git'))
+  await press(item('CI runs'))
+  await page.getByRole('button', { name: /^Release/ }).waitFor()
+}

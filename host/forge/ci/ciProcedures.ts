@@ -1,0 +1,178 @@
+import * as z from 'zod'
+import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
+import type { ActionsJob, ActionsRun } from '../../../renderer/contracts/records/git/actionsRun.ts'
+import type { ProjectLocation } from '../../../renderer/contracts/records/projects/location.ts'
+import type { ForgeAccount } from '../../../renderer/contracts/records/projects/project.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
+import { procedure, type Procedure } from '../../http/procedure.ts'
+import { forgeRefusal } from '../callForge.ts'
+import { type ForgeReach, reachForge, refuse } from '../reachForge.ts'
+import { readDefinition } from './readDefinition.ts'
+
+const RUNS_SHOWN = 50
+
+/** Workflows, their runs, and what can be done with them. */
+export function createCiProcedures(host: HostContext): Procedure[] {
+  type CiRequest = { projectLocation: ProjectLocation; ghAccount?: ForgeAccount | undefined }
+  async function reach({ projectLocation, ghAccount }: CiRequest) {
+    const forge = await reachForge(host, { projectLocation, forgeAccount: ghAccount })
+    return { ...forge, ...restOf(forge) }
+  }
+  const onRun = (method: 'POST' | 'DELETE', action = '') =>
+    async function change(request: CiRequest & { runId: number }): Promise<void> {
+      const { send } = await reach(request)
+      await send(method, `actions/runs/${request.runId}${action}`)
+    }
+
+  return [
+    procedure('ghListWorkflows', async (request) => {
+      const { read, account } = await reach(request)
+      const { workflows } = await read('actions/workflows?per_page=100', WorkflowsSchema)
+      return { workflows, account: { host: account.host, login: account.login } }
+    }),
+    procedure('ghListWorkflowRuns', async ({ workflowId, ...request }) => {
+      const { read } = await reach(request)
+      const of = workflowId === undefined ? '' : `workflows/${workflowId}/`
+      const { workflow_runs: runs } = await read(`actions/${of}runs?per_page=${RUNS_SHOWN}`, RunsSchema)
+      return { runs: runs.map((run) => runRecord(run)) }
+    }),
+    procedure('ghGetWorkflowRun', async ({ runId, ...request }) => {
+      const { read } = await reach(request)
+      const [run, { jobs }] = await Promise.all([
+        read(`actions/runs/${runId}`, RunSchema),
+        read(`actions/runs/${runId}/jobs?per_page=100`, JobsSchema),
+      ])
+      return { run: runRecord(run, jobs.map(jobRecord)) }
+    }),
+    procedure('ghGetWorkflowDefinition', async ({ workflowId, ref, ...request }) => {
+      const { read, readText } = await reach(request)
+      const [{ path }, { default_branch: defaultBranch }] = await Promise.all([
+        read(`actions/workflows/${workflowId}`, WorkflowSchema),
+        read('', RepositorySchema),
+      ])
+      const shownRef = ref ?? defaultBranch
+      const file = path.split('/').map(encodeURIComponent).join('/')
+      const source = await readText(`contents/${file}?ref=${encodeURIComponent(shownRef)}`)
+      // Workflows that the forge itself made have no file.
+      if (source === undefined && ref !== undefined)
+        refuse('forge_workflow_missing', 'This branch does not have the workflow. Choose another branch.')
+      return { definition: { workflowId, ref: shownRef, defaultBranch, ...readDefinition(source ?? '') } }
+    }),
+    procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
+      const { read, send } = await reach(request)
+      const on = ref ?? (await read('', RepositorySchema)).default_branch
+      await send('POST', `actions/workflows/${workflowId}/dispatches`, { ref: on, inputs })
+    }),
+    procedure('ghRerunWorkflowRun', ({ failedOnly, ...request }) =>
+      onRun('POST', failedOnly ? '/rerun-failed-jobs' : '/rerun')(request),
+    ),
+    procedure('ghCancelWorkflowRun', onRun('POST', '/cancel')),
+    procedure('ghDeleteWorkflowRun', onRun('DELETE')),
+  ]
+}
+
+function restOf({ repository, rest }: ForgeReach) {
+  const place = (path: string) => `repos/${repository}${path && `/${path}`}`
+  return {
+    async read<Data>(path: string, schema: z.ZodType<Data>): Promise<Data> {
+      const answer = schema.safeParse(parseJson(await rest(place(path))))
+      if (!answer.success) throw forgeRefusal('unreadable')
+      return answer.data
+    },
+    /** Nothing when there is no such file. */
+    async readText(path: string): Promise<string | undefined> {
+      try {
+        return await rest(place(path), { accept: 'application/vnd.github.raw' })
+      } catch (error) {
+        if (error instanceof HostError && error.code === 'forge_http_404') return undefined
+        throw error
+      }
+    },
+    send: (method: 'POST' | 'DELETE', path: string, body?: object) =>
+      rest(place(path), { method, ...(body && { body }) }),
+  }
+}
+
+/* The forge leaves out with null what has not happened yet. */
+
+const word = z
+  .string()
+  .nullish()
+  .transform((text) => text ?? '')
+const time = z
+  .string()
+  .nullish()
+  .transform((text) => text ?? undefined)
+const outcome = { status: word, conclusion: word }
+
+const RepositorySchema = z.object({ default_branch: z.string() })
+const WorkflowSchema = z.object({ id: z.int(), name: z.string(), path: z.string(), state: z.string() })
+const WorkflowsSchema = z.object({ workflows: z.array(WorkflowSchema) })
+
+const RunSchema = z.object({
+  id: z.int(),
+  run_number: z.int(),
+  run_attempt: z.int().nullish(),
+  display_title: word,
+  name: word,
+  workflow_id: z.int(),
+  ...outcome,
+  event: word,
+  head_branch: word,
+  head_sha: word,
+  created_at: time,
+  run_started_at: time,
+  updated_at: time,
+  html_url: time,
+})
+const RunsSchema = z.object({ workflow_runs: z.array(RunSchema) })
+
+const StepSchema = z.object({ number: z.int(), name: z.string(), ...outcome })
+const JobSchema = z.object({
+  id: z.int(),
+  name: z.string(),
+  ...outcome,
+  started_at: time,
+  completed_at: time,
+  html_url: time,
+  steps: z
+    .array(StepSchema)
+    .nullish()
+    .transform((steps) => steps ?? []),
+})
+const JobsSchema = z.object({ jobs: z.array(JobSchema) })
+
+function runRecord(run: z.infer<typeof RunSchema>, jobs: ActionsJob[] = []): ActionsRun {
+  return {
+    id: run.id,
+    number: run.run_number,
+    attempt: run.run_attempt ?? 1,
+    title: run.display_title,
+    name: run.name,
+    workflowName: run.name,
+    workflowId: run.workflow_id,
+    status: run.status,
+    conclusion: run.conclusion,
+    event: run.event,
+    headBranch: run.head_branch,
+    headSha: run.head_sha,
+    startedAt: run.run_started_at,
+    createdAt: run.created_at,
+    updatedAt: run.updated_at,
+    url: run.html_url,
+    jobs,
+  }
+}
+
+const jobRecord = ({
+  started_at,
+  completed_at,
+  html_url,
+  ...job
+}: z.infer<typeof JobSchema>): ActionsJob => ({
+  ...job,
+  startedAt: started_at,
+  completedAt: completed_at,
+  url: html_url,
+})

@@ -1,0 +1,135 @@
+import { parse } from 'yaml'
+import type { ForgeRun } from './records.ts'
+import type { ForgeRepository } from './repository.ts'
+import type { RestAnswer, RestRoute } from './restRoutes.ts'
+
+const notFound: RestAnswer = { status: 404, body: { message: 'Not Found' } }
+const refused = (message: string): RestAnswer => ({ status: 422, body: { message } })
+
+/** Ends what is still going, as the forge's machines would. */
+export function finishRun(run: ForgeRun, conclusion: string): void {
+  const ended = { status: 'completed', conclusion }
+  const now = new Date().toISOString()
+  Object.assign(run, ended, { updated_at: now })
+  for (const job of run.jobs.filter(({ status }) => status !== 'completed')) {
+    Object.assign(job, ended, { completed_at: now })
+    for (const step of job.steps.filter(({ status }) => status !== 'completed')) Object.assign(step, ended)
+  }
+}
+
+function start(run: ForgeRun, isStarted: (job: ForgeRun['jobs'][number]) => boolean): void {
+  const now = new Date().toISOString()
+  const going = { status: 'in_progress', conclusion: null }
+  Object.assign(run, going, { run_attempt: run.run_attempt + 1, updated_at: now })
+  for (const job of run.jobs.filter(isStarted)) {
+    Object.assign(job, going, { started_at: now, completed_at: null })
+    for (const step of job.steps) Object.assign(step, { status: 'queued', conclusion: null })
+  }
+}
+
+const onRun = (
+  method: RestRoute['method'],
+  action: string,
+  answer: (run: ForgeRun, repository: ForgeRepository) => RestAnswer,
+): RestRoute => ({
+  method,
+  path: new RegExp(`^actions/runs/(\\d+)${action}$`),
+  answer(repository, { parts: [id] }) {
+    const run = repository.runs.find((one) => one.id === Number(id))
+    return run ? answer(run, repository) : notFound
+  },
+})
+
+const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boolean) =>
+  onRun('POST', `/${action}`, (run) => {
+    if (run.status !== 'completed') {
+      const message = 'The workflow run containing this job is already running'
+      return { status: 403, body: { message } }
+    }
+    start(run, isStarted)
+    return { status: 201, body: {} }
+  })
+
+/** Newest first, without their jobs. */
+const listed = (runs: readonly ForgeRun[]) => ({
+  total_count: runs.length,
+  workflow_runs: runs.toReversed().map(({ jobs: _jobs, ...run }) => run),
+})
+
+/** Workflows and their runs. Files of workflows are read from the repository. */
+export const actionsRoutes: RestRoute[] = [
+  {
+    method: 'GET',
+    path: /^$/,
+    answer: ({ nameWithOwner }) => ({ body: { full_name: nameWithOwner, default_branch: 'main' } }),
+  },
+  {
+    method: 'GET',
+    path: /^contents\/(.+)$/,
+    answer(repository, { parts: [path], query }) {
+      try {
+        return { body: repository.git('show', `${query.get('ref') ?? 'main'}:${path}`) }
+      } catch {
+        return notFound
+      }
+    },
+  },
+  {
+    method: 'GET',
+    path: /^actions\/workflows$/,
+    answer: ({ workflows }) => ({ body: { total_count: workflows.length, workflows } }),
+  },
+  {
+    method: 'GET',
+    path: /^actions\/workflows\/(\d+)$/,
+    answer({ workflows }, { parts: [id] }) {
+      const workflow = workflows.find((one) => one.id === Number(id))
+      return workflow ? { body: workflow } : notFound
+    },
+  },
+  { method: 'GET', path: /^actions\/runs$/, answer: ({ runs }) => ({ body: listed(runs) }) },
+  {
+    method: 'GET',
+    path: /^actions\/workflows\/(\d+)\/runs$/,
+    answer: ({ runs }, { parts: [id] }) => ({
+      body: listed(runs.filter(({ workflow_id }) => workflow_id === Number(id))),
+    }),
+  },
+  {
+    method: 'POST',
+    path: /^actions\/workflows\/(\d+)\/dispatches$/,
+    answer(repository, { parts: [id], body }) {
+      const { ref, inputs = {} } = body as { ref: string; inputs?: Record<string, string> }
+      const workflow = repository.workflows.find((one) => one.id === Number(id))
+      if (!workflow) return notFound
+      if (!repository.resolve(`refs/heads/${ref}`)) return refused(`No ref found for: ${ref}`)
+      const file = parse(repository.git('show', `${ref}:${workflow.path}`)) as {
+        on: { workflow_dispatch?: { inputs?: object } | null }
+      }
+      if (file.on.workflow_dispatch === undefined)
+        return refused("Workflow does not have 'workflow_dispatch' trigger")
+      const known = Object.keys(file.on.workflow_dispatch?.inputs ?? {})
+      const unexpected = Object.keys(inputs).filter((name) => !known.includes(name))
+      if (unexpected.length > 0) return refused(`Unexpected inputs provided: ${JSON.stringify(unexpected)}`)
+      const title = Object.values(inputs).join(', ')
+      const created_at = new Date().toISOString()
+      const fields = { event: 'workflow_dispatch', created_at, ...(title && { display_title: title }) }
+      repository.run(ref, workflow.name, { start: null }, fields)
+      return {}
+    },
+  },
+  onRun('GET', '', ({ jobs: _jobs, ...run }) => ({ body: run })),
+  onRun('GET', '/jobs', ({ jobs }) => ({ body: { total_count: jobs.length, jobs } })),
+  rerun('rerun', () => true),
+  rerun('rerun-failed-jobs', ({ conclusion }) => conclusion !== 'success'),
+  onRun('POST', '/cancel', (run) => {
+    if (run.status === 'completed')
+      return { status: 409, body: { message: 'Cannot cancel a workflow run that is completed.' } }
+    finishRun(run, 'cancelled')
+    return { status: 202, body: {} }
+  }),
+  onRun('DELETE', '', (run, repository) => {
+    repository.runs.splice(repository.runs.indexOf(run), 1)
+    return {}
+  }),
+]

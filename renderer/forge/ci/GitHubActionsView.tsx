@@ -1,0 +1,247 @@
+import { Play, RefreshCw, Workflow } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCloseOnEscape } from '../../settings/overlay/useCloseOnEscape.ts'
+import { PageLayout } from '../../shell/frame/PageLayout.tsx'
+import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import { ActionsRunDetail } from './ActionsRunDetail.tsx'
+import { CiProjectMenu } from './CiProjectMenu.tsx'
+import { CiWorkflowList } from './CiWorkflowList.tsx'
+import { CiWorkflowSidebar } from './CiWorkflowSidebar.tsx'
+import { type CiProjectSwitch, useCiProjectSwitch } from './useCiProjectSwitch.ts'
+import { type GitHubActionsData, useGitHubActionsData } from './useGitHubActionsData.ts'
+import { WorkflowDispatchDialog } from './WorkflowDispatchDialog.tsx'
+import { NoProjects, WorkflowRuns } from './WorkflowRuns.tsx'
+
+type Props = { projectId?: string; runId?: string; onClose: () => void }
+
+/** The time in which a closing panel still shows its run. */
+const CLOSING_MS = 200
+
+/** Workflows of one project, their runs, and one run; on a phone each is a page. */
+export function GitHubActionsView({ projectId, runId, onClose }: Props) {
+  const data = useGitHubActionsData({ projectId, runId: Number(runId) || undefined })
+  const { selectedProject } = data
+  const props = { data, startsOnRun: runId !== undefined, onClose }
+  // The switcher needs a project, and its hooks can't wait for one.
+  return selectedProject ? (
+    <WithSwitch {...props} key={`${selectedProject.id}:${runId ?? ''}`} selectedProject={selectedProject} />
+  ) : (
+    <CiPage {...props} projectSwitch={undefined} />
+  )
+}
+
+type PageProps = { data: GitHubActionsData; startsOnRun: boolean; onClose: () => void }
+
+function WithSwitch({ selectedProject, ...props }: PageProps & { selectedProject: Project }) {
+  const select = (id: string) => useAppStore.getState().openGitHubActions(id)
+  const projectSwitch = useCiProjectSwitch(props.data.activeProjects, selectedProject, select)
+  return <CiPage {...props} projectSwitch={projectSwitch} />
+}
+
+function CiPage({
+  data,
+  startsOnRun,
+  projectSwitch,
+  onClose,
+}: PageProps & { projectSwitch: CiProjectSwitch | undefined }) {
+  const isCompact = useCompactLayout()
+  const [phonePage, setPhonePage] = useState<'workflows' | 'runs' | 'run'>(startsOnRun ? 'run' : 'workflows')
+  const [dispatchId, setDispatchId] = useState<number>()
+  const escapeRef = useCloseOnEscape(
+    isCompact ? undefined : data.selectedRun ? () => data.selectRun(undefined) : onClose,
+  )
+  const { selectedProject, selectedWorkflow, selectedRun, definition, loadingDefinition } = data
+  const shownRun = useLastRun(selectedRun)
+
+  // A workflow that turns out not to start by hand takes its form back.
+  const isRefused = !loadingDefinition && definition?.dispatchable === false
+  const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
+  const requestDispatch = (id: number) => {
+    if (id !== data.selectedWorkflowId) data.selectWorkflow(id)
+    setDispatchId(id)
+  }
+  const selectWorkflow = (id: number) => {
+    setDispatchId(undefined)
+    data.selectWorkflow(id)
+    setPhonePage('runs')
+  }
+  const selectRun = (id: number) => {
+    data.selectRun(id)
+    setPhonePage('run')
+  }
+  const closeRun = () => data.selectRun(undefined)
+  const goBack = () => {
+    if (phonePage === 'workflows') return onClose()
+    if (phonePage === 'run') closeRun()
+    setPhonePage(phonePage === 'run' ? 'runs' : 'workflows')
+  }
+
+  const dispatchDialog = (trigger?: null) =>
+    selectedProject &&
+    selectedWorkflow &&
+    (definition?.dispatchable || isDispatchOpen) && (
+      <WorkflowDispatchDialog
+        workflow={selectedWorkflow}
+        definition={definition}
+        projectId={selectedProject.id}
+        isOpen={isDispatchOpen}
+        onOpenChange={(isOpen) => setDispatchId(isOpen ? selectedWorkflow.id : undefined)}
+        isDefinitionLoading={!definition || (loadingDefinition && !definition.dispatchable)}
+        failure={
+          data.definitionError && data.definitionRef && !loadingDefinition
+            ? { ref: data.definitionRef, error: data.definitionError }
+            : undefined
+        }
+        isPending={data.isDispatching}
+        onRefChange={data.selectDefinitionRef}
+        onRun={data.dispatchWorkflow}
+        trigger={
+          trigger === null || !isCompact ? (
+            trigger
+          ) : (
+            <MobileCircleButton
+              variant="primary"
+              aria-label={t('Run workflow')}
+              onPress={() => setDispatchId(selectedWorkflow.id)}
+            >
+              <Play />
+            </MobileCircleButton>
+          )
+        }
+      />
+    )
+
+  const runDetail = shownRun && (
+    <ActionsRunDetail
+      run={shownRun}
+      isLoading={data.loadingRun}
+      isPending={data.pendingRunId === shownRun.id}
+      onClose={isCompact ? goBack : closeRun}
+      onRefresh={data.refreshRun}
+      onRerun={data.rerunWorkflow}
+      onCancel={data.cancelWorkflow}
+      onDelete={data.setDeleteRun}
+    />
+  )
+  const runs = <WorkflowRuns data={data} dispatch={dispatchDialog()} onSelectRun={selectRun} />
+  const phonePages = {
+    runs: () => runs,
+    run: () => (
+      <>
+        <LoadError text={data.loadError} />
+        {runDetail ?? <EmptyState icon={Workflow} title={t('Loading the run…')} />}
+      </>
+    ),
+    workflows: () => (
+      <>
+        <LoadError text={data.loadError} />
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          {selectedProject ? (
+            <CiWorkflowList data={data} onSelect={selectWorkflow} onRun={requestDispatch} />
+          ) : (
+            <NoProjects />
+          )}
+        </div>
+        {isDispatchOpen && dispatchDialog(null)}
+        {selectedProject && projectSwitch && (
+          <div
+            data-keep-clear-of-toasts
+            className="pointer-events-none absolute inset-x-3 bottom-[max(0.75rem,env(safe-area-inset-bottom))] z-10 flex justify-center"
+          >
+            <div className="quorvane-floating-chrome pointer-events-auto max-w-full rounded-full px-1">
+              <CiProjectMenu selectedProject={selectedProject} projectSwitch={projectSwitch} />
+            </div>
+          </div>
+        )}
+      </>
+    ),
+  }
+
+  const title = t('CI runs')
+  const phoneTitles = {
+    workflows: t('Workflows'),
+    runs: selectedWorkflow?.name ?? title,
+    run: shownRun ? `#${shownRun.number}` : t('Workflow run'),
+  }
+  return (
+    <>
+      <PageLayout
+        mobileNavigation
+        title={title}
+        compactTitle={phoneTitles[phonePage]}
+        compactBackLabel={phonePage === 'workflows' ? t('Back to app') : t('Back')}
+        onCompactBack={goBack}
+        sidebarHeaderChildren={
+          <IconButton
+            label={t('Refresh all')}
+            tooltipDelay={150}
+            isDisabled={data.loadingWorkflows}
+            onPress={data.refresh}
+          >
+            <RefreshCw className={data.loadingWorkflows ? 'motion-safe:animate-spin' : ''} />
+          </IconButton>
+        }
+        sidebar={
+          isCompact ? null : (
+            <CiWorkflowSidebar
+              data={data}
+              projectSwitch={projectSwitch}
+              onSelect={selectWorkflow}
+              onRun={requestDispatch}
+              onClose={onClose}
+            />
+          )
+        }
+        content={
+          <div ref={escapeRef} className="relative flex h-full min-h-0 flex-col">
+            {isCompact ? phonePages[phonePage]() : runs}
+          </div>
+        }
+        rightPanel={isCompact ? undefined : (runDetail ?? <span />)}
+        rightPanelOpen={!isCompact && selectedRun !== undefined}
+        rightPanelPlacement="right"
+        rightPanelResizeLabel={t('Resize the run panel')}
+        onRequestClosePanels={closeRun}
+      />
+      {data.doomedRun && (
+        <ConfirmDialog
+          isOpen
+          title={t('Delete this run?')}
+          body={t('Run #{number} is deleted on GitHub, with its logs.', { number: data.doomedRun.number })}
+          confirmLabel={t('Delete')}
+          isPending={data.pendingRunId !== undefined}
+          onConfirm={() => void data.confirmDeleteRun()}
+          onClose={() => data.setDeleteRun(undefined)}
+        />
+      )}
+    </>
+  )
+}
+
+const LoadError = ({ text }: { text: string | undefined }) =>
+  text ? (
+    <div className="px-4 pt-3">
+      <FormError text={text} />
+    </div>
+  ) : null
+
+/** Follows the chosen run, and keeps the last one while its panel closes. */
+function useLastRun(run: ActionsRun | undefined): ActionsRun | undefined {
+  const [last, setLast] = useState(run)
+  if (run && run !== last) setLast(run)
+  useEffect(() => {
+    if (run) return undefined
+    const timer = setTimeout(() => setLast(undefined), CLOSING_MS)
+    return () => clearTimeout(timer)
+  }, [run])
+  return run ?? last
+}

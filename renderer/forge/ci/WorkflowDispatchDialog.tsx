@@ -1,0 +1,225 @@
+import { Checkbox } from '@heroui/react/checkbox'
+import { ChevronDown, GitBranch, Play } from 'lucide-react'
+import { type ReactElement, type ReactNode, useState } from 'react'
+import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
+import type { ActionsWorkflow, ActionsWorkflowDefinition } from '../../contracts/records/git/actionsRun.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurface.tsx'
+import { Select } from '../../frame/controls/select/Select.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
+import { msg, t } from '../../frame/text/t.ts'
+import { defaultInputValues, type DispatchValues, readDispatchInputs } from './dispatchInputs.ts'
+
+type Input = ActionsWorkflowDefinition['inputs'][number]
+
+type Props = {
+  workflow: ActionsWorkflow
+  definition: ActionsWorkflowDefinition | undefined
+  projectId: string
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
+  isDefinitionLoading: boolean
+  /** The chosen branch can't say what the workflow asks for. Another one may. */
+  failure: { ref: string; error: string } | undefined
+  isPending: boolean
+  /** Null for none: the page opens the dialog by itself. */
+  trigger?: ReactElement | null
+  onRefChange: (ref: string) => void
+  /** False keeps the dialog open, with all that was typed. */
+  onRun: (ref: string, inputs: Record<string, string>) => Promise<boolean>
+}
+
+type Form = {
+  definition: ActionsWorkflowDefinition | undefined
+  ref: string
+  values: DispatchValues
+  missing: readonly string[]
+}
+
+const startForm = (definition: ActionsWorkflowDefinition | undefined): Form => ({
+  definition,
+  ref: definition?.ref ?? '',
+  values: definition ? defaultInputValues(definition) : {},
+  missing: [],
+})
+
+/** Starts a workflow by hand: on which branch, and with which inputs. */
+export function WorkflowDispatchDialog(props: Props) {
+  const { workflow, definition, isOpen, onOpenChange, isPending, failure } = props
+  const { mobile } = useResponsiveMenuMode()
+  const [kept, setKept] = useState(() => startForm(definition))
+  // Each branch has inputs of its own, so what was typed for another is worth nothing.
+  const form = kept.definition === definition ? kept : startForm(definition)
+  const change = (part: Partial<Form>) => setKept({ ...form, ...part })
+  const isReady = definition !== undefined && !props.isDefinitionLoading
+  const title = t('Run {workflowName}', { workflowName: workflow.name })
+  const explanation = t('Choose a branch, and what the workflow asks for.')
+
+  async function run(): Promise<void> {
+    if (!definition) return
+    const { inputs, missing } = readDispatchInputs(definition, form.values)
+    change({ missing })
+    if (missing.length === 0 && (await props.onRun(form.ref, inputs))) onOpenChange(false)
+  }
+
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={onOpenChange}
+      label={title}
+      placement="bottom end"
+      holdsMenus
+      contentClassName="w-[min(420px,100vw-2rem)]"
+      dialogClassName="flex flex-col p-0"
+      sheetClassName="max-h-[min(720px,85dvh)]"
+      trigger={
+        props.trigger === undefined ? (
+          <Button onPress={mobile ? () => onOpenChange(true) : undefined}>
+            <Play /> {t('Run workflow')}
+          </Button>
+        ) : (
+          props.trigger
+        )
+      }
+    >
+      {!mobile && (
+        <header className="border-b border-border px-4 py-3">
+          <h2 className="text-sm font-semibold wrap-anywhere">{title}</h2>
+          <p className="text-xs text-muted">{explanation}</p>
+        </header>
+      )}
+      <div
+        className={`flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4 ${mobile ? '' : 'max-h-[min(520px,70vh)]'}`}
+      >
+        {mobile && <p className="text-sm text-muted">{explanation}</p>}
+        {isReady ? (
+          <>
+            <RefField
+              {...props}
+              defaultBranch={definition.defaultBranch}
+              value={form.ref}
+              onRefChange={(ref) => {
+                change({ ref })
+                props.onRefChange(ref)
+              }}
+            />
+            {definition.inputs.map((input) => (
+              <InputField
+                key={input.name}
+                input={input}
+                value={form.values[input.name]}
+                isMissing={form.missing.includes(input.name)}
+                onChange={(value) => change({ values: { ...form.values, [input.name]: value } })}
+              />
+            ))}
+            {form.missing.length > 0 && <FormError text={t('Fill in what is required.')} />}
+          </>
+        ) : failure ? (
+          <>
+            <RefField {...props} defaultBranch={failure.ref} value={failure.ref} />
+            <FormError text={failure.error} />
+          </>
+        ) : (
+          <p role="status" className="flex items-center gap-2 py-4 text-sm text-muted">
+            <PixelLoader /> {t('Loading what the workflow asks for…')}
+          </p>
+        )}
+      </div>
+      <footer className="flex justify-end gap-2 border-t border-border px-4 py-3">
+        {!mobile && (
+          <Button variant="ghost" isDisabled={isPending} onPress={() => onOpenChange(false)}>
+            {t('Cancel')}
+          </Button>
+        )}
+        <Button
+          fullWidth={mobile}
+          isDisabled={!isReady || isPending}
+          isPending={isPending}
+          onPress={() => void run()}
+        >
+          <Play /> {t(msg('Run', 'start a workflow'))}
+        </Button>
+      </footer>
+    </ResponsiveMenuSurface>
+  )
+}
+
+type RefFieldProps = Pick<Props, 'projectId' | 'onRefChange'> & { defaultBranch: string; value: string }
+
+function RefField({ defaultBranch, projectId, value, onRefChange }: RefFieldProps) {
+  const label = t('Branch')
+  return (
+    <Field label={label}>
+      <BranchPicker
+        selectionOnly
+        hideWorktreeToggle
+        projectId={projectId}
+        currentBranch={defaultBranch}
+        value={value}
+        popoverPlacement="bottom start"
+        onSelect={({ branch }) => onRefChange(branch)}
+        trigger={
+          <Button variant="secondary" fullWidth aria-label={`${label}: ${value}`} className="justify-start">
+            <GitBranch />
+            <span className="min-w-0 flex-1 truncate text-start">{value}</span>
+            <ChevronDown className="text-muted" />
+          </Button>
+        }
+      />
+    </Field>
+  )
+}
+
+type InputFieldProps = {
+  input: Input
+  value: string | boolean | undefined
+  isMissing: boolean
+  onChange: (value: string | boolean) => void
+}
+
+function InputField({ input, value, isMissing, onChange }: InputFieldProps) {
+  const { name, type, description, options, required } = input
+  const label = description || name
+  const text = typeof value === 'string' ? value : ''
+  return (
+    <div className="flex flex-col gap-1">
+      {type === 'boolean' ? (
+        <Checkbox isSelected={value === true} onChange={onChange}>
+          <Checkbox.Content className="text-sm">
+            <Checkbox.Control>
+              <Checkbox.Indicator />
+            </Checkbox.Control>
+            {label}
+          </Checkbox.Content>
+        </Checkbox>
+      ) : type === 'choice' && options.length > 0 ? (
+        <Select
+          label={label}
+          options={options.map((option) => ({ id: option, label: option }))}
+          value={text}
+          onChange={onChange}
+        />
+      ) : (
+        <TextField
+          label={label}
+          type={type === 'number' ? 'number' : 'text'}
+          isRequired={required}
+          isInvalid={isMissing}
+          value={text}
+          onChange={onChange}
+        />
+      )}
+      {description && <code className="font-mono text-xs text-muted">{name}</code>}
+    </div>
+  )
+}
+
+const Field = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="flex flex-col gap-1">
+    <span className="text-sm font-medium">{label}</span>
+    {children}
+  </div>
+)

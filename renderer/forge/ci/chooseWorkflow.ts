@@ -1,0 +1,19 @@
+import type { ActionsWorkflow } from '../../contracts/records/git/actionsRun.ts'
+
+const byName = (a: ActionsWorkflow, b: ActionsWorkflow) => a.name.localeCompare(b.name)
+
+/** The one to begin with: the first of those that the user pinned, else the forge's first. */
+export function chooseWorkflow(
+  workflows: readonly ActionsWorkflow[],
+  pinned: readonly number[],
+): ActionsWorkflow | undefined {
+  return workflows.filter(({ id }) => pinned.includes(id)).toSorted(byName)[0] ?? workflows[0]
+}
+
+export function sortWorkflows(
+  workflows: readonly ActionsWorkflow[],
+  pinned: readonly number[],
+): ActionsWorkflow[] {
+  const rank = ({ id }: ActionsWorkflow) => (pinned.includes(id) ? 0 : 1)
+  return workflows.toSorted((a, b) => rank(a) - rank(b) || byName(a, b))
+}

@@ -1,0 +1,269 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
+import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { useActiveWorkspaceProjectFilter } from '../../state/selectors/workspaces.ts'
+import { chooseWorkflow } from './chooseWorkflow.ts'
+import { accountKey, ciCaches, ciKey } from './ciCaches.ts'
+import { isRunCompleted } from './runState.ts'
+import { useKeptResource } from './useKeptResource.ts'
+
+const POLL_MS = 5000
+const MAX_DISPATCH_WAIT_MS = 30_000
+/** The forge's clock may be behind this one. */
+const CLOCK_TOLERANCE_MS = 5000
+
+export type GitHubActionsData = ReturnType<typeof useGitHubActionsData>
+
+/** What the user chose and what is under way, in one scope: a target of the page and the account it is read with. */
+type Choices = {
+  scope: string
+  workflowId?: number | undefined
+  runId?: number | undefined
+  ref?: string | undefined
+  doomedRun?: ActionsRun | undefined
+  pendingRunId?: number | undefined
+  isDispatching?: boolean
+  /** When a workflow was started whose run has not shown up yet. */
+  dispatchedAt?: number | undefined
+}
+
+const NOT_PINNED: readonly number[] = []
+
+/** The workflows and runs of one project, and what can be done with them. */
+export function useGitHubActionsData(target: { projectId?: string | undefined; runId?: number | undefined }) {
+  const isInWorkspace = useActiveWorkspaceProjectFilter()
+  const activeProjects = useAppStore(
+    useShallow(({ projects }) =>
+      projects.filter((one) => !one.disabled && !isHomeProject(one) && isInWorkspace(one)),
+    ),
+  )
+  const project = activeProjects.find(({ id }) => id === target.projectId) ?? activeProjects[0]
+  const account = project?.ghAccount
+  const pinned = useSidebarUiStore((state) => state.pinnedGitHubWorkflows[project?.id ?? ''] ?? NOT_PINNED)
+  const togglePinned = useSidebarUiStore((state) => state.togglePinnedGitHubWorkflow)
+
+  const scope = ciKey(project?.id ?? '', target.runId ?? '', account ? accountKey(account) : '')
+  const [kept, setKept] = useState<Choices>()
+  const [versions, setVersions] = useState({ workflows: 0, runs: 0, run: 0 })
+  const initial: Choices = { scope, runId: target.runId }
+  const choices = kept?.scope === scope ? kept : initial
+  const choose = (change: Partial<Choices>) =>
+    setKept((before) => ({ ...(before?.scope === scope ? before : initial), ...change }))
+  /** For what comes later, when the page may show something else. */
+  const amend = (change: Partial<Choices>) =>
+    setKept((before) => (before?.scope === scope ? { ...before, ...change } : before))
+  const reload = (...names: (keyof typeof versions)[]) =>
+    setVersions((before) => ({
+      ...before,
+      ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
+    }))
+
+  // Which account answers is only known of a project that names one, so only then can an old answer be shown.
+  const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
+  const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
+  const inProject = () => projectPayload(project!)
+
+  const accounts = useKeptResource({
+    subject: project?.id,
+    version: 0,
+    load: async () => (await callHost('ghListAccounts', { runtime: project!.location })).accounts,
+  })
+  const [resolvedAccount, setResolvedAccount] = useState<{
+    projectKey: string
+    login: string
+    host: string
+  }>()
+  const workflows = useKeptResource({
+    subject: projectKey,
+    version: versions.workflows,
+    cache: cacheOf('workflows'),
+    async load() {
+      const answer = await callHost('ghListWorkflows', inProject())
+      if (answer.account) setResolvedAccount({ projectKey: projectKey!, ...answer.account })
+      return answer.workflows.filter(({ state }) => state.toLowerCase() === 'active')
+    },
+  })
+  const { runId } = choices
+  const run = useKeptResource({
+    subject: projectKey && runId !== undefined ? ciKey(projectKey, 'run', runId) : undefined,
+    version: versions.run,
+    load: async () => (await callHost('ghGetWorkflowRun', { ...inProject(), runId: runId! })).run,
+  })
+
+  const listed = workflows.value ?? []
+  const isListed = (id: number | undefined) => listed.some((one) => one.id === id)
+  const picked = workflows.isLoading || isListed(choices.workflowId) ? choices.workflowId : undefined
+  // Whoever comes for a run sees it among its like; until it is known, nothing else is worth reading.
+  const isFindingRun = runId !== undefined && picked === undefined && run.isLoading && !run.value
+  const workflowId = isFindingRun
+    ? undefined
+    : (run.value?.workflowId ?? picked ?? chooseWorkflow(listed, pinned)?.id)
+
+  const workflowKey = projectKey && workflowId !== undefined ? ciKey(projectKey, workflowId) : undefined
+  const runs = useKeptResource({
+    subject: workflowKey,
+    version: versions.runs,
+    cache: cacheOf('runs'),
+    load: async () =>
+      (await callHost('ghListWorkflowRuns', { ...inProject(), workflowId: workflowId! })).runs,
+  })
+  const { ref } = choices
+  const definition = useKeptResource({
+    subject: workflowKey && ciKey(workflowKey, ref ?? ''),
+    version: versions.workflows,
+    cache: cacheOf('definitions'),
+    load: async () => {
+      const request = { ...inProject(), workflowId: workflowId!, ...(ref && { ref }) }
+      return (await callHost('ghGetWorkflowDefinition', request)).definition
+    },
+  })
+
+  const shownRuns = runs.value ?? []
+  const selectedRun = run.value ?? shownRuns.find(({ id }) => id === runId)
+  const { dispatchedAt } = choices
+  const isAwaited =
+    dispatchedAt !== undefined && !shownRuns.some((one) => isDispatchedSince(one, dispatchedAt))
+  const isUnfinished = [...shownRuns, ...(selectedRun ? [selectedRun] : [])].some(
+    (one) => !isRunCompleted(one),
+  )
+
+  const poll = useEffectEvent(() => {
+    if (dispatchedAt !== undefined && Date.now() - dispatchedAt >= MAX_DISPATCH_WAIT_MS)
+      choose({ dispatchedAt: undefined })
+    reload('runs', 'run')
+  })
+  // Counted from the last answer: a slow forge would else be asked anew before it could answer.
+  const isSettled = workflowKey !== undefined && !runs.isLoading && !run.isLoading
+  useEffect(() => {
+    if (!isSettled || !(isUnfinished || isAwaited)) return undefined
+    const timer = setTimeout(() => poll(), POLL_MS)
+    return () => clearTimeout(timer)
+  }, [isSettled, isUnfinished, isAwaited, workflowKey, versions])
+
+  /** One at a time, whichever run it is for. */
+  async function act(one: ActionsRun, work: () => Promise<unknown>, done: string): Promise<boolean> {
+    if (!project || choices.pendingRunId !== undefined) return false
+    choose({ pendingRunId: one.id })
+    try {
+      await work()
+      toast.success(done)
+      return true
+    } catch (error) {
+      toast.danger(translateErrorMessage(error))
+      return false
+    } finally {
+      amend({ pendingRunId: undefined })
+    }
+  }
+
+  async function dispatchWorkflow(onRef: string, inputs: Record<string, string>): Promise<boolean> {
+    if (!project || workflowId === undefined || choices.isDispatching) return false
+    choose({ isDispatching: true })
+    try {
+      await callHost('ghDispatchWorkflow', { ...inProject(), workflowId, ref: onRef, inputs })
+    } catch (error) {
+      toast.danger(translateErrorMessage(error))
+      return false
+    } finally {
+      amend({ isDispatching: false })
+    }
+    amend({ dispatchedAt: Date.now() })
+    reload('runs')
+    toast.success(t('Run requested'))
+    return true
+  }
+
+  async function rerunWorkflow(one: ActionsRun, failedOnly: boolean): Promise<void> {
+    const done = failedOnly ? t('Running the failed jobs again') : t('Running all jobs again')
+    const request = { ...inProject(), runId: one.id, failedOnly }
+    if (await act(one, () => callHost('ghRerunWorkflowRun', request), done)) reload('runs', 'run')
+  }
+
+  async function cancelWorkflow(one: ActionsRun): Promise<void> {
+    const request = { ...inProject(), runId: one.id }
+    if (await act(one, () => callHost('ghCancelWorkflowRun', request), t('Cancelling the run')))
+      reload('runs', 'run')
+  }
+
+  async function confirmDeleteRun(): Promise<void> {
+    const doomed = choices.doomedRun
+    if (!doomed) return
+    const request = { ...inProject(), runId: doomed.id }
+    if (!(await act(doomed, () => callHost('ghDeleteWorkflowRun', request), t('Run deleted')))) return
+    runs.replace(shownRuns.filter(({ id }) => id !== doomed.id))
+    amend({ doomedRun: undefined, ...(runId === doomed.id && { runId: undefined, workflowId }) })
+  }
+
+  return {
+    activeProjects,
+    selectedProject: project,
+    accounts: accounts.value ?? [],
+    shownAccount:
+      account ??
+      (resolvedAccount?.projectKey === projectKey ? resolvedAccount : undefined) ??
+      (accounts.value?.length === 1 ? accounts.value[0] : undefined),
+    loadError: workflows.error ?? runs.error ?? run.error ?? (ref ? undefined : definition.error),
+
+    workflows: listed,
+    pinned,
+    loadingWorkflows: workflows.isLoading,
+    selectedWorkflow: listed.find(({ id }) => id === workflowId),
+    selectedWorkflowId: workflowId,
+    definition: definition.value,
+    loadingDefinition: definition.isLoading,
+    /** Of the branch that the user chose for the next run. */
+    definitionError: definition.value ? undefined : definition.error,
+    definitionRef: ref,
+    runs: shownRuns,
+    loadingRuns: runs.isLoading,
+    selectedRun,
+    selectedRunId: runId,
+    loadingRun: run.isLoading,
+    isFindingRun,
+    pendingRunId: choices.pendingRunId,
+    isDispatching: choices.isDispatching ?? false,
+    doomedRun: choices.doomedRun,
+
+    selectWorkflow: (id: number) =>
+      choose({ workflowId: id, runId: undefined, ref: id === workflowId ? ref : undefined }),
+    /** The list around a run stays when that is closed. */
+    selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
+    /** The choice to begin with looks at the pins, and must not jump when they change. */
+    togglePin(id: number): void {
+      if (!project) return
+      choose({ workflowId })
+      togglePinned(project.id, id)
+    },
+    selectDefinitionRef(next: string): void {
+      if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
+    },
+    refresh: () => reload('workflows', 'runs', 'run'),
+    refreshRuns: () => reload('runs'),
+    refreshRun: () => reload('run'),
+    dispatchWorkflow,
+    rerunWorkflow,
+    cancelWorkflow,
+    setDeleteRun: (doomed: ActionsRun | undefined) => choose({ doomedRun: doomed }),
+    confirmDeleteRun,
+  }
+}
+
+function projectPayload({ location, ghAccount }: Project): ProcedurePayload<'ghListWorkflows'> {
+  return { projectLocation: location, ...(ghAccount && { ghAccount }) }
+}
+
+function isDispatchedSince({ event, createdAt }: ActionsRun, since: number): boolean {
+  return (
+    event === 'workflow_dispatch' &&
+    createdAt !== undefined &&
+    Date.parse(createdAt) >= since - CLOCK_TOLERANCE_MS
+  )
+}

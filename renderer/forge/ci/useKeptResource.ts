@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import type { ExpiringCache } from './ciCaches.ts'
+
+type Options<Value> = {
+  /** Names what is read. Without one there is nothing to read. */
+  subject: string | undefined
+  /** Another one reads the same again. */
+  version: number
+  load: () => Promise<Value>
+  cache?: ExpiringCache<Value> | undefined
+}
+
+type Settled<Value> = { subject: string; version: number; value: Value | undefined; error?: string }
+
+export type KeptResource<Value> = ReturnType<typeof useKeptResource<Value>>
+
+/**
+ * Something that is read again and again. Until a new answer comes, and when none comes, the last one stays: a poll
+ * must not empty the screen. Late answers about another subject are dropped.
+ */
+export function useKeptResource<Value>({ subject, version, load, cache }: Options<Value>) {
+  const [settled, setSettled] = useState<Settled<Value>>()
+  const read = useEffectEvent(load)
+  const remembered = useMemo(
+    () => (subject === undefined ? undefined : cache?.read(subject)),
+    [subject, cache],
+  )
+
+  useEffect(() => {
+    if (subject === undefined) return undefined
+    let isWanted = true
+    read().then(
+      (value) => {
+        cache?.write(subject, value)
+        if (isWanted) setSettled({ subject, version, value })
+      },
+      (error: unknown) => {
+        if (!isWanted) return
+        setSettled((before) => ({
+          subject,
+          version,
+          value: before?.subject === subject ? before.value : cache?.read(subject),
+          error: translateErrorMessage(error),
+        }))
+      },
+    )
+    return () => void (isWanted = false)
+  }, [subject, version, cache])
+
+  const own = settled?.subject === subject ? settled : undefined
+  return {
+    value: own ? own.value : remembered,
+    error: own?.error,
+    isLoading: subject !== undefined && own?.version !== version,
+    /** Puts what an action has changed in the place of what was read. */
+    replace(value: Value): void {
+      if (subject === undefined) return
+      cache?.write(subject, value)
+      setSettled({ subject, version, value })
+    },
+  }
+}
