@@ -91,7 +91,9 @@ export const SETTINGS_SECTION_PAGES: {
   ),
   usage: notBuiltPage('usage'),
   import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
-  remoteAccess: notBuiltPage('remoteAccess'),
+  remoteAccess: page(() =>
+    import('../../projects/remoteAccess/RemoteAccessSettings.tsx').then((m) => m.RemoteAccessSettings),
+  ),
   remoteServers: page(() =>
     import('../../projects/servers/RemoteServersSection.tsx').then((m) => m.RemoteServersSection),
   ),

@@ -42,14 +42,16 @@ export function singleRoleCrewBinding(selection: AgentSelection, template: CrewR
   return { version: 1, policy: 'crew-only', roles: [crewRoleFromTemplate(template, selection)] }
 }
 
+/** Roles that only read may get another agent, which sees what the first overlooks. */
 export function crewRolesFromPreset(
   preset: CrewPreset,
   templates: readonly CrewRoleTemplate[],
   selection: AgentSelection,
+  reader = selection,
 ): CrewRole[] {
   return Object.entries(preset.roles).flatMap(([id, parallel]) => {
     const template = templates.find((one) => one.id === id)
-    return template ? crewRoleFromTemplate(template, selection, parallel) : []
+    return template ? crewRoleFromTemplate(template, template.noEdits ? reader : selection, parallel) : []
   })
 }
 
