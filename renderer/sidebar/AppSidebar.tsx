@@ -15,6 +15,7 @@ import { useWorkspaceProjects } from './model/useSidebarModel.ts'
 import { MobileHomeActions } from './phone/MobileHomeActions.tsx'
 import { MobileHomeThreadList } from './phone/MobileHomeThreadList.tsx'
 import { SidebarRail } from './rail/SidebarRail.tsx'
+import { SidebarUsageRail } from '../usage/rail/SidebarUsageRail.tsx'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
 /** Collapsed, it keeps its lists mounted behind the rail: they come back at once, and scrolled as they were. */
@@ -30,6 +31,7 @@ export function AppSidebar() {
       <PanelVisibleContext value={isVisible}>
         <div className={`flex h-full min-w-60 flex-col ${isCollapsed ? 'invisible' : ''}`}>
           <ThreadLists isCompact={isCompact} />
+          {!isCompact && !isCollapsed && <SidebarUsageRail />}
           {isCompact ? <MobileHomeActions /> : <SidebarFooter />}
         </div>
       </PanelVisibleContext>

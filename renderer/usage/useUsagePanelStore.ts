@@ -35,6 +35,8 @@ export function openUsagePanel(): void {
   else panels.openUsagePanel()
 }
 
+export const openUsageSettings = (): void => usePanelStore.getState().openSettingsSection('usage')
+
 export function revealUsageProvider(providerId: string): void {
   useUsagePanelStore.setState({ revealRequest: { providerId } })
   openUsagePanel()

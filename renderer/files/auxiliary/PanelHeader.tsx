@@ -9,6 +9,8 @@ import { useProject } from '../../state/selectors/records.ts'
 import { SideChatAgentSummary } from '../../thread-pane/side-chat/SideChatAgentSummary.tsx'
 import { SubAgentHeaderText } from '../../thread-pane/sub-agents/SubAgentHeaderText.tsx'
 import { activateFilesRoot } from '../../threads/actions/panels/activateFilesRoot.ts'
+import { UsageTabHeaderActions } from '../../usage/panel/UsageTabHeaderActions.tsx'
+import { PortsTabHeaderActions } from '../ports/PortsTabHeaderActions.tsx'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
 type Props = { state: AuxiliaryPanelState }
@@ -52,6 +54,8 @@ export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent }
       </IconButton>
     )
   }
+  if (activeTab === 'usage' && isOpen.usage) return <UsageTabHeaderActions />
+  if (activeTab === 'ports' && isOpen.ports) return <PortsTabHeaderActions />
   const expanders: Record<string, (() => void) | undefined> = {
     git: () => panels.setGitOverlayOpen(true),
     files() {

@@ -59,7 +59,7 @@ export function panelContents(
     notes: has('notes') && notesProjectId && (
       <ProjectNotesPanel key={notesProjectId} projectId={notesProjectId} />
     ),
-    usage: has('usage') && <UsagePanel />,
+    usage: has('usage') && <UsagePanel visible={isShown('usage')} />,
     ports: has('ports') && <PortsPanel />,
     // A detached workspace lives on in this tree.
     devices: deviceThread && <DeferredDeviceWorkspace key={deviceThread.id} />,

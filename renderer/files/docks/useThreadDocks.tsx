@@ -14,6 +14,8 @@ import { useThreadDockState } from '../../thread-pane/pane/useThreadDockState.ts
 import { SubAgentDock } from '../../thread-pane/sub-agents/SubAgentDock.tsx'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
+import { ThreadUsageDock } from '../../usage/thread/ThreadUsageDock.tsx'
+import { useThreadUsageDockData } from '../../usage/thread/useThreadUsage.ts'
 import { DOCK_TITLES } from './dockTitles.ts'
 import { ThreadContextDock } from './ThreadContextDock.tsx'
 import { ThreadGalleryDock } from './ThreadGalleryDock.tsx'
@@ -31,6 +33,7 @@ export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record
     state.todoDockState,
   )
   const { files, artifacts } = useThreadFileOutputGroups(threadId)
+  const usage = useThreadUsageDockData(thread)
   const mediaCount = useThreadMediaCount(threadId)
   const crewBinding = crewBindingFromConfig(thread.config)
   const projectLocation = project && resolveWorktreeLocation(project.location, thread.worktreePath)
@@ -77,5 +80,6 @@ export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record
     ),
     info: <ThreadInfoDock thread={thread} />,
     context: <ThreadContextDock thread={thread} />,
+    usage: usage && <ThreadUsageDock usage={usage} />,
   }
 }

@@ -16,6 +16,7 @@ import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDr
 import { FooterButton } from '../footer/FooterButton.tsx'
 import { useFooterItems } from '../footer/footerItems.tsx'
 import { UpdateProgressIndicator, WhatsNewButton } from '../footer/footerNotices.tsx'
+import { SidebarUsageRail } from '../../usage/rail/SidebarUsageRail.tsx'
 import { footerButtons } from '../footer/SidebarFooter.tsx'
 import { RailLiveThreadList } from './RailLiveThreadList.tsx'
 
@@ -66,6 +67,7 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       )}
       <RailLiveThreadList />
       <div className="flex max-h-[50vh] flex-col items-center gap-1 overflow-y-auto border-t border-separator pt-2">
+        <SidebarUsageRail orientation="column" />
         <UpdateProgressIndicator form="right" />
         <WhatsNewButton form="right" />
         {footerButtons([...shortcuts, settings, ...remoteAccess], 'right')}

@@ -12,11 +12,14 @@ import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
 /** All providers of this window's own host. With `force` it asks them again. */
-export async function readOwnUsage({ force = false, isWanted = () => true } = {}): Promise<void> {
+export async function readOwnUsage({
+  force = false,
+  isWanted,
+}: { force?: boolean; isWanted?: () => boolean } = {}): Promise<void> {
   const { snapshots } = force
     ? await callHost('refreshProviderUsage', { force: true })
     : await callHost('getProviderUsage', {})
-  if (!isWanted()) return
+  if (isWanted?.() === false) return
   useProviderUsageStore.getState().setSnapshots(snapshots)
   tellBoundHost(snapshots)
 }

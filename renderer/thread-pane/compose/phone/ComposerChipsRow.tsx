@@ -8,6 +8,8 @@ import { useContextUsageSummary } from '../../docks/context/useContextUsageSumma
 import { ErrorDocks } from '../../docks/ErrorDock.tsx'
 import { GoalDock } from '../../docks/goal/GoalDock.tsx'
 import { TodoDock } from '../../docks/TodoDock.tsx'
+import { ProviderUsageCircle } from '../../../usage/meters/ProviderUsageCircle.tsx'
+import { UsageChipPanel } from '../../../usage/thread/UsageChipPanel.tsx'
 import { SubAgentDock } from '../../sub-agents/SubAgentDock.tsx'
 import { useBubbleSlotRef } from '../bubbles/ComposerBubbleRow.tsx'
 import { PullRequestChip } from '../bubbles/PullRequestChip.tsx'
@@ -17,7 +19,7 @@ import { type Chip, CHIP_KEYS, type ChipKey, useThreadChips } from './useThreadC
 
 /** As long as the animations in `composeDock.css`. */
 const EXIT_MS = 150
-const TRAILING: readonly ChipKey[] = ['context', 'auth']
+const TRAILING: readonly ChipKey[] = ['context', 'usage', 'auth']
 
 /** A phone has no room for a stack of docks: each is a chip, and one at a time opens above the row. */
 export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings & { hidden: boolean }) {
@@ -93,7 +95,7 @@ function ChipButton({
   const [last, setLast] = useState(chip)
   if (chip && chip !== last) setLast(chip)
   if (!useLinger(chip !== undefined, EXIT_MS) || !last) return null
-  const { icon: Icon, label, count, tone, active } = last
+  const { icon: Icon, label, count, tone, active, meter } = last
   return (
     <button
       type="button"
@@ -107,6 +109,15 @@ function ChipButton({
       onClick={onPress}
     >
       {Icon && <Icon />}
+      {meter && (
+        <ProviderUsageCircle
+          kind={meter.providerId}
+          windows={meter.windows}
+          ringGroup={meter.ringGroup}
+          size={18}
+          showProviderIcon={false}
+        />
+      )}
       <span className="sr-only">{label}</span>
       {count && <span className="m-chip__count">{count}</span>}
     </button>
@@ -157,6 +168,8 @@ function ChipPanelContent({
           <ContextDock summary={context} threadId={threadId} crewBinding={crewBinding} onClose={onClose} />
         )
       )
+    case 'usage':
+      return <UsageChipPanel thread={thread} onClose={onClose} />
     case 'auth':
       return <ThreadSignInNotice {...surroundings} multilineDescription />
     case 'subagent':

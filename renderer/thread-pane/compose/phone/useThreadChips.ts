@@ -11,6 +11,7 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useShallow } from 'zustand/shallow'
+import type { UsageWindow } from '../../../contracts/records/usage/usageSnapshot.ts'
 import { agentRequirementOf } from '../../../composer/notices/AgentRequirementNotice.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -18,6 +19,7 @@ import { useSubAgentDockDismissStore } from '../../../state/docks/dismissedDocks
 import { useThreadBackgroundTasks } from '../../../state/docks/useBackgroundTasksDockStore.ts'
 import { selectSubAgentItemIds } from '../../../state/selectors/subAgents.ts'
 import { isWorkflowToolCall } from '../../../threads/runtime/toolCalls.ts'
+import { useThreadUsage } from '../../../usage/thread/useThreadUsage.ts'
 import { useContextUsageSummary } from '../../docks/context/useContextUsageSummary.ts'
 import { countDoneSteps } from '../../docks/TodoDock.tsx'
 import type { SubAgentDockKind } from '../../sub-agents/SubAgentDock.tsx'
@@ -34,6 +36,7 @@ export const CHIP_KEYS = [
   'workflow',
   'backgroundTasks',
   'context',
+  'usage',
   'auth',
 ] as const
 export type ChipKey = (typeof CHIP_KEYS)[number]
@@ -44,6 +47,8 @@ export type Chip = {
   count?: string | number | false
   tone?: 'warning' | 'danger'
   active?: boolean
+  /** Drawn as a ring. */
+  meter?: { providerId: string; windows: readonly UsageWindow[]; ringGroup: string | undefined }
 }
 
 /** A chip for each dock that has something to show. */
@@ -51,6 +56,7 @@ export function useThreadChips(surroundings: DockSurroundings): Partial<Record<C
   const { thread, agentStatus } = surroundings
   const { todoDockState: plan, goalDockState: goal, errorDockStates: errors } = surroundings.docks
   const context = useContextUsageSummary(thread, agentStatus)
+  const { snapshot, providerId, ringGroup, label: usageLabel } = useThreadUsage(thread)
   const taskCount = useThreadBackgroundTasks(thread.id).length
   const runs = useRunKinds(thread.id)
   const running = (count: number, icon: LucideIcon, label: string) =>
@@ -76,6 +82,10 @@ export function useThreadChips(surroundings: DockSurroundings): Partial<Record<C
     workflow: running(runsOf('workflow'), Workflow, t('Workflows')),
     backgroundTasks: running(taskCount, Activity, t('Background tasks')),
     context: context && { label: `${context.headline}: ${context.detail}`, count: context.percentLabel },
+    usage: snapshot && {
+      label: t('Usage of {label}', { label: usageLabel }),
+      meter: { providerId, ringGroup, windows: snapshot.windows },
+    },
     auth: lacksSomething ? { icon: KeyRound, label: t('Sign in'), tone: 'warning' } : undefined,
   }
 }

@@ -1,0 +1,30 @@
+import { startTransition, useEffect, useState } from 'react'
+import type { UsagePanelScope } from '../reads/useUsagePanelScope.ts'
+import { useRemoteUsageHost } from '../snapshots/useRemoteUsageStore.ts'
+import { useUsagePanelStore } from '../useUsagePanelStore.ts'
+
+/** This host's answer comes too fast to be seen, so the icon turns for a moment. */
+const BUSY_MS = 450
+
+/** Makes the chosen machine ask all its providers again. */
+export function useRefreshAllUsage({ effectiveId, server }: UsagePanelScope) {
+  const { refreshing } = useRemoteUsageHost(effectiveId ?? '')
+  const [isBusy, setBusy] = useState(false)
+  useEffect(() => {
+    if (!isBusy) return
+    const timer = setTimeout(() => setBusy(false), BUSY_MS)
+    return () => clearTimeout(timer)
+  }, [isBusy])
+  const canRefresh =
+    effectiveId === undefined ||
+    (server?.scopes.includes('session:read') && server.scopes.includes('session:operate'))
+  const isRunning = isBusy || refreshing
+  return {
+    isRunning,
+    isDisabled: isRunning || !canRefresh,
+    refresh() {
+      setBusy(true)
+      startTransition(() => useUsagePanelStore.getState().requestRefresh())
+    },
+  }
+}

@@ -1,0 +1,18 @@
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import type { UsagePanelScope } from '../reads/useUsagePanelScope.ts'
+import { useRemoteUsageHost } from '../snapshots/useRemoteUsageStore.ts'
+import { orderUsageProviders, usageRowsFromSnapshots } from '../usageProviders.ts'
+
+export type UsageRow = { id: string; label: string }
+
+/** The providers of the chosen machine, in the user's order. */
+export function useUsageRows({ effectiveId, server }: UsagePanelScope): readonly UsageRow[] {
+  const { providerOrder, disabledProviders } = useSharedSettingsStore((state) => state.usage)
+  const profiles = useSharedSettingsStore((state) => state.agentInstances)
+  const { snapshots } = useRemoteUsageHost(effectiveId ?? '')
+  const agents = remoteServers(({ runtime }) => runtime[effectiveId ?? '']?.agentStatuses)
+  if (effectiveId === undefined) return orderUsageProviders(providerOrder, disabledProviders, profiles)
+  const canRead = server?.scopes.includes('session:read')
+  return canRead ? usageRowsFromSnapshots(snapshots, providerOrder, agents) : []
+}

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { refreshProviderUsageSnapshot } from '../reads/localUsage.ts'
+import { useProviderUsageSnapshot } from '../snapshots/useProviderUsageStore.ts'
+import {
+  supportsUsageApiKey,
+  supportsUsageBrowserLogin,
+  usesBrowserSessionForDetails,
+} from '../usageProviders.ts'
+import { useUsageLoginStore, useUsageLoginStored } from './useUsageLoginStore.ts'
+
+export type UsageProviderLogin = ReturnType<typeof useUsageProviderLogin>
+
+/** Signs this host in to a provider's account, where its usage can't be read otherwise. */
+export function useUsageProviderLogin(providerId: string) {
+  const snapshot = useProviderUsageSnapshot(providerId)
+  const isStored = useUsageLoginStored(providerId)
+  const [running, setRunning] = useState<'signIn' | 'signOut'>()
+  const [apiKey, setApiKey] = useState('')
+  const { setStored } = useUsageLoginStore.getState()
+
+  const supportsLogin = canHostSignIn() && (hasBrowserLogin(providerId) || supportsUsageApiKey(providerId))
+  const canSignIn = supportsLogin && isSignInOffered(providerId, snapshot, isStored)
+
+  async function run(kind: 'signIn' | 'signOut', work: () => Promise<boolean>) {
+    if (running) return
+    setRunning(kind)
+    try {
+      if (!(await work())) return
+      setStored(providerId, kind === 'signIn')
+      await refreshProviderUsageSnapshot(providerId)
+    } catch (error) {
+      toast.danger(translateErrorMessage(error))
+    } finally {
+      setRunning(undefined)
+    }
+  }
+
+  return {
+    supportsLogin,
+    canSignIn,
+    canBrowserSignIn: canSignIn && hasBrowserLogin(providerId),
+    canApiKeySignIn: canSignIn && supportsUsageApiKey(providerId),
+    canSignOut: supportsLogin && isStored,
+    signingIn: running === 'signIn',
+    signingOut: running === 'signOut',
+    apiKey,
+    setApiKey,
+    handleSignIn: () => run('signIn', () => signInWithBrowser(providerId)),
+    async handleSubmitApiKey() {
+      const key = apiKey.trim()
+      if (!key) return
+      await run('signIn', async () => {
+        const { ok } = await callHost('submitUsageApiKey', { providerId, apiKey: key })
+        // A refused key stays, to be mended.
+        if (ok) setApiKey('')
+        return ok
+      })
+    },
+    handleSignOut: () =>
+      run('signOut', async () => {
+        await callHost('clearUsageLogin', { providerId })
+        return true
+      }),
+  }
+}
+
+const hasBrowserLogin = supportsUsageBrowserLogin
+
+/** Not every desktop shell has a way to sign in, and none signs in for another machine. */
+function canHostSignIn(): boolean {
+  return !isRemoteHttpWebsocketTransport() && readBridge()?.startUsageLogin !== undefined
+}
+
+function isSignInOffered(
+  providerId: string,
+  snapshot: ProviderUsageSnapshot | undefined,
+  isStored: boolean,
+): boolean {
+  if (usesBrowserSessionForDetails(providerId) && snapshot && !snapshot.cost) return true
+  if (snapshot?.status === 'ok') return false
+  return !isStored || snapshot?.status === 'auth-missing'
+}
+
+/** The host shows the provider's pages in the embedded browser. Closing that gives the sign-in up. */
+async function signInWithBrowser(providerId: string): Promise<boolean> {
+  const { setBrowserOverlayMaximized, setBrowserOverlayOpen } = usePanelStore.getState()
+  setBrowserOverlayMaximized(false)
+  setBrowserOverlayOpen(true)
+  const stopWatching = usePanelStore.subscribe((panels, before) => {
+    const hasClosed = before.browserOverlayOpen && !panels.browserOverlayOpen
+    if (hasClosed) ignoreFailure(callHost('cancelUsageLogin', { providerId }))
+  })
+  try {
+    const { ok } = await callHost('startUsageLogin', { providerId })
+    stopWatching()
+    setBrowserOverlayOpen(false)
+    return ok
+  } finally {
+    stopWatching()
+  }
+}
+
+/** Learns which providers this host is signed in to. Shells without a sign-in have none. */
+export async function readUsageLogins(isWanted: () => boolean): Promise<void> {
+  if (!readBridge()?.getUsageLoginState) return
+  const { stored } = await callHost('getUsageLoginState')
+  if (isWanted()) useUsageLoginStore.getState().setAll(stored)
+}

@@ -1,0 +1,49 @@
+import { agentProfileKind } from '../../contracts/records/agents/agentProfile.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { providerDisplayLabel } from '../../contracts/records/usage/usage.ts'
+import { ringGroupsFor } from '../../contracts/records/usage/usageRings.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useSelectedRingGroup } from '../rail/useSelectedRingGroup.ts'
+import { summarizeUsageSnapshot } from '../panel/summarizeUsageSnapshot.ts'
+import { useRemoteHostUsage } from '../reads/useRemoteHostUsage.ts'
+import { useProviderUsageSnapshot } from '../snapshots/useProviderUsageStore.ts'
+import { resolveUsageProviderId, usageProviderEntries } from '../usageProviders.ts'
+
+type UsageThread = Pick<Thread, 'agentKind' | 'agentInstanceId' | 'remoteServerId'>
+
+/** What the provider of a thread's agent has used, as the thread's own host tells it. */
+export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: UsageThread) {
+  const ownProfiles = useSharedSettingsStore((state) => state.agentInstances)
+  const profiles = remoteServerId ? undefined : ownProfiles
+  const providerId = resolveUsageProviderId(agentKind, agentInstanceId, profiles)
+  const view = useRemoteHostUsage(remoteServerId ?? '')
+  const snapshot = useProviderUsageSnapshot(providerId, remoteServerId)
+  const ringGroup = useSelectedRingGroup(providerId, ringGroupsFor(providerId, snapshot?.windows ?? []))
+  const kind = agentInstanceId ? agentProfileKind({ driver: agentKind, id: agentInstanceId }) : agentKind
+  const label =
+    usageProviderEntries(profiles).find(({ id }) => id === providerId)?.label ??
+    view.agents?.windows.find((agent) => agent.kind === kind)?.label ??
+    providerDisplayLabel(providerId)
+  return {
+    providerId,
+    label,
+    ringGroup,
+    snapshot: remoteServerId && !view.canRead ? undefined : snapshot,
+    /** Of a paired host's thread. */
+    view: remoteServerId ? view : undefined,
+  }
+}
+
+export type ThreadUsage = ReturnType<typeof useThreadUsage>
+
+/** What the usage dock shows. Nothing while the thread's host tells nothing of its agent. */
+export function useThreadUsageDockData(thread: UsageThread) {
+  const usage = useThreadUsage(thread)
+  const showEstimatedCost = useSharedSettingsStore((state) => state.usage.showEstimatedCost)
+  const { snapshot } = usage
+  const summary = summarizeUsageSnapshot(snapshot, showEstimatedCost)
+  if (snapshot?.status !== 'ok' || !(summary.hasUsage || snapshot.tokens)) return undefined
+  return { ...usage, ...summary, reported: snapshot }
+}
+
+export type ThreadUsageDockData = NonNullable<ReturnType<typeof useThreadUsageDockData>>
