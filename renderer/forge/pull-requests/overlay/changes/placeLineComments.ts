@@ -1,0 +1,43 @@
+import type { DiffSide, PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
+import { iterateDiffLines } from '../../../../git/diff/iterateDiffLines.ts'
+import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
+
+/** The line numbers that a diff shows on each side. */
+export type DiffLineSets = Record<DiffSide, ReadonlySet<number>>
+
+export type LineComments = { threads: PrReviewThread[]; drafts: PrDraftComment[] }
+type SideComments = Record<string, { data: LineComments }>
+
+/** In the form in which the diff view takes what stands under its lines. */
+export type PlacedComments = { oldFile: SideComments; newFile: SideComments }
+
+export function diffLineSets(patch: string): DiffLineSets {
+  const sets = { LEFT: new Set<number>(), RIGHT: new Set<number>() }
+  for (const { oldNumber, newNumber } of iterateDiffLines(patch)) {
+    if (oldNumber !== undefined) sets.LEFT.add(oldNumber)
+    if (newNumber !== undefined) sets.RIGHT.add(newNumber)
+  }
+  return sets
+}
+
+/** What has no place among the shown lines is handed back: it must not be lost. */
+export function placeLineComments(
+  lines: DiffLineSets,
+  threads: readonly PrReviewThread[],
+  drafts: readonly PrDraftComment[],
+  headSha: string | undefined,
+) {
+  const placed: PlacedComments = { oldFile: {}, newFile: {} }
+  const at = (side: DiffSide, line: number | undefined): LineComments | undefined => {
+    if (line === undefined || !lines[side].has(line)) return undefined
+    const file = side === 'LEFT' ? placed.oldFile : placed.newFile
+    return (file[line] ??= { data: { threads: [], drafts: [] } }).data
+  }
+  return {
+    placed,
+    unplacedThreads: threads.filter((thread) => !at(thread.side, thread.line)?.threads.push(thread)),
+    unplacedDrafts: drafts.filter(
+      (draft) => draft.headSha !== headSha || !at(draft.side, draft.line)?.drafts.push(draft),
+    ),
+  }
+}

@@ -1,0 +1,58 @@
+import * as z from 'zod'
+import { create } from 'zustand'
+import { DiffSideSchema } from '../../../../contracts/records/git/pullRequest.ts'
+import { readStoredJson, writeStoredJson } from '../../../../contracts/settings/storedValues.ts'
+
+const STORAGE_KEY = 'quorvane-pr-draft-comments-v1'
+
+const DraftSchema = z.object({
+  id: z.string(),
+  path: z.string(),
+  side: DiffSideSchema,
+  line: z.int(),
+  body: z.string(),
+  headSha: z.string(),
+})
+
+/** A comment on a line that waits for the review. It belongs to the commit that it was written on. */
+export type PrDraftComment = z.infer<typeof DraftSchema>
+
+const StoredSchema = z.record(z.string(), z.array(DraftSchema)).catch({})
+
+type DraftCommentState = {
+  /** By draft key: one list for each pull request and source. */
+  drafts: Readonly<Record<string, readonly PrDraftComment[]>>
+  add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
+  update: (draftKey: string, id: string, body: string) => void
+  removeMany: (draftKey: string, ids: readonly string[]) => void
+  removeOutdated: (draftKey: string, headSha: string) => void
+}
+
+/** What the user wrote must outlast a reload, and be there in every window. */
+export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => {
+  function change(draftKey: string, next: (drafts: readonly PrDraftComment[]) => PrDraftComment[]): void {
+    const { [draftKey]: held = [], ...others } = get().drafts
+    const changed = next(held)
+    const drafts = changed.length > 0 ? { ...others, [draftKey]: changed } : others
+    set({ drafts })
+    writeStoredJson(STORAGE_KEY, drafts)
+  }
+  globalThis.addEventListener?.('storage', ({ key }) => key === STORAGE_KEY && set({ drafts: readStored() }))
+  return {
+    drafts: readStored(),
+    add: (draftKey, draft) => change(draftKey, (held) => [...held, { ...draft, id: crypto.randomUUID() }]),
+    update: (draftKey, id, body) =>
+      change(draftKey, (held) => held.map((draft) => (draft.id === id ? { ...draft, body } : draft))),
+    removeMany: (draftKey, ids) =>
+      change(draftKey, (held) => held.filter((draft) => !ids.includes(draft.id))),
+    removeOutdated: (draftKey, headSha) =>
+      change(draftKey, (held) => held.filter((draft) => draft.headSha === headSha)),
+  }
+})
+
+const NO_DRAFTS: readonly PrDraftComment[] = []
+
+export const usePrDraftComments = (draftKey: string): readonly PrDraftComment[] =>
+  usePrDraftCommentStore((state) => state.drafts[draftKey] ?? NO_DRAFTS)
+
+const readStored = () => StoredSchema.parse(readStoredJson(STORAGE_KEY) ?? {})

@@ -1,0 +1,71 @@
+import { Pencil } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { ForgeMarkdown } from './ForgeMarkdown.tsx'
+
+type Props = {
+  body: string
+  disabled?: boolean
+  /** Gets the text as it was when editing began, too: somebody else may have changed it since. False keeps the form. */
+  onSave?: ((text: string, before: string) => Promise<boolean>) | undefined
+}
+
+/** A comment's text, which its author can change in place. */
+export function EditableCommentBody({ body, disabled = false, onSave }: Props) {
+  const [edited, setEdited] = useState<{ before: string; text: string }>()
+  const [isSaving, setSaving] = useState(false)
+  if (!edited || !onSave) {
+    return (
+      <div className="group/body flex min-w-0 items-start gap-1">
+        <div className="min-w-0 flex-1">
+          <ForgeMarkdown text={body} />
+        </div>
+        {onSave && (
+          <IconButton
+            size="sm"
+            label={t('Edit comment')}
+            isDisabled={disabled}
+            className="opacity-0 group-focus-within/body:opacity-100 group-hover/body:opacity-100 pointer-coarse:opacity-100"
+            onPress={() => setEdited({ before: body, text: body })}
+          >
+            <Pencil />
+          </IconButton>
+        )}
+      </div>
+    )
+  }
+  async function save({ text, before }: { text: string; before: string }): Promise<void> {
+    setSaving(true)
+    const isSaved = await onSave!(text, before).finally(() => setSaving(false))
+    if (isSaved) setEdited(undefined)
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <TextArea
+        autoFocus
+        autoSize
+        fullWidth
+        maxRows={12}
+        aria-label={t('Comment')}
+        value={edited.text}
+        onChange={({ target }) => setEdited({ ...edited, text: target.value })}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={() => setEdited(undefined)}>
+          {t('Cancel')}
+        </Button>
+        <Button
+          size="sm"
+          isPending={isSaving}
+          isDisabled={disabled || isSaving || !edited.text.trim()}
+          onPress={() => void save(edited)}
+        >
+          {t('Save')}
+        </Button>
+      </div>
+    </div>
+  )
+}
