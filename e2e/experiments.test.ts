@@ -41,14 +41,10 @@ journey(
   async (app) => {
     const { page, press, world } = app
     const { tides } = world.projects
-    const address = 'https://github.com/harbour/tides.git'
-    tides.git('config', `url.${tides.git('remote', 'get-url', 'origin').trim()}.insteadOf`, address)
-    tides.git('remote', 'set-url', 'origin', address)
-
     await runExperiment(app)
     await press(button(app, 'Crown candidate 3'))
     await press(button(app, 'Create PR'))
-    await page.getByText('Pull request #7 was opened.').waitFor()
+    await page.getByText('Pull request #2 was opened.').waitFor()
     await page.getByRole('region', { name: 'Experiment' }).waitFor({ state: 'detached' })
     const pushed = tides.git('branch', '--remotes', '--list', 'origin/quorvane/*').trim()
     expect(tides.git('show', `${pushed}:tides.txt`)).toBe('1\n2\n3\n')

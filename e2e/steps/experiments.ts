@@ -1,7 +1,7 @@
 import type { App, AppOptions } from '../harness/withApp.ts'
+import { installForge } from '../world/forge.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
 import { scripted } from '../world/world.ts'
-import { installStandInGh } from '../../host/testing/installStandInGh.ts'
 import { pick } from './crews.ts'
 
 const VERDICT = {
@@ -15,12 +15,12 @@ const VERDICT = {
   ],
 }
 
-/** A judge that always chooses the second candidate, and a `gh` that opens pull requests. */
+/** A judge that always chooses the second candidate, and a forge that takes pull requests. */
 export const withJudge = {
   settings: { titleGenProvider: 'disabled' },
-  prepare(place) {
+  async prepare(place) {
     installStandInAgent(place, 'opencode', { models: { large: 'Large' }, says: JSON.stringify(VERDICT) })
-    installStandInGh(place.bin)
+    await installForge(place)
   },
   seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
 } satisfies AppOptions

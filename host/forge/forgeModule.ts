@@ -5,8 +5,9 @@ import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
-import { createPullRequest } from './createPullRequest.ts'
+import { createCiProcedures } from './ci/ciProcedures.ts'
 import { accountEnvironment, findGh, listAccounts, requireGh, runGh } from './gh.ts'
+import { createPullRequestProcedures } from './pullRequests/pullRequestProcedures.ts'
 
 /** What a code forge knows, asked through the user's `gh`. */
 export function createForgeModule(host: HostContext): HostModule {
@@ -17,7 +18,7 @@ export function createForgeModule(host: HostContext): HostModule {
         return { accounts: program ? await listAccounts(program) : [] }
       }),
       procedure('ghListRepos', async ({ account }) => ({ repos: await listRepos(requireGh(host), account) })),
-      ...onKnownFolders(host, [procedure('ghCreatePr', (request) => createPullRequest(host, request))]),
+      ...onKnownFolders(host, [...createPullRequestProcedures(host), ...createCiProcedures(host)]),
     ],
   }
 }

@@ -8,21 +8,44 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 const MAX_RUN_MS = 60_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
+/** A list of pull requests asks for every project together. */
+const MAX_RUNNING = 4
 
 type Environment = Record<string, string>
-export type GhResult = { succeeded: boolean; output: string; errors: string }
+export type GhResult = { succeeded: boolean; exitCode: number; output: string; errors: string }
 
 /** The user's own `gh`, with the accounts they signed in there. */
 export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | undefined {
   return findExecutable('gh', agentPath)
 }
 
+let running = 0
+const waiting: (() => void)[] = []
+
 /** Answers also when `gh` fails. Texts go in as `input`: arguments are limited in length and seen by other programs. */
-export function runGh(
+export async function runGh(
   program: string,
   args: readonly string[],
   env: Environment = {},
   input = '',
+): Promise<GhResult> {
+  if (running >= MAX_RUNNING) await new Promise<void>((resolve) => waiting.push(resolve))
+  else running += 1
+  try {
+    return await runOnce(program, args, env, input)
+  } finally {
+    // The place goes straight to the next.
+    const next = waiting.shift()
+    if (next) next()
+    else running -= 1
+  }
+}
+
+function runOnce(
+  program: string,
+  args: readonly string[],
+  env: Environment,
+  input: string,
 ): Promise<GhResult> {
   const options = {
     cwd: homedir(),
@@ -35,7 +58,7 @@ export function runGh(
     const child = execFile(program, args, options, (error: ExecFileException | null, output, errors) => {
       if (error?.killed)
         reject(new HostError(504, 'forge_timeout', 'GitHub took too long to answer. Try again.'))
-      else resolve({ succeeded: !error, output, errors })
+      else resolve({ succeeded: !error, exitCode: error ? Number(error.code) : 0, output, errors })
     })
     // It may end without reading; how it ends says why.
     child.stdin?.on('error', () => undefined).end(input)
@@ -43,6 +66,36 @@ export function runGh(
 }
 
 export type SignedInAccount = ForgeAccount & { active: boolean }
+
+const LOGIN_KEPT_MS = 60_000
+const keptLogins = new Map<string, { readAt: number; login: Promise<string | undefined> }>()
+
+/**
+ * Who acts on a forge unless an account is named. Comes from the settings of `gh` where it can: a list of accounts asks
+ * the forge about each, and shows none while the forge can't be reached.
+ */
+export function activeLogin(program: string, host: string): Promise<string | undefined> {
+  const key = JSON.stringify([program, host])
+  const kept = keptLogins.get(key)
+  if (kept && Date.now() - kept.readAt < LOGIN_KEPT_MS) return kept.login
+  const login = readActiveLogin(program, host)
+  keptLogins.set(key, { readAt: Date.now(), login })
+  // Somebody who signs in meanwhile must not wait.
+  login.then(
+    (found) => found ?? keptLogins.delete(key),
+    () => keptLogins.delete(key),
+  )
+  return login
+}
+
+export const forgetLogins = (): void => keptLogins.clear()
+
+async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
+  const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])
+  if (succeeded && output.trim()) return output.trim()
+  // A token in the environment belongs to an account that no settings name.
+  return (await listAccounts(program)).find((account) => account.host === host && account.active)?.login
+}
 
 export async function listAccounts(program: string): Promise<SignedInAccount[]> {
   // One expired account makes the command fail, and older versions print to the error stream.

@@ -1,6 +1,7 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { resolveWorktreeRoot } from '../../renderer/contracts/settings/resolveWorktreeRoot.ts'
 import { isSamePath } from '../files/hostPath.ts'
+import { hasForge } from '../forge/reachForge.ts'
 import type { HostContext } from '../hostContext.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { deleteBranch, listBranches, switchBranch } from './branches.ts'
@@ -43,9 +44,14 @@ export function createGitProcedures(host: HostContext, checkpoints: FileCheckpoi
     procedure('gitWorktreeStatusBatch', async ({ worktreePaths, detail }, { signal }) => ({
       statuses: await readStatuses(worktreePaths, { detail, signal }),
     })),
-    procedure('gitProjectSnapshot', ({ projectLocation }, { signal }) =>
-      readProjectSnapshot(locationHostPath(projectLocation), signal),
-    ),
+    procedure('gitProjectSnapshot', async ({ projectLocation, includeGhCheck }, { signal }) => {
+      const folder = locationHostPath(projectLocation)
+      const [snapshot, ghAvailable] = await Promise.all([
+        readProjectSnapshot(folder, signal),
+        includeGhCheck && hasForge(host, folder),
+      ])
+      return { ...snapshot, ...(includeGhCheck && { ghAvailable }) }
+    }),
     procedure('getGitDiff', async ({ projectLocation, filePath, staged }, { signal }) => ({
       diff: await readDiff(at(projectLocation, signal), { filePath, staged }),
     })),

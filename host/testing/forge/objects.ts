@@ -61,6 +61,8 @@ export function repositoryObject(repository: ForgeRepository, people: readonly F
       connection(repository.labels.filter((label) => !wanted.query || label.name.includes(wanted.query)))(
         wanted,
       ),
+    label: ({ name: wanted }: { name: string }) =>
+      repository.labels.find((label) => label.name === wanted) ?? null,
     assignableUsers: (wanted: { first: number; query?: string }) =>
       connection(
         matching(
@@ -99,10 +101,11 @@ export function pullRequestObject(
     url: `${url}/pull/${pullRequest.number}#${one.id}`,
     viewerDidAuthor: one.author === viewer,
     viewerCanUpdate: one.author === viewer,
+    pullRequest: { number: pullRequest.number, repository: { nameWithOwner: repository.nameWithOwner } },
     reactionGroups: reactionGroups(one.reactions, viewer),
   })
   const decision = () => reviewDecision(pullRequest, rules.needsReview)
-  const contentAt = (path: string) => repository.git('ls-tree', pullRequest.headOid, '--', path)
+  const contentAt = (path: string) => repository.read('ls-tree', pullRequest.headOid, '--', path)
 
   function mergeStateStatus(): string {
     if (pullRequest.state !== 'OPEN') return 'UNKNOWN'
@@ -202,6 +205,25 @@ export function pullRequestObject(
   }
 }
 
+/** What can be asked for by its id alone. */
+export function nodeObject(
+  repositories: readonly ForgeRepository[],
+  people: readonly ForgePerson[],
+  id: string,
+) {
+  for (const repository of repositories) {
+    for (const record of repository.pullRequests) {
+      const pullRequest = pullRequestObject(repository, record, people)
+      const threads = pullRequest.reviewThreads({ first: 100 }).nodes
+      const inThreads = threads.flatMap(({ comments }) => comments({ first: 100 }).nodes)
+      const all = [pullRequest, ...pullRequest.comments({ first: 100 }).nodes, ...inThreads]
+      const found = all.find((one) => one.id === id)
+      if (found) return found
+    }
+  }
+  return null
+}
+
 function reviewDecision({ reviews }: ForgePullRequest, isNeeded = false): string | null {
   const latest = new Map(
     reviews.filter(({ state }) => state !== 'COMMENTED').map(({ author, state }) => [author, state]),
@@ -221,7 +243,7 @@ function reactionGroups(reactions: readonly ForgeReaction[], viewer: string) {
 
 function commits(repository: ForgeRepository, pullRequest: ForgePullRequest, people: readonly ForgePerson[]) {
   const range = `${repository.mergeBase(pullRequest)}..${pullRequest.headOid}`
-  const log = repository.git('log', '--reverse', '-z', '--format=%H%n%aI%n%an%n%s%n%b', range)
+  const log = repository.read('log', '--reverse', '-z', '--format=%H%n%aI%n%an%n%s%n%b', range)
   return log
     .split('\0')
     .filter(Boolean)

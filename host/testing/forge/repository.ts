@@ -27,6 +27,14 @@ export function createRepository(options: { owner: string; name: string; folder:
       stdio: 'pipe',
       maxBuffer: 1 << 28,
     })
+  const remembered = new Map<string, string>()
+  /** For questions about commits: a commit never changes, and lists ask the same of each again and again. */
+  const read = (...args: string[]) => {
+    const key = args.join('\0')
+    const known = remembered.get(key) ?? git(...args)
+    remembered.set(key, known)
+    return known
+  }
   const resolve = (ref: string) => {
     try {
       return git('rev-parse', '--verify', '--quiet', `${ref}^{commit}`).trim()
@@ -34,7 +42,7 @@ export function createRepository(options: { owner: string; name: string; folder:
       return undefined
     }
   }
-  const isAncestor = (older: string, newer: string) => git('merge-base', older, newer).trim() === older
+  const isAncestor = (older: string, newer: string) => read('merge-base', older, newer).trim() === older
 
   const repository = {
     id: nextId('R'),
@@ -45,6 +53,7 @@ export function createRepository(options: { owner: string; name: string; folder:
     url: `https://github.com/${owner}/${name}`,
     folder,
     git,
+    read,
     resolve,
     isAncestor,
     nextId,
@@ -106,10 +115,14 @@ export function createRepository(options: { owner: string; name: string; folder:
 
     /** Notes what has been pushed since. Ended pull requests stay as they were. */
     followPushes(): void {
+      const listed = git('for-each-ref', '--format=%(refname:lstrip=2) %(objectname)', 'refs/heads').split(
+        '\n',
+      )
+      const heads = new Map(listed.map((line) => line.split(' ') as [string, string]))
       for (const pullRequest of repository.pullRequests) {
         if (pullRequest.state !== 'OPEN') continue
-        pullRequest.baseOid = resolve(`refs/heads/${pullRequest.base}`) ?? pullRequest.baseOid
-        const pushed = resolve(`refs/heads/${pullRequest.head}`)
+        pullRequest.baseOid = heads.get(pullRequest.base) ?? pullRequest.baseOid
+        const pushed = heads.get(pullRequest.head)
         if (!pushed || pushed === pullRequest.headOid) continue
         if (!isAncestor(pullRequest.headOid, pushed)) {
           const commits = { beforeCommit: { oid: pullRequest.headOid }, afterCommit: { oid: pushed } }
@@ -129,11 +142,11 @@ export function createRepository(options: { owner: string; name: string; folder:
       return event
     },
 
-    mergeBase: ({ baseOid, headOid }: ForgePullRequest) => git('merge-base', baseOid, headOid).trim(),
+    mergeBase: ({ baseOid, headOid }: ForgePullRequest) => read('merge-base', baseOid, headOid).trim(),
 
     changedFiles(pullRequest: ForgePullRequest) {
       const range = [repository.mergeBase(pullRequest), pullRequest.headOid]
-      const lines = git('diff', '--numstat', '--no-renames', '-z', ...range).split('\0')
+      const lines = read('diff', '--numstat', '--no-renames', '-z', ...range).split('\0')
       return lines.filter(Boolean).map((line) => {
         const [added, removed, path] = line.split('\t')
         return { path: path!, additions: Number(added) || 0, deletions: Number(removed) || 0 }
@@ -143,7 +156,7 @@ export function createRepository(options: { owner: string; name: string; folder:
     /** The tree that a merge would give, or nothing when the two are in conflict. */
     mergedTree({ baseOid, headOid }: ForgePullRequest): string | undefined {
       try {
-        return git('merge-tree', '--write-tree', baseOid, headOid).split('\n')[0]
+        return read('merge-tree', '--write-tree', baseOid, headOid).split('\n')[0]
       } catch {
         return undefined
       }

@@ -6,7 +6,7 @@ import { schema as published } from '@octokit/graphql-schema'
 import { buildClientSchema, graphql, type GraphQLSchema, type IntrospectionQuery } from 'graphql'
 import { findProgram } from '../../../bin/programs.mjs'
 import { mutations } from './mutations.ts'
-import { personObject, repositoryObject } from './objects.ts'
+import { nodeObject, personObject, repositoryObject } from './objects.ts'
 import type { ForgePerson } from './records.ts'
 import { createRepository, type ForgeRepository } from './repository.ts'
 import { restRoutes } from './restRoutes.ts'
@@ -45,6 +45,7 @@ export async function startForge({
       if (found) return repositoryObject(found, people)
       throw new Error(`Could not resolve to a Repository with the name '${owner}/${name}'.`)
     },
+    node: ({ id }: { id: string }) => nodeObject(repositories, people, id),
     ...mutations(repositories, people),
   })
 
@@ -86,7 +87,8 @@ export async function startForge({
     void (async () => {
       const request = { method: incoming.method!, path: incoming.url!, body: await text(incoming) }
       requests.push(request)
-      const failure = interfere(request)
+      const isSignedIn = incoming.headers.authorization !== undefined
+      const failure = isSignedIn ? interfere(request) : { status: 401, message: 'Requires authentication' }
       // The work is done, and nobody hears of it.
       if (failure === 'cut') return answer(request, '').finally(() => incoming.socket.destroy())
       const { status = 200, body } = failure

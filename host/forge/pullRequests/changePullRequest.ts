@@ -1,0 +1,95 @@
+import * as z from 'zod'
+import type { PrMergeMethod } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { type ForgeReach, refuse } from '../reachForge.ts'
+
+const FIND = `query($owner: String!, $name: String!, $number: Int!) {
+  repository(owner: $owner, name: $name) {
+    pullRequest(number: $number) { id state isDraft title body headRefOid mergeable mergeStateStatus }
+  }
+}`
+const PullRequestSchema = z.object({
+  id: z.string(),
+  state: z.string(),
+  isDraft: z.boolean(),
+  title: z.string(),
+  body: z.string(),
+  headRefOid: z.string(),
+  mergeable: z.string(),
+  mergeStateStatus: z.string(),
+})
+const FindSchema = z.object({ repository: z.object({ pullRequest: PullRequestSchema }) })
+
+/** Every change needs the forge's own id, and most depend on what the pull request is like by now. */
+export async function findPullRequest({ query, owner, name }: ForgeReach, number: number) {
+  return (await query(FIND, { owner, name, number }, FindSchema)).repository.pullRequest
+}
+
+/** Runs a mutation of which nothing but its success matters. */
+export async function mutate(forge: ForgeReach, mutation: string, input: object): Promise<void> {
+  const type = `${mutation[0]!.toUpperCase()}${mutation.slice(1)}Input`
+  const text = `mutation($input: ${type}!) { done: ${mutation}(input: $input) { clientMutationId } }`
+  await forge.query(text, { input }, z.unknown())
+}
+
+type Merge = { method: PrMergeMethod; admin: boolean; expectedHeadSha?: string }
+
+/**
+ * The forge lets an administrator merge past the repository's rules without a question, so they are looked at here. One
+ * that is merged already at the expected commit was merged by a request whose answer got lost.
+ */
+export async function mergePullRequest(
+  forge: ForgeReach,
+  number: number,
+  { method, admin, expectedHeadSha }: Merge,
+) {
+  const { id, state, headRefOid, mergeable, mergeStateStatus } = await findPullRequest(forge, number)
+  if (expectedHeadSha && headRefOid !== expectedHeadSha) refuseOldHead()
+  if (state === 'MERGED') return
+  const obstacle = mergeable === 'CONFLICTING' ? OBSTACLES.DIRTY : OBSTACLES[mergeStateStatus]
+  if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
+  const input = { pullRequestId: id, mergeMethod: method.toUpperCase(), expectedHeadOid: headRefOid }
+  await mutate(forge, 'mergePullRequest', input).catch((error: unknown) => {
+    if (error instanceof Error && /head branch was modified/i.test(error.message)) refuseOldHead()
+    throw error
+  })
+}
+
+const refuseOldHead = () =>
+  refuse('forge_head_changed', 'The pull request has new commits. Reload it before you merge.')
+
+/** Clients offer to merge as an administrator when they read "base branch policy". */
+const OBSTACLES: Record<string, string> = {
+  BLOCKED: 'The base branch policy prohibits the merge: a review or a check is missing.',
+  BEHIND: 'The base branch policy prohibits the merge: the branch is not up to date with its base.',
+  DIRTY: 'The pull request conflicts with its base branch. Resolve the conflicts first.',
+}
+
+type Change = 'close' | 'reopen' | 'ready' | 'draft'
+
+const CHANGES = {
+  close: { mutation: 'closePullRequest', isDone: (one) => one.state === 'CLOSED' },
+  reopen: { mutation: 'reopenPullRequest', isDone: (one) => one.state === 'OPEN' },
+  ready: { mutation: 'markPullRequestReadyForReview', isDone: (one) => !one.isDraft },
+  draft: { mutation: 'convertPullRequestToDraft', isDone: (one) => one.isDraft },
+} satisfies Record<Change, { mutation: string; isDone(one: z.infer<typeof PullRequestSchema>): boolean }>
+
+export async function changeState(forge: ForgeReach, number: number, change: Change): Promise<void> {
+  const found = await findPullRequest(forge, number)
+  const { mutation, isDone } = CHANGES[change]
+  if (!isDone(found)) await mutate(forge, mutation, { pullRequestId: found.id })
+}
+
+export async function updateBranch(forge: ForgeReach, number: number, rebase: boolean): Promise<void> {
+  const { id: pullRequestId, headRefOid: expectedHeadOid } = await findPullRequest(forge, number)
+  const updateMethod = rebase ? 'REBASE' : 'MERGE'
+  await mutate(forge, 'updatePullRequestBranch', { pullRequestId, expectedHeadOid, updateMethod })
+}
+
+export async function editPullRequest(
+  forge: ForgeReach,
+  number: number,
+  texts: { title: string; body: string },
+) {
+  const { id: pullRequestId } = await findPullRequest(forge, number)
+  await mutate(forge, 'updatePullRequest', { pullRequestId, ...texts })
+}

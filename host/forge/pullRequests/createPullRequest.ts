@@ -1,0 +1,47 @@
+import * as z from 'zod'
+import type { ProcedurePayload } from '../../../renderer/contracts/procedures/catalogue.ts'
+import type { PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { checkRef } from '../../git/checkNames.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { REPOSITORY, RepositorySchema, sourceOf, SUMMARY, SummarySchema, toSummary } from './records.ts'
+import { type ForgeRequest, reachForge } from '../reachForge.ts'
+
+const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
+  repository(owner: $owner, name: $name) {
+    id ${REPOSITORY}
+    pullRequests(headRefName: $head, baseRefName: $base, states: OPEN, first: 20) { nodes { ${SUMMARY} } }
+  }
+}`
+const FoundSchema = z.object({
+  repository: RepositorySchema.extend({
+    id: z.string(),
+    pullRequests: z.object({ nodes: z.array(SummarySchema) }),
+  }),
+})
+
+const CREATE = `mutation($input: CreatePullRequestInput!) {
+  createPullRequest(input: $input) { pullRequest { ${SUMMARY} } }
+}`
+const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
+
+/**
+ * Opens a pull request for a branch that was pushed, in the repository that it was pushed to. When the two branches have
+ * an open one already, that is the answer: whoever lost the first answer asks again.
+ */
+export async function createPullRequest(
+  host: HostContext,
+  request: ProcedurePayload<'ghCreatePr'> & ForgeRequest,
+): Promise<PrSummary> {
+  const { title, body, isDraft: draft } = request
+  const [head, base] = [checkRef(request.branch), checkRef(request.baseBranch)]
+  const forge = await reachForge(host, request)
+  const { owner, name } = forge
+
+  const { repository } = await forge.query(FIND, { owner, name, head, base }, FoundSchema)
+  const input = { repositoryId: repository.id, headRefName: head, baseRefName: base, title, body, draft }
+  // A stranger's fork may have a branch of the same name.
+  const pullRequest =
+    repository.pullRequests.nodes.find(({ isCrossRepository }) => !isCrossRepository) ??
+    (await forge.query(CREATE, { input }, CreatedSchema)).createPullRequest.pullRequest
+  return toSummary(pullRequest, sourceOf(forge, repository))
+}

@@ -1,0 +1,164 @@
+import * as z from 'zod'
+import type {
+  DiffSide,
+  PrComment,
+  PrReviewDecision,
+} from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { isForgeRefusal } from '../callForge.ts'
+import { type ForgeReach, refuse } from '../reachForge.ts'
+import { findPullRequest, mutate } from './changePullRequest.ts'
+import { COMMENT, CommentSchema } from './readPullRequest.ts'
+
+const POST = `mutation($input: AddCommentInput!) {
+  addComment(input: $input) { commentEdge { node { ${COMMENT} } } }
+}`
+const PostedSchema = z.object({
+  addComment: z.object({ commentEdge: z.object({ node: CommentSchema }) }),
+})
+
+const NEWEST = `query($owner: String!, $name: String!, $number: Int!) {
+  repository(owner: $owner, name: $name) {
+    pullRequest(number: $number) {
+      id headRefOid
+      comments(last: 10) { nodes { ${COMMENT} } }
+      reviews(last: 10) { nodes { id body author { login } } }
+    }
+  }
+}`
+const NewestSchema = z.object({
+  repository: z.object({
+    pullRequest: z.object({
+      id: z.string(),
+      headRefOid: z.string(),
+      comments: z.object({ nodes: z.array(CommentSchema) }),
+      reviews: z.object({
+        nodes: z.array(
+          z.object({ id: z.string(), body: z.string(), author: z.object({ login: z.string() }).nullable() }),
+        ),
+      }),
+    }),
+  }),
+})
+
+export async function postComment(forge: ForgeReach, number: number, body: string): Promise<PrComment> {
+  const { id: subjectId, comments: before } = await readNewest(forge, number)
+  try {
+    return (await forge.query(POST, { input: { subjectId, body } }, PostedSchema)).addComment.commentEdge.node
+  } catch (error) {
+    const readAgain = async () => (await readNewest(forge, number)).comments.nodes
+    return orWhatArrived(error, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
+  }
+}
+
+type Review = {
+  decision: PrReviewDecision
+  body: string
+  expectedHeadSha?: string
+  comments?: readonly { path: string; side: DiffSide; line: number; body: string }[]
+}
+
+const EVENTS = { comment: 'COMMENT', approve: 'APPROVE', 'request-changes': 'REQUEST_CHANGES' } as const
+
+/** All of it or nothing: the forge takes a review and its comments as one. */
+export async function submitReview(forge: ForgeReach, number: number, review: Review): Promise<void> {
+  const { decision, body, expectedHeadSha, comments = [] } = review
+  if (decision !== 'approve' && !body.trim() && comments.length === 0) {
+    refuse('forge_body_required', 'Write a comment first.')
+  }
+  const { id: pullRequestId, headRefOid: commitOID, reviews: before } = await readNewest(forge, number)
+  if (expectedHeadSha && expectedHeadSha !== commitOID) {
+    refuse(
+      'forge_review_head_changed',
+      'The pull request has new commits. Reload it before you send the review.',
+    )
+  }
+  const input = { pullRequestId, commitOID, event: EVENTS[decision], body, threads: comments }
+  try {
+    await mutate(forge, 'addPullRequestReview', input)
+  } catch (error) {
+    if (error instanceof Error && /one pending review/i.test(error.message)) {
+      refuse(
+        'forge_review_draft_exists',
+        'You already have an unfinished review of this pull request. Finish or discard it first.',
+      )
+    }
+    const readAgain = async () => (await readNewest(forge, number)).reviews.nodes
+    await orWhatArrived(error, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
+  }
+}
+
+/** The forge may have done what it was asked although its answer got lost. Asking again would do it twice. */
+async function orWhatArrived<Found>(error: unknown, find: () => Promise<Found>): Promise<NonNullable<Found>> {
+  const found = isForgeRefusal(error, 'unreachable', 'timedOut')
+    ? await find().catch(() => undefined)
+    : undefined
+  if (found) return found
+  throw error
+}
+
+async function readNewest({ query, owner, name }: ForgeReach, number: number) {
+  return (await query(NEWEST, { owner, name, number }, NewestSchema)).repository.pullRequest
+}
+
+type Written = { id: string; body: string; author: { login: string } | null }
+
+function findNewOwn<One extends Written>(
+  { account }: ForgeReach,
+  body: string,
+  before: readonly Written[],
+  now: readonly One[],
+): One | undefined {
+  const isNew = ({ id }: One) => before.every((one) => one.id !== id)
+  return now.find((one) => isNew(one) && one.author?.login === account.login && isSameText(one.body, body))
+}
+
+const isSameText = (one: string, other: string) => one.replaceAll('\r\n', '\n').trim() === other.trim()
+
+const FIND_COMMENT = `query($id: ID!) { node(id: $id) {
+  ... on IssueComment { body viewerCanUpdate conversation: pullRequest { number repository { nameWithOwner } } }
+  ... on PullRequestReviewComment { body viewerCanUpdate pullRequest { number repository { nameWithOwner } } }
+} }`
+const PlaceSchema = z
+  .object({ number: z.int(), repository: z.object({ nameWithOwner: z.string() }) })
+  .nullish()
+const FoundCommentSchema = z.object({
+  node: z
+    .object({
+      body: z.string(),
+      viewerCanUpdate: z.boolean(),
+      conversation: PlaceSchema,
+      pullRequest: PlaceSchema,
+    })
+    .nullable(),
+})
+
+type Edit = { commentId: string; body: string; expectedBody: string; threadId?: string | undefined }
+
+export async function editComment(forge: ForgeReach, number: number, edit: Edit): Promise<void> {
+  const { commentId: id, body, expectedBody, threadId } = edit
+  const { node } = await forge.query(FIND_COMMENT, { id }, FoundCommentSchema)
+  const { number: ofNumber, repository } = node?.pullRequest ?? node?.conversation ?? {}
+  const isHere = ofNumber === number && repository?.nameWithOwner === forge.repository
+  if (!isHere || !node?.viewerCanUpdate) refuse('forge_comment_not_editable', "You can't edit this comment.")
+  if (isSameText(node.body, body)) return
+  if (!isSameText(node.body, expectedBody)) {
+    refuse(
+      'forge_comment_changed',
+      'This comment changed meanwhile. Reload the pull request before you edit it.',
+    )
+  }
+  await (threadId
+    ? mutate(forge, 'updatePullRequestReviewComment', { pullRequestReviewCommentId: id, body })
+    : mutate(forge, 'updateIssueComment', { id, body }))
+}
+
+type Reaction = { subjectId?: string | undefined; content: string; reacted: boolean }
+
+export async function setReaction(
+  forge: ForgeReach,
+  number: number,
+  { subjectId, content, reacted }: Reaction,
+) {
+  const id = subjectId ?? (await findPullRequest(forge, number)).id
+  await mutate(forge, reacted ? 'addReaction' : 'removeReaction', { subjectId: id, content })
+}

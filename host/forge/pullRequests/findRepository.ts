@@ -1,0 +1,22 @@
+import * as z from 'zod'
+import type { PrSource } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
+import { type ForgeRequest, reachForge } from '../reachForge.ts'
+import { REPOSITORY, RepositorySchema, sourceOf } from './records.ts'
+
+const FIND = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { ${REPOSITORY} } }`
+
+/** Null for a project whose remote is on no forge that this host can ask. */
+export async function findRepository(host: HostContext, request: ForgeRequest): Promise<PrSource | null> {
+  try {
+    const forge = await reachForge(host, request)
+    const { owner, name } = forge
+    const schema = z.object({ repository: RepositorySchema })
+    return sourceOf(forge, (await forge.query(FIND, { owner, name }, schema)).repository)
+  } catch (error) {
+    if (error instanceof HostError && (error.code === 'forge_no_remote' || error.code === 'gh_missing'))
+      return null
+    throw error
+  }
+}

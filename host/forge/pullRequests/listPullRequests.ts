@@ -1,0 +1,63 @@
+import * as z from 'zod'
+import type { PrListSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { ForgeReach } from '../reachForge.ts'
+import {
+  LISTED,
+  ListedSchema,
+  PAGE,
+  page,
+  REPOSITORY,
+  RepositorySchema,
+  sourceOf,
+  toListed,
+} from './records.ts'
+
+type Wanted = {
+  /** All when absent. */
+  states?: ('OPEN' | 'CLOSED' | 'MERGED')[] | undefined
+  branch?: string | undefined
+}
+
+/** Open ones are work and all of them count; of the others, the newest are enough to find something again. */
+const MAX_PAGES = { open: 10, others: 2 }
+
+const LIST = `query($owner: String!, $name: String!, $states: [PullRequestState!], $branch: String, $after: String) {
+  repository(owner: $owner, name: $name) {
+    ${REPOSITORY}
+    pullRequests(
+      first: 50, after: $after, states: $states, headRefName: $branch, orderBy: { field: UPDATED_AT, direction: DESC }
+    ) { ${PAGE} nodes { ${LISTED} } }
+  }
+}`
+const ListSchema = z.object({ repository: RepositorySchema.extend({ pullRequests: page(ListedSchema) }) })
+
+type List = z.infer<typeof ListSchema>
+
+/** The last changed first. */
+export async function listPullRequests(
+  forge: ForgeReach,
+  { states, branch }: Wanted,
+): Promise<PrListSummary[]> {
+  const { owner, name } = forge
+  const listed: PrListSummary[] = []
+  const isOpenOnly = states?.length === 1 && states[0] === 'OPEN'
+  let after: string | null = null
+  for (let pages = isOpenOnly ? MAX_PAGES.open : MAX_PAGES.others; pages > 0; pages -= 1) {
+    const answer: List = await forge.query(LIST, { owner, name, states, branch, after }, ListSchema)
+    const { repository } = answer
+    const source = sourceOf(forge, repository)
+    listed.push(...repository.pullRequests.nodes.map((one) => toListed(one, source)))
+    const { hasNextPage, endCursor } = repository.pullRequests.pageInfo
+    if (!hasNextPage) break
+    after = endCursor
+  }
+  return listed
+}
+
+/** The one that counts for each branch of this repository: an open one before those that have ended. */
+export function byBranch(listed: readonly PrListSummary[]): Record<string, PrListSummary['pr']> {
+  const isOpen = ({ pr }: PrListSummary) => pr.state === 'open' || pr.state === 'draft'
+  const own = listed.filter(({ pr }) => !pr.isCrossRepository)
+  const inOrder = [...own.filter((one) => !isOpen(one)).reverse(), ...own.filter(isOpen).reverse()]
+  return Object.fromEntries(inOrder.map(({ headBranch, pr }) => [headBranch, pr]))
+}

@@ -1,0 +1,48 @@
+import { hostname } from 'node:os'
+import type { ProcedurePayload, ProcedureResult } from '../../../renderer/contracts/procedures/catalogue.ts'
+import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
+import { isForgeRefusal } from '../callForge.ts'
+import { reachForge } from '../reachForge.ts'
+import { byBranch, listPullRequests } from './listPullRequests.ts'
+
+type Poll = ProcedurePayload<'ghPollPullRequests'>
+type Problem = { kind: string; executionHost: string }
+
+/** Clients ask every few seconds. After a refusal that asking again won't mend, the forge is left alone for a while. */
+const PAUSE_MS = 2 * 60_000
+
+export function createPollPullRequests(host: HostContext) {
+  const paused = new Map<string, { until: number; problem: Problem }>()
+
+  return async function poll(request: Poll): Promise<ProcedureResult<'ghPollPullRequests'>> {
+    const { projectLocation, branch, state, retry } = request
+    const folder = locationHostPath(projectLocation)
+    const pause = paused.get(folder)
+    if (pause && !retry && Date.now() < pause.until) return blocked(pause.problem)
+    try {
+      const forge = await reachForge(host, { projectLocation, branch })
+      // Without a branch this is for the branches of all worktrees, and one that is merged still shows there.
+      const states = state === 'open' ? (['OPEN'] as const) : undefined
+      const listed = await listPullRequests(forge, { states: states && [...states], branch })
+      paused.delete(folder)
+      return { status: 'ready', prs: byBranch(listed), pullRequests: listed }
+    } catch (error) {
+      const kind = problemOf(error)
+      if (!kind) throw error
+      const problem = { kind, executionHost: hostname() }
+      paused.set(folder, { until: Date.now() + PAUSE_MS, problem })
+      return blocked(problem)
+    }
+  }
+}
+
+const blocked = (problem: Problem) => ({ status: 'blocked' as const, prs: {}, pullRequests: [], problem })
+
+function problemOf(error: unknown): string | undefined {
+  if (isForgeRefusal(error, 'signedOut')) return 'authentication'
+  if (isForgeRefusal(error, 'limited')) return 'rate-limit'
+  if (isForgeRefusal(error, 'unreachable', 'timedOut')) return 'connection'
+  return error instanceof HostError && error.code === 'gh_missing' ? 'missing-tool' : undefined
+}

@@ -1,0 +1,119 @@
+import type {
+  CallableName,
+  ProcedurePayload,
+  ProcedureResult,
+} from '../../../renderer/contracts/procedures/catalogue.ts'
+import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
+import type { HostContext } from '../../hostContext.ts'
+import { type Procedure, procedure } from '../../http/procedure.ts'
+import { createPullRequest } from './createPullRequest.ts'
+import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../reachForge.ts'
+import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
+import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
+import { findRepository } from './findRepository.ts'
+import { byBranch, listPullRequests } from './listPullRequests.ts'
+import { listLabels, listReviewers, requestReviewers, setLabels } from './organise.ts'
+import { createPollPullRequests } from './pollPullRequests.ts'
+import { readCommitDiff, readDiff } from './readDiff.ts'
+import { readDetails, readFiles, readThreads } from './readPullRequest.ts'
+import { viewedFiles } from './viewedFiles.ts'
+
+/** Most operations have two names: `forge…` for clients that know a pull request's source, `gh…` for all others. */
+export function createPullRequestProcedures(host: HostContext): Procedure[] {
+  /** The same work under each name, once it is known where the repository lives. */
+  function on<Name extends CallableName>(
+    names: readonly [Name, ...CallableName[]],
+    work: (forge: ForgeReach, payload: ProcedurePayload<Name>) => Promise<ProcedureResult<Name>>,
+  ): Procedure[] {
+    return names.map((name) => ({
+      name,
+      handle: async (payload) =>
+        work(await reachForge(host, payload as ForgeRequest), payload as ProcedurePayload<Name>),
+    }))
+  }
+  const viewed = (forge: ForgeReach, number: number) => viewedFiles(host.store, forge, number)
+
+  async function list(forge: ForgeReach, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
+    return { pullRequests: await listPullRequests(forge, { states }), viewerLogin: forge.account.login }
+  }
+
+  return [
+    procedure('ghCheckAvailable', async ({ projectLocation }) => ({
+      available: await hasForge(host, locationHostPath(projectLocation)),
+    })),
+    procedure('ghPollPullRequests', createPollPullRequests(host)),
+    procedure('ghCreatePr', (payload) => createPullRequest(host, payload)),
+    procedure('forgeCreatePr', (payload) => createPullRequest(host, payload)),
+
+    ...on(['ghGetPrForBranch', 'forgeGetPrForBranch'], async (forge, { branch }) => {
+      const found = byBranch(await listPullRequests(forge, { branch }))
+      return Object.hasOwn(found, branch) ? found[branch]! : null
+    }),
+    ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
+      prs: byBranch(await listPullRequests(forge, {})),
+    })),
+    ...on(['ghListPullRequests', 'forgeListPullRequests'], (forge) => list(forge, ['OPEN'])),
+    ...on(['forgeListPullRequestsInState'], (forge, { state }) =>
+      list(forge, state === 'all' ? undefined : [state.toUpperCase() as 'OPEN' | 'CLOSED' | 'MERGED']),
+    ),
+    ...on(['ghGetPrChecks', 'forgeGetPrChecks'], async (forge, { branch }) => {
+      const found = byBranch(await listPullRequests(forge, { branch }))[branch]
+      return { checks: found ? (await readDetails(forge, found.number)).details.checks : [] }
+    }),
+    ...on(['ghGetPrDetails', 'forgeGetPrDetails'], (forge, { prNumber }) => readDetails(forge, prNumber)),
+    ...on(['ghGetPrFiles', 'forgeGetPrFiles'], async (forge, { prNumber }) => ({
+      files: await readFiles(forge, prNumber),
+    })),
+    ...on(['ghGetPrDiff', 'forgeGetPrDiff'], async (forge, { prNumber }) => ({
+      diff: await readDiff(forge, prNumber),
+    })),
+    ...on(['forgeGetPrCommitDiff'], async (forge, { commit }) => ({
+      diff: await readCommitDiff(forge, commit),
+    })),
+    ...on(['ghGetPrReviewComments', 'forgeGetPrReviewComments'], async (forge, { prNumber }) => ({
+      threads: await readThreads(forge, prNumber),
+    })),
+
+    ...on(['ghMergePr', 'forgeMergePr'], (forge, payload) =>
+      mergePullRequest(forge, payload.prNumber, payload),
+    ),
+    ...on(['ghMergePrAtHead', 'forgeMergePrAtHead'], (forge, payload) =>
+      mergePullRequest(forge, payload.prNumber, payload),
+    ),
+    ...on(['ghClosePr', 'forgeClosePr'], (forge, { prNumber }) => changeState(forge, prNumber, 'close')),
+    ...on(['ghReopenPr', 'forgeReopenPr'], (forge, { prNumber }) => changeState(forge, prNumber, 'reopen')),
+    ...on(['ghMarkPrReady', 'forgeMarkPrReady'], (forge, { prNumber }) =>
+      changeState(forge, prNumber, 'ready'),
+    ),
+    ...on(['forgeConvertPrToDraft'], (forge, { prNumber }) => changeState(forge, prNumber, 'draft')),
+    ...on(['ghUpdatePrBranch', 'forgeUpdatePrBranch'], (forge, { prNumber, rebase }) =>
+      updateBranch(forge, prNumber, rebase),
+    ),
+    ...on(['forgeEditPr'], (forge, { prNumber, title, body }) =>
+      editPullRequest(forge, prNumber, { title, body }),
+    ),
+
+    ...on(['ghSubmitPrReview', 'forgeSubmitPrReview'], (forge, payload) =>
+      submitReview(forge, payload.prNumber, payload),
+    ),
+    ...on(['forgeSubmitPrReviewDraft'], (forge, payload) => submitReview(forge, payload.prNumber, payload)),
+    ...on(['ghPostPrComment', 'forgePostPrComment'], (forge, { prNumber, body }) =>
+      postComment(forge, prNumber, body),
+    ),
+    ...on(['forgeEditPrComment'], (forge, payload) => editComment(forge, payload.prNumber, payload)),
+    ...on(['forgeSetPrReaction'], (forge, payload) => setReaction(forge, payload.prNumber, payload)),
+
+    ...on(['forgeListPrLabelCandidates'], listLabels),
+    ...on(['forgeSetPrLabels'], (forge, payload) => setLabels(forge, payload.prNumber, payload)),
+    ...on(['forgeListPrReviewerCandidates'], (forge, { query }) => listReviewers(forge, query)),
+    ...on(['forgeRequestPrReviewers'], (forge, payload) =>
+      requestReviewers(forge, payload.prNumber, payload),
+    ),
+
+    ...on(['forgeGetPrViewedFiles'], async (forge, { prNumber }) => viewed(forge, prNumber).list()),
+    ...on(['forgeSetPrFileViewed'], async (forge, { prNumber, path, fingerprint }) =>
+      viewed(forge, prNumber).mark(path, fingerprint),
+    ),
+    procedure('forgeGetRepository', (request) => findRepository(host, request)),
+  ]
+}

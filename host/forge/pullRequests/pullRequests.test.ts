@@ -1,0 +1,176 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { hasGh } from '../../testing/forge/startForge.ts'
+import { startHostWithForge } from '../../testing/forge/startHostWithForge.ts'
+
+type World = Awaited<ReturnType<typeof startHostWithForge>>
+
+describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
+  let world: World
+  beforeEach(async () => {
+    world = await startHostWithForge()
+    world.forge.people.push(
+      { login: 'grace', name: 'Grace Miller' },
+      { login: 'team/shopkeepers', isTeam: true },
+    )
+  })
+  const pr = { prNumber: 1 }
+
+  function openOne(fields = {}) {
+    world.shop.commit('fix', 'Fix the total', { 'total.txt': '42\n' })
+    return world.shop.open({ title: 'Fix the total', head: 'fix', ...fields })
+  }
+
+  it('tells everything about one', async () => {
+    const opened = openOne({ author: 'grace', requested: ['robin', 'team/shopkeepers'] })
+    world.shop.run('fix', 'Tests', { unit: 'success', browser: 'failure' })
+    world.shop.note(opened, 'ReviewRequestedEvent', { requestedReviewer: 'team/shopkeepers' })
+
+    const { pullRequests, viewerLogin } = await world.call('ghListPullRequests', {})
+    expect(viewerLogin).toBe('robin')
+    expect(pullRequests).toMatchObject([{ headBranch: 'fix', additions: 1, reviewRequested: true }])
+    expect((await world.call('ghPollPullRequests', { branch: 'fix' })).prs.fix).toEqual(pullRequests[0]!.pr)
+
+    const { details, pr: summary } = await world.call('ghGetPrDetails', pr)
+    expect(summary).toMatchObject({ state: 'open', checksStatus: 'FAILURE', mergeStateStatus: 'UNSTABLE' })
+    expect(details).toMatchObject({
+      commits: [{ messageHeadline: 'Fix the total' }],
+      checks: [{ name: 'unit' }, { name: 'browser', conclusion: 'FAILURE', workflowName: 'Tests' }],
+      requestedReviewers: [{ login: 'robin' }, { login: 'team/shopkeepers' }],
+      timeline: [{ kind: 'opened' }, { kind: 'review-requested', reviewer: { login: 'team/shopkeepers' } }],
+    })
+    expect(await world.call('ghGetPrFiles', pr)).toEqual({
+      files: [{ path: 'total.txt', additions: 1, deletions: 0 }],
+    })
+    expect((await world.call('ghGetPrDiff', pr)).diff).toContain('+42')
+  })
+
+  it('reads a list to its end', async () => {
+    openOne()
+    for (let count = 2; count <= 60; count += 1) world.shop.open({ title: `Number ${count}`, head: 'fix' })
+    expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(60)
+  })
+
+  it('takes from git a diff that the forge finds too large', async () => {
+    world.shop.commit('fix', 'Add a list', { 'list.txt': 'line\n'.repeat(30_000) })
+    world.shop.open({ title: 'Add a list', head: 'fix' })
+    const { diff } = await world.call('ghGetPrDiff', pr)
+    expect(diff.match(/^\+line$/gm)).toHaveLength(30_000)
+    expect(world.project.git('for-each-ref', 'refs/quorvane')).toBe('')
+  })
+
+  it('merges what the user saw, and nothing else', async () => {
+    const { headOid: expectedHeadSha } = openOne()
+    const merge = (fields = {}) =>
+      world.call('ghMergePrAtHead', { ...pr, method: 'squash', admin: false, expectedHeadSha, ...fields })
+    world.shop.commit('fix', 'One thing more', { 'total.txt': '43\n' })
+    await expect(merge()).rejects.toThrow('The pull request has new commits. Reload it before you merge.')
+
+    const newest = { expectedHeadSha: world.shop.resolve('fix')! }
+    world.shop.rules.needsReview = true
+    await expect(merge(newest)).rejects.toThrow(/base branch policy/)
+    await merge({ ...newest, admin: true })
+    expect(world.shop.git('show', 'main:total.txt')).toBe('43\n')
+    const after = world.shop.resolve('main')
+    await merge(newest) // The first answer may have got lost.
+    expect(world.shop.resolve('main')).toBe(after)
+  })
+
+  it.each([
+    ['addComment', 'ghPostPrComment', { body: 'Looks good' }],
+    ['addPullRequestReview', 'ghSubmitPrReview', { decision: 'comment', body: 'Looks good' }],
+  ] as const)('takes a lost answer to %s for what it was', async (mutation, name, fields) => {
+    const opened = openOne()
+    world.forge.failWhen(({ body }) =>
+      body.includes(`done: ${mutation}`) || body.includes(`${mutation}(`) ? 'cut' : undefined,
+    )
+    await world.call(name, { ...pr, ...fields } as never)
+    expect([...opened.comments, ...opened.reviews]).toMatchObject([{ body: 'Looks good' }])
+  })
+
+  it('sends a review with its comments on lines, unless there are new commits', async () => {
+    const opened = openOne({ author: 'grace' })
+    const comments = [{ path: 'total.txt', side: 'RIGHT' as const, line: 1, body: 'Why 42?' }]
+    const review = { ...pr, decision: 'request-changes' as const, body: '', comments }
+    await world.call('forgeSubmitPrReviewDraft', { ...review, expectedHeadSha: opened.headOid })
+    const { threads } = await world.call('ghGetPrReviewComments', pr)
+    expect(threads).toMatchObject([
+      { path: 'total.txt', line: 1, side: 'RIGHT', comments: [{ body: 'Why 42?' }] },
+    ])
+    const late = world.call('forgeSubmitPrReviewDraft', { ...review, expectedHeadSha: 'a'.repeat(40) })
+    await expect(late).rejects.toThrow(/new commits/)
+  })
+
+  it('changes no comment that changed meanwhile, nor that of somebody else', async () => {
+    const opened = openOne()
+    const { id: commentId } = await world.call('ghPostPrComment', { ...pr, body: 'First' })
+    const edit = (expectedBody: string, id = commentId) =>
+      world.call('forgeEditPrComment', { ...pr, commentId: id, body: 'Second', expectedBody })
+    await expect(edit('Something else')).rejects.toThrow(/changed meanwhile/)
+    await edit('First')
+    expect(opened.comments[0]!.body).toBe('Second')
+    opened.comments.push({ ...opened.comments[0]!, id: 'C_grace', author: 'grace' })
+    await expect(edit('Second', 'C_grace')).rejects.toThrow("You can't edit this comment.")
+  })
+
+  it('organises: state, labels, reviewers, reactions, viewed files', async () => {
+    const opened = openOne()
+    world.shop.labels.push(
+      { id: 'L1', name: 'bug "1"', color: 'ff0000' },
+      { id: 'L2', name: 'shop', color: '00ff00' },
+    )
+    await world.call('forgeSetPrLabels', { ...pr, add: ['bug "1"', 'shop'], remove: [] })
+    await world.call('forgeSetPrLabels', { ...pr, add: [], remove: ['shop'] })
+    await expect(world.call('forgeSetPrLabels', { ...pr, add: ['gone'], remove: [] })).rejects.toThrow(
+      /no longer exists/,
+    )
+
+    const { reviewers } = await world.call('forgeListPrReviewerCandidates', pr)
+    const [grace, team] = ['grace', 'team/shopkeepers'].map((login) =>
+      reviewers.find((one) => one.login === login)!,
+    )
+    await world.call('forgeRequestPrReviewers', { ...pr, add: [grace!], remove: [] })
+    await world.call('forgeRequestPrReviewers', { ...pr, add: [team!], remove: [] })
+    await world.call('forgeRequestPrReviewers', { ...pr, add: [], remove: [grace!] })
+
+    await world.call('forgeSetPrReaction', { ...pr, content: 'HEART', reacted: true })
+    await world.call('forgeConvertPrToDraft', pr)
+    await world.call('ghMarkPrReady', pr)
+    await world.call('ghClosePr', pr)
+    await world.call('ghReopenPr', pr)
+    await world.call('forgeEditPr', { ...pr, title: 'Fix totals', body: 'All of them' })
+    expect(opened).toMatchObject({
+      labels: ['bug "1"'],
+      requested: ['team/shopkeepers'],
+      reactions: [{ content: 'HEART', by: ['robin'] }],
+      state: 'OPEN',
+      title: 'Fix totals',
+    })
+
+    await world.call('forgeSetPrFileViewed', { ...pr, path: 'total.txt', fingerprint: 'ready:1:0:x' })
+    await world.host.restart()
+    const files = [{ path: 'total.txt', fingerprint: 'ready:1:0:x' }]
+    expect(await world.call('forgeGetPrViewedFiles', pr)).toEqual({ storage: 'host', files })
+  })
+
+  it('says what keeps it from asking, and asks again when told to', async () => {
+    openOne()
+    const poll = (fields = {}) => world.call('ghPollPullRequests', fields)
+    const headers = { 'x-ratelimit-remaining': '0' }
+    world.forge.failWhen(() => ({ status: 403, message: 'API rate limit exceeded', headers }))
+    expect(await poll()).toMatchObject({ status: 'blocked', problem: { kind: 'rate-limit' } })
+    world.forge.failWhen()
+    expect(await poll()).toMatchObject({ status: 'blocked' })
+    expect(await poll({ retry: true })).toMatchObject({ status: 'ready', prs: { fix: { number: 1 } } })
+
+    world.forge.signOut()
+    expect(await poll()).toMatchObject({ status: 'blocked', problem: { kind: 'authentication' } })
+    await expect(world.call('ghListPullRequests', {})).rejects.toThrow(/gh auth login/)
+    world.forge.signIn()
+    expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
+  })
+
+  it("asks only about the project's own repository", async () => {
+    const elsewhere = world.call('forgeGetPrDetails', { ...pr, forgeRepository: 'team/secrets' })
+    await expect(elsewhere).rejects.toThrow(/now belongs to another repository/)
+  })
+})

@@ -1,0 +1,173 @@
+import * as z from 'zod'
+import type {
+  PrAuthor,
+  PrCapabilities,
+  PrListSummary,
+  PrReaction,
+  PrSource,
+  PrSummary,
+} from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { ForgeReach } from '../reachForge.ts'
+
+/*
+ * What is asked of a pull request wherever it appears. Each part is a piece of a query, the form of its answer, and what
+ * clients get of it. States are checked as plain text: the forge adds new ones.
+ */
+
+export const REACTIONS = [
+  'THUMBS_UP',
+  'THUMBS_DOWN',
+  'LAUGH',
+  'HOORAY',
+  'CONFUSED',
+  'HEART',
+  'ROCKET',
+  'EYES',
+]
+
+export const page = <Node extends z.ZodType>(node: Node) =>
+  z.object({
+    nodes: z.array(node),
+    pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
+  })
+export const PAGE = 'pageInfo { hasNextPage endCursor }'
+
+export const ACTOR = 'login avatarUrl'
+const Actor = z.object({ login: z.string(), avatarUrl: z.string() }).nullable()
+/** An account that was deleted since is nobody: the forge shows a ghost in its place. */
+export const ActorSchema = Actor.transform((actor): PrAuthor => actor ?? { login: 'ghost' })
+export const ActorOrNoneSchema = Actor.transform((actor): PrAuthor | undefined => actor ?? undefined)
+
+export const REACTION_GROUPS = 'reactionGroups { content viewerHasReacted reactors { totalCount } }'
+export const ReactionGroupsSchema = z
+  .array(
+    z.object({
+      content: z.string(),
+      viewerHasReacted: z.boolean(),
+      reactors: z.object({ totalCount: z.int() }),
+    }),
+  )
+  .nullable()
+  .transform((groups): PrReaction[] =>
+    (groups ?? []).flatMap(({ content, viewerHasReacted, reactors: { totalCount } }) =>
+      totalCount > 0 ? { content, count: totalCount, viewerReacted: viewerHasReacted } : [],
+    ),
+  )
+
+export const LABEL = 'name color description'
+export const LabelSchema = z
+  .object({ name: z.string(), color: z.string(), description: z.string().nullable() })
+  .transform(({ description, ...label }) => ({ ...label, ...(description && { description }) }))
+
+/** What a repository allows decides what can be done with its pull requests. */
+export const REPOSITORY = 'viewerCanAdminister mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed'
+export const RepositorySchema = z.object({
+  viewerCanAdminister: z.boolean(),
+  mergeCommitAllowed: z.boolean(),
+  squashMergeAllowed: z.boolean(),
+  rebaseMergeAllowed: z.boolean(),
+})
+
+export function sourceOf(
+  { account, repository }: ForgeReach,
+  allowed: z.infer<typeof RepositorySchema>,
+): PrSource {
+  const capabilities: PrCapabilities = {
+    reviewGuides: true,
+    reviewDecisions: ['comment', 'approve', 'request-changes'],
+    reviewThreads: true,
+    reviewDrafts: true,
+    reviewRequests: true,
+    commentEditing: ['inline', 'conversation'],
+    reactions: REACTIONS,
+    labels: true,
+    viewedFiles: true,
+    edit: true,
+    draft: true,
+    convertToDraft: true,
+    updateBranch: true,
+    rebaseBranch: true,
+    commitDiffs: true,
+    adminMerge: allowed.viewerCanAdminister,
+    autoMerge: true,
+    autoFix: true,
+    mergeMethods: [
+      ...(allowed.mergeCommitAllowed ? (['merge'] as const) : []),
+      ...(allowed.squashMergeAllowed ? (['squash'] as const) : []),
+      ...(allowed.rebaseMergeAllowed ? (['rebase'] as const) : []),
+    ],
+  }
+  return { account, repository, capabilities }
+}
+
+export const SUMMARY = `number state isDraft title url headRefOid headRefName baseRefName isCrossRepository
+  viewerDidAuthor updatedAt reviewDecision mergeable mergeStateStatus
+  head: commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }`
+
+const RollupSchema = z.object({ state: z.string() }).nullable()
+const summaryFields = {
+  number: z.int(),
+  state: z.string(),
+  isDraft: z.boolean(),
+  title: z.string(),
+  url: z.string(),
+  headRefOid: z.string(),
+  headRefName: z.string(),
+  baseRefName: z.string(),
+  isCrossRepository: z.boolean(),
+  viewerDidAuthor: z.boolean(),
+  updatedAt: z.string(),
+  reviewDecision: z.string().nullable(),
+  mergeable: z.string(),
+  mergeStateStatus: z.string(),
+  head: z.object({ nodes: z.array(z.object({ commit: z.object({ statusCheckRollup: RollupSchema }) })) }),
+}
+export const SummarySchema = z.object(summaryFields)
+export type Summary = z.infer<typeof SummarySchema>
+
+const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
+
+export function toSummary(answer: Summary, source: PrSource): PrSummary {
+  const { headRefOid, headRefName: _, baseRefName, reviewDecision, head, state, ...same } = answer
+  const checks = head.nodes[0]?.commit.statusCheckRollup?.state
+  return {
+    ...same,
+    state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
+    headSha: headRefOid,
+    baseBranch: baseRefName,
+    source,
+    ...(reviewDecision && { reviewDecision }),
+    ...(checks && { checksStatus: CHECKS[checks] ?? checks }),
+  }
+}
+
+export const LISTED = `${SUMMARY} author { ${ACTOR} } additions deletions labels(first: 20) { nodes { ${LABEL} } }
+  reviewRequests(first: 20) { nodes { requestedReviewer { ... on User { login } } } }`
+
+export const ListedSchema = z.object({
+  ...summaryFields,
+  author: ActorOrNoneSchema,
+  additions: z.int(),
+  deletions: z.int(),
+  labels: z.object({ nodes: z.array(LabelSchema) }).nullable(),
+  reviewRequests: z
+    .object({
+      nodes: z.array(z.object({ requestedReviewer: z.object({ login: z.string().optional() }).nullable() })),
+    })
+    .nullable(),
+})
+
+export function toListed(answer: z.infer<typeof ListedSchema>, source: PrSource): PrListSummary {
+  const { author, additions, deletions, labels, reviewRequests, ...summary } = answer
+  const asked = reviewRequests?.nodes.map(({ requestedReviewer }) => requestedReviewer?.login) ?? []
+  return {
+    pr: toSummary(summary, source),
+    headBranch: answer.headRefName,
+    repository: source.repository,
+    ...(author && { author }),
+    additions,
+    deletions,
+    labels: labels?.nodes ?? [],
+    reviewRequested: source.account !== undefined && asked.includes(source.account.login),
+  }
+}

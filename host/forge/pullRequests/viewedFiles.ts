@@ -1,0 +1,31 @@
+import type { ProcedureResult } from '../../../renderer/contracts/procedures/catalogue.ts'
+import type { Store } from '../../store/openStore.ts'
+import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
+import type { ForgeReach } from '../reachForge.ts'
+
+type Marks = Record<string, string>
+
+/** Which files the account has looked at, and what they were like then. Kept here, so that all its devices share them. */
+export function viewedFiles(
+  store: Store,
+  { account, repository }: Pick<ForgeReach, 'account' | 'repository'>,
+  number: number,
+) {
+  const name = `viewed-files:${JSON.stringify([account.host, account.login, repository, number])}`
+  const read = () => readHostValue<Marks>(store, name) ?? {}
+  const answer = (marks: Marks): ProcedureResult<'forgeGetPrViewedFiles'> => ({
+    storage: 'host',
+    files: Object.entries(marks).map(([path, fingerprint]) => ({ path, fingerprint })),
+  })
+  return {
+    list: () => answer(read()),
+    /** Null removes the mark. */
+    mark: (path: string, fingerprint: string | null) =>
+      store.transaction(() => {
+        const { [path]: _, ...others } = read()
+        const marks = fingerprint === null ? others : { ...others, [path]: fingerprint }
+        writeHostValue(store, name, marks)
+        return answer(marks)
+      }),
+  }
+}

@@ -1,0 +1,106 @@
+import type { PrAccount } from '../../renderer/contracts/records/git/pullRequest.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { isSamePath } from '../files/hostPath.ts'
+import { readTracking } from '../git/readHead.ts'
+import { describeRemote, mainRemote, readRemotes } from '../git/remotes.ts'
+import { requireRepository } from '../git/repository.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { callForge, type ForgeCall, forgeRefusal, isForgeRefusal } from './callForge.ts'
+import { accountEnvironment, activeLogin, findGh, forgetLogins, requireGh } from './gh.ts'
+
+export type ForgeRequest = {
+  projectLocation: ProjectLocation
+  /** With the account as the client knows a pull request's source. Absent: found out by the project's remote. */
+  forgeRepository?: string | undefined
+  forgeAccount?: { host: string; login: string } | undefined
+  /** Its own remote counts before the usual one. */
+  branch?: string | undefined
+}
+
+/** The repository on a forge that a project's remote names, and the way to ask about it. */
+export type ForgeReach = ForgeCall & {
+  folder: string
+  /** The git remote that leads there. */
+  remote: string
+  owner: string
+  name: string
+  /** `<owner>/<name>`. */
+  repository: string
+  account: PrAccount
+}
+
+export async function reachForge(host: HostContext, request: ForgeRequest): Promise<ForgeReach> {
+  const program = requireGh(host)
+  const folder = locationHostPath(request.projectLocation)
+  const { remote, owner, name, hostname } = await findRemote(folder, request)
+
+  const ofProject = host.catalog
+    .projects()
+    .find(({ location }) => isSamePath(locationHostPath(location), folder))
+  const chosen = request.forgeAccount ?? ofProject?.ghAccount
+  if (chosen && chosen.host !== hostname)
+    refuse('forge_host_mismatch', "This repository isn't on the chosen account's host.")
+  const active = await activeLogin(program, hostname)
+  const login = chosen?.login ?? active
+  if (!login) throw forgeRefusal('signedOut')
+
+  const account = { host: hostname, login }
+  const env = login === active ? { GH_HOST: hostname } : await accountEnvironment(program, account)
+  const call = callForge(program, env)
+  return {
+    folder,
+    remote,
+    owner,
+    name,
+    repository: `${owner}/${name}`,
+    account: { forge: 'github', ...account },
+    query: (...args) => call.query(...args).catch(noteSignOut),
+    rest: (...args) => call.rest(...args).catch(noteSignOut),
+  }
+}
+
+/** Whether to look for pull requests at all. Somebody who is signed out is told so, and doesn't lose sight of them. */
+export async function hasForge(host: HostContext, folder: string): Promise<boolean> {
+  const program = findGh(host)
+  const found = program && (await findRemote(folder, {}).catch(() => undefined))
+  if (!program || !found) return false
+  return found.hostname === 'github.com' || (await activeLogin(program, found.hostname)) !== undefined
+}
+
+function noteSignOut(error: unknown): never {
+  if (isForgeRefusal(error, 'signedOut')) forgetLogins()
+  throw error
+}
+
+async function findRemote(
+  folder: string,
+  { branch, forgeRepository }: Pick<ForgeRequest, 'branch' | 'forgeRepository'>,
+) {
+  const remotes = await readRemotes(await requireRepository(folder))
+  const { tracking } = branch ? await readTracking(folder, branch) : { tracking: '' }
+  const main = mainRemote(remotes, tracking)
+  const reached = main && repositoryBehind(main)
+  if (!reached)
+    refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
+  if (!forgeRepository) return reached
+  const known = [reached, ...remotes.map(repositoryBehind)]
+  return (
+    known.find((one) => one && `${one.owner}/${one.name}` === forgeRepository) ??
+    refuse(
+      'forge_repository_changed',
+      'This project now belongs to another repository. Reload its pull requests.',
+    )
+  )
+}
+
+function repositoryBehind(remote: { name: string; url: string }) {
+  const described = describeRemote(remote)
+  if (!described) return undefined
+  const { url, owner, repo: name } = described
+  return { remote: remote.name, owner, name, hostname: new URL(url).hostname }
+}
+
+export function refuse(code: string, message: string): never {
+  throw new HostError(422, code, message)
+}
