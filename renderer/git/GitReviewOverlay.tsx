@@ -6,7 +6,7 @@ import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs
 import { t } from '../frame/text/t.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
-import type { DiffLayout } from './diff/CommentableDiffView.tsx'
+import type { DiffLayout } from './diff/DiffLinesView.tsx'
 import { useGitFindStore } from './find/useGitFindStore.ts'
 import { GitReviewPanel } from './GitReviewPanel.tsx'
 import type { FileSelection } from './list/ChangedFileSection.tsx'

@@ -4,7 +4,7 @@ import {
   scrollRangeIntoView,
   setFindHighlights,
 } from '../../shell/find/findInPage.ts'
-import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { type GitDiffEntry, REVEAL_DIFF_EVENT } from '../overlay/diffEntries.ts'
 import {
   type DiffSearchLine,

@@ -1,4 +1,4 @@
-import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { iterateDiffLines } from '../diff/iterateDiffLines.ts'
 import { type GitDiffEntry, isEntryTooLarge, layoutOfEntry } from '../overlay/diffEntries.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { type GitDiffEntry, isEntryTooLarge } from '../overlay/diffEntries.ts'
 import { createDiffFinder, type DiffFindMatch } from './createDiffFinder.ts'
 import { type LargeDiffMatch, searchLargeDiff } from './searchLargeDiff.ts'

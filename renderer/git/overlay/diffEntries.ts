@@ -1,6 +1,6 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
-import type { DiffLayout } from '../diff/CommentableDiffView.tsx'
+import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { changedLines, isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts'
 import { compareGitFileChanges } from '../list/compareGitFileChanges.ts'
 import { fileSignature } from '../list/fileSignature.ts'

@@ -1,0 +1,23 @@
+import { useState } from 'react'
+import type { PrAuthor } from '../../../contracts/records/git/pullRequest.ts'
+
+const SIZES = { xs: 'size-4 text-[0.5625rem]', sm: 'size-5 text-2xs', md: 'size-6 text-xs' }
+
+/** A person's picture, or the first letter of their name. The name itself stands beside it. */
+export function PrAuthorAvatar({
+  author: { login, avatarUrl },
+  size = 'sm',
+}: {
+  author: PrAuthor
+  size?: keyof typeof SIZES
+}) {
+  const [brokenUrl, setBrokenUrl] = useState<string>()
+  const className = `shrink-0 rounded-full ${SIZES[size]}`
+  if (avatarUrl && avatarUrl !== brokenUrl)
+    return <img src={avatarUrl} alt="" className={className} onError={() => setBrokenUrl(avatarUrl)} />
+  return (
+    <span aria-hidden className={`grid place-items-center bg-default font-medium text-muted ${className}`}>
+      {(login[0] ?? '?').toUpperCase()}
+    </span>
+  )
+}

@@ -1,0 +1,98 @@
+import {
+  type DiffFile,
+  DiffModeEnum,
+  DiffView,
+  type DiffViewProps,
+  setEnableFastDiffTemplate,
+  SplitSide,
+} from '@git-diff-view/react'
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { handleCommentKey, letKeysReachDiff } from './commentKeys.ts'
+import { useDiffTheme } from './diffBuildClient.ts'
+import './diffView.css'
+
+setEnableFastDiffTemplate(true)
+
+export type DiffLayout = 'split' | 'unified'
+
+/** Where a comment is being written. While it is mounted, it says that it holds text. */
+export type NewCommentPlace = {
+  lineNumber: number
+  side: 'old' | 'new'
+  onClose: () => void
+  onEditingChange: (isEditing: boolean) => void
+}
+
+export type DiffLinesViewProps<Comments = never> = {
+  diffFile: DiffFile
+  layout: DiffLayout
+  wrapLines?: boolean
+  onEditingChange?: ((isEditing: boolean) => void) | undefined
+  /** Without it, lines take no comments. Keep it stable. */
+  renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
+  /** What stands under which lines. */
+  comments?: DiffViewProps<Comments>['extendData']
+  renderComments?: (comments: Comments) => ReactNode
+}
+
+/** The lines of one file's diff, which may take comments and show them. */
+export function DiffLinesView<Comments>({
+  diffFile,
+  layout,
+  wrapLines = false,
+  onEditingChange,
+  renderNewComment,
+  comments,
+  renderComments,
+}: DiffLinesViewProps<Comments>) {
+  // A newer diff would take the box away with what is typed in it, so it waits.
+  const [isEditing, setEditing] = useState(false)
+  const [shown, setShown] = useState(diffFile)
+  if (!isEditing && shown !== diffFile) setShown(diffFile)
+
+  const handleEditingChange = useCallback(
+    (isOn: boolean) => {
+      setEditing(isOn)
+      onEditingChange?.(isOn)
+    },
+    [onEditingChange],
+  )
+  const renderWidgetLine = useCallback(
+    ({ lineNumber, side, onClose }: { lineNumber: number; side: SplitSide; onClose: () => void }) =>
+      renderNewComment?.({
+        lineNumber,
+        side: side === SplitSide.old ? 'old' : 'new',
+        onClose,
+        onEditingChange: handleEditingChange,
+      }),
+    [renderNewComment, handleEditingChange],
+  )
+  const renderExtendLine = useCallback(
+    ({ data }: { data: Comments }) => renderComments?.(data),
+    [renderComments],
+  )
+
+  const view = useRef<HTMLDivElement>(null)
+  useEffect(() => letKeysReachDiff(view.current!), [shown, layout, wrapLines])
+
+  return (
+    <div
+      ref={view}
+      role="presentation"
+      onKeyDown={(event) => handleCommentKey(event, (line) => t('Comment on line {line}', { line }))}
+    >
+      <DiffView
+        diffFile={shown}
+        diffViewMode={layout === 'split' ? DiffModeEnum.Split : DiffModeEnum.Unified}
+        diffViewTheme={useDiffTheme()}
+        diffViewFontSize={12}
+        diffViewHighlight
+        diffViewWrap={wrapLines}
+        diffViewAddWidget={renderNewComment !== undefined}
+        renderWidgetLine={renderWidgetLine}
+        {...(comments && { extendData: comments, renderExtendLine })}
+      />
+    </div>
+  )
+}
