@@ -6,6 +6,7 @@ import { MCP_SERVERS_ROWS } from '../../settings/search/rows/mcpServers.ts'
 import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
 import { useActiveProjectId } from '../../state/selectors/panes.ts'
 import { useProject } from '../../state/selectors/records.ts'
+import { CrossagentRoutingPanel } from '../crossagents/CrossagentRoutingPanel.tsx'
 import { useLocalizedPlugins } from '../plugins/useLocalizedPlugins.ts'
 import { McpProjectsRow } from './McpProjectsRow.tsx'
 import { McpServersSettings } from './page/McpServersSettings.tsx'
@@ -71,6 +72,13 @@ function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
         onBuiltInDisabledChange: settings.setBuiltInMcpServerDisabled,
         onBuiltInToolEnabledChange: settings.setBuiltInMcpToolEnabled,
         managedBuiltIns,
+        builtInSettings: {
+          crossagents: {
+            title: t('Crossagents'),
+            actionLabel: t('Choose who gets work'),
+            content: <CrossagentRoutingPanel />,
+          },
+        },
       }}
     />
   )

@@ -34,14 +34,13 @@ export function McpToolsDialog({
       </p>
       <ul className="divide-y divide-separator">
         {tools.map((tool) => (
-          <li key={tool}>
+          <li key={tool} className="flex min-h-row items-center justify-between gap-3">
+            <span className="min-w-0 font-mono text-xs wrap-anywhere">{tool}</span>
             <SwitchLabel
-              className="flex min-h-row w-full flex-row-reverse items-center justify-between gap-3"
+              aria-label={tool}
               isSelected={!disabledTools.includes(tool)}
               onChange={(isEnabled) => change(tool, isEnabled)}
-            >
-              <span className="min-w-0 font-mono text-xs wrap-anywhere">{tool}</span>
-            </SwitchLabel>
+            />
           </li>
         ))}
       </ul>

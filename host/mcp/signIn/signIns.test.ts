@@ -1,0 +1,51 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { McpServerOperationResult } from '../../../renderer/contracts/records/extensions/mcpSettings.ts'
+import { startSignInServer } from '../../testing/startSignInServer.ts'
+import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+
+let host: TestHost
+let service: Awaited<ReturnType<typeof startSignInServer>>
+const scope = { kind: 'global' }
+
+beforeAll(async () => {
+  ;[host, service] = await Promise.all([startTestHost(), startSignInServer()])
+  const transport = { type: 'http', url: service.url }
+  const server = { id: 'guarded', name: 'guarded', transport }
+  await host.client.post('/api/settings/mcp-servers/command', { kind: 'upsert', scope, server })
+})
+afterAll(async () => {
+  service.close()
+  await host.stop()
+})
+
+const operate = async (operation: object) =>
+  (await host.client.post('/api/settings/mcp-servers/operation', {
+    scope,
+    serverId: 'guarded',
+    ...operation,
+  })) as McpServerOperationResult & { result: { status: string; [member: string]: unknown } }
+const probe = async () => (await operate({ kind: 'probe' })).result
+
+it('signs in, renews what has run out, and signs out', async () => {
+  expect(await probe()).toMatchObject({ status: 'auth-required', error: { authScheme: 'oauth' } })
+
+  const { result } = await operate({ kind: 'oauth-begin' })
+  expect(result.status).toBe('redirect')
+  const lastPage = await fetch(String(result.authorizationUrl))
+  expect(await lastPage.text()).toContain('You are signed in')
+  // The browser reached this machine, and the user pastes the address all the same.
+  const completed = { kind: 'oauth-complete', flowId: result.flowId, callbackUrl: lastPage.url }
+  expect((await operate(completed)).result).toEqual({ status: 'authorized' })
+  expect(await operate({ kind: 'oauth-status' })).toMatchObject({ authenticatedServerIds: ['guarded'] })
+  expect(await probe()).toMatchObject({ status: 'available', tools: ['whisper'] })
+
+  service.expireTokens()
+  expect(await probe()).toMatchObject({ status: 'available' })
+
+  await host.restart()
+  service.expireTokens()
+  expect(await probe()).toMatchObject({ status: 'available' })
+
+  await operate({ kind: 'oauth-clear' })
+  expect(await probe()).toMatchObject({ status: 'auth-required' })
+})
