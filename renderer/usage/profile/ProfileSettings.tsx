@@ -4,8 +4,13 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { ActivityView } from './ActivityView.tsx'
 import type { StatsMetric } from './activity/ProfileHeadlineCard.tsx'
+import { ProfileCostView } from './costs/ProfileCostView.tsx'
+import { ProfileSubscriptionUsage } from './costs/ProfileSubscriptionUsage.tsx'
+import { ProfileIdentityEditor } from './identity/ProfileIdentityEditor.tsx'
+import { ProfileShareDialog } from './identity/ProfileShareDialog.tsx'
 import { AccountFilterMenu } from './lists/AccountFilterMenu.tsx'
 import { type StatsWindow, useProfileStats } from './loading/useProfileStats.ts'
 import { ProfileDeviceFilter } from './ProfileDeviceFilter.tsx'
@@ -15,6 +20,7 @@ type View = 'activity' | 'costs'
 /** Who the user is, and what they did with agents on which of their devices. */
 export function ProfileSettings() {
   const stats = useProfileStats()
+  const locale = useActiveLocale()
   const [view, setView] = useState<View>('activity')
   const [motion, setMotion] = useState('')
   const [chosenMetric, setChosenMetric] = useState<StatsMetric>()
@@ -30,6 +36,8 @@ export function ProfileSettings() {
     setMotion(next === 'costs' ? 'quorvane-tab-panel-from-right' : 'quorvane-tab-panel-from-left')
     setView(next)
   }
+
+  const closeDialog = () => setOpenDialog(undefined)
 
   function chooseAccount(account: string | undefined): void {
     const { provider: _before, ...kept } = selection
@@ -115,8 +123,36 @@ export function ProfileSettings() {
               onMetricChange={setChosenMetric}
               onShare={() => setOpenDialog('share')}
             />
-          ) : null}
+          ) : (
+            <div className="flex flex-col gap-6">
+              <ProfileCostView
+                stats={tokens?.costs}
+                loading={stats.tokensLoading && !tokens?.costs}
+                locale={locale}
+                allDevices={selection.scope === 'all' && stats.devices.length > 1}
+              />
+              <ProfileSubscriptionUsage selection={selection} currentDeviceId={stats.currentDeviceId} />
+            </div>
+          )}
         </div>
+      )}
+      {stats.identity && (
+        <ProfileIdentityEditor
+          open={openDialog === 'identity'}
+          identity={stats.identity}
+          onClose={closeDialog}
+          onSave={stats.saveIdentity}
+        />
+      )}
+      {core && (
+        <ProfileShareDialog
+          open={openDialog === 'share'}
+          core={core}
+          tokens={tokens}
+          metric={metric}
+          window={selection.window}
+          onClose={closeDialog}
+        />
       )}
     </div>
   )

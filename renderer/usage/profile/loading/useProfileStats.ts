@@ -151,10 +151,9 @@ function useDevices(scope: string): void {
   useEffect(() => {
     let isWanted = true
     const ignore = () => undefined
-    callHost('getProfileDevices').then(
-      (devices) => void (isWanted && changeProfileCache(scope, { devices })),
-      ignore,
-    )
+    callHost('getProfileDevices').then((devices) => {
+      if (isWanted) changeProfileCache(scope, { devices })
+    }, ignore)
     const revision = readProfileCache(scope).identityRevision
     if (!isRemoteHttpWebsocketTransport() && readBridge()?.getProfileIdentity) {
       callHost('getProfileIdentity').then(({ identity }) => {

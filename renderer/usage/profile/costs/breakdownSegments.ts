@@ -1,0 +1,61 @@
+import type { CostTotals, TokenCategories } from '../../../contracts/records/usage/profile.ts'
+import { msg, t } from '../../../frame/text/t.ts'
+import { sum } from '../../statistics/sums.ts'
+
+export type BreakdownSegment = { id: SegmentId; label: string; value: number; color: string }
+type SegmentId = keyof TokenCategories | 'other'
+
+/** From the reading of much that is known to the writing of what is new. */
+export const CATEGORIES = ['input', 'cacheRead', 'cacheWrite', 'output'] as const
+
+const STRENGTH = { input: 60, cacheRead: 30, cacheWrite: 74, output: 96, other: 44 }
+const LABELS = {
+  input: msg('Input'),
+  cacheRead: msg('Cache read'),
+  cacheWrite: msg('Cache write'),
+  output: msg('Output'),
+  other: msg('Other', 'costs of no known kind'),
+}
+
+export const categoryLabel = (id: SegmentId): string => t(LABELS[id])
+
+const segment = (id: SegmentId, value: number): BreakdownSegment => ({
+  id,
+  label: categoryLabel(id),
+  value,
+  color: `color-mix(in oklab, var(--foreground) ${STRENGTH[id]}%, var(--background))`,
+})
+
+/** Less than this is what rounding has left over. */
+const LEAST_REST = 0.005
+
+/** What the money went to. Prices are known in dollars; a bill in another currency is split in the same proportions. */
+export function buildCostSegments(
+  { categoryCostUsd: costs }: CostTotals,
+  amount: number | undefined,
+  isEstimate: boolean,
+): BreakdownSegment[] {
+  if (amount === undefined || amount <= 0) return []
+  const known = costs ? sum(CATEGORIES.map((id) => costs[id])) : 0
+  if (!costs || known <= 0) return [segment('other', amount)]
+  const scale = isEstimate ? 1 : amount / known
+  const rest = amount - known * scale
+  return [
+    ...CATEGORIES.map((id) => segment(id, costs[id] * scale)),
+    segment('other', rest < LEAST_REST ? 0 : rest),
+  ]
+}
+
+export function buildTokenSegments({ categorizedTokens, categories }: CostTotals): BreakdownSegment[] {
+  return categorizedTokens > 0 ? CATEGORIES.map((id) => segment(id, categories[id])) : []
+}
+
+/** How much of what agents read came from the cache. */
+export function cacheHitRate({ categorizedTokens, categories }: CostTotals): number | undefined {
+  const read = categories.input + categories.cacheRead + categories.cacheWrite
+  return categorizedTokens > 0 && read > 0 ? categories.cacheRead / read : undefined
+}
+
+export function costPerMillionTokens(amount: number | undefined, coveredTokens: number): number | undefined {
+  return amount === undefined || coveredTokens <= 0 ? undefined : (amount / coveredTokens) * 1_000_000
+}

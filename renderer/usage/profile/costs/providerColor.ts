@@ -1,0 +1,44 @@
+import { listProviderManifests } from '../../../agents/providerManifest.ts'
+import { normalizeProviderKind } from '../../../contracts/records/agents/providerKind.ts'
+import { MODEL_KEY_SEPARATOR } from '../../../contracts/records/usage/activityDays.ts'
+
+const PROVIDER_COLORS = [
+  '#d97757',
+  '#60a5fa',
+  '#4d9f8a',
+  '#a78bfa',
+  '#f59e0b',
+  '#34d399',
+  '#f472b6',
+  '#38bdf8',
+  '#fb923c',
+  '#818cf8',
+  '#2dd4bf',
+  '#e879f9',
+  '#a3e635',
+  '#fb7185',
+  '#94a3b8',
+] as const
+
+let places: ReadonlyMap<string, number> | undefined
+
+/** The same in every chart and table, whatever else they show. All profiles of an agent share its colour. */
+export function providerColor(provider: string): string {
+  places ??= new Map(listProviderManifests().map(({ kind }, index) => [kind.toLowerCase(), index]))
+  const kind = normalizeProviderKind(provider).toLowerCase()
+  return PROVIDER_COLORS[(places.get(kind) ?? hash(kind)) % PROVIDER_COLORS.length]!
+}
+
+function hash(text: string): number {
+  let value = 0
+  for (let index = 0; index < text.length; index += 1) {
+    value = (Math.imul(value, 31) + text.charCodeAt(index)) >>> 0
+  }
+  return value
+}
+
+/** Of a model's key, as the statistics write it. */
+export function modelProviderKind(modelKey: string): string | undefined {
+  const end = modelKey.indexOf(MODEL_KEY_SEPARATOR)
+  return end > 0 ? normalizeProviderKind(modelKey.slice(0, end)) : undefined
+}
