@@ -5,7 +5,7 @@ import { CLIENT_RUNTIME_VERSION } from '../renderer/contracts/shell/shellHost.ts
 import { HTTP_BRIDGE_VERSION } from '../renderer/contracts/wire/httpBridge.ts'
 import type { HostValues } from './preload/preloadValues.ts'
 
-export const SHELL_CAPABILITIES = { ...DEFAULT_HOST_CAPABILITIES, osNotifications: true }
+export const SHELL_CAPABILITIES = { ...DEFAULT_HOST_CAPABILITIES, osNotifications: true, browserPanel: true }
 
 export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' | 'windowKind'>): HostValues {
   const { platform, arch, versions } = process

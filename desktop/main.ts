@@ -7,11 +7,13 @@ await runProgram(async () => {
   const { openBrowser, port, dataDir, switches } = parseCommandLine(process.argv.slice(2), [
     'browser',
     'quick',
+    'lan',
   ])
   const wanted = switches.includes('browser') ? 'browser' : switches.includes('quick') ? 'quick' : 'window'
   const options: RunOptions = {
     port,
     dataDir,
+    opensToNetwork: switches.includes('lan'),
     view: openBrowser ? wanted : 'none',
     preload: readFileSync(new URL(/* @vite-ignore */ './preload.js', import.meta.url), 'utf8'),
     onDone: () => void close().then(() => process.exit(0)),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { appVersion, launchHost, offerToBrowser } from '../host/hostProcess.ts'
+import { appVersion, launchHost, offerToBrowser, openToNetwork } from '../host/hostProcess.ts'
 import { StartError } from '../host/startError.ts'
 import type { RunningHost } from '../host/startHost.ts'
 import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/attach.ts'
@@ -14,6 +14,8 @@ import { commandRunner } from './system/runCommand.ts'
 
 export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'> & {
   port: number
+  /** Lets other devices in until the host ends. */
+  opensToNetwork: boolean
   /** What the user wants to see. */
   view: 'window' | 'quick' | 'browser' | 'none'
   /** The last window has closed, and nothing is to go on without it. */
@@ -31,14 +33,18 @@ export async function runQuorvane(options: RunOptions): Promise<Running | undefi
   const attached =
     view !== 'browser' && (await runAttached(options, new URL(reply.pairingUrl).origin).catch(explain))
   if (attached !== false) return attached
-  await offerToBrowser(async () => (await attachInfo(dataDir)).pairingUrl, { openBrowser: true, dataDir })
+  await offerToBrowser(async () => (await askForLink(dataDir, 'link')).pairingUrl, {
+    openBrowser: true,
+    dataDir,
+  })
   return undefined
 }
 
 async function runOwnHost(options: RunOptions): Promise<Running> {
-  const { dataDir, port, view, onDone } = options
+  const { dataDir, port, view, onDone, opensToNetwork } = options
   const host = await launchHost({ dataDir, port })
   console.log(`Quorvane runs at ${host.address}`)
+  const pairingLink = opensToNetwork ? await openToNetwork(host) : host.pairingLink
   const onWindowsClosed = () => {
     if (!host.context.settings.read().closeToTray) return onDone()
     console.log(
@@ -53,7 +59,7 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const close = await serve(dataDir, host, showing)
   const desktop = await showing
   if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
-  return { pairingLink: host.pairingLink, close }
+  return { pairingLink, close }
 }
 
 /**
@@ -80,10 +86,14 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
   return { close }
 }
 
-async function attachInfo(dataRoot: string): Promise<StandaloneAttachInfo> {
-  const reply = await askRunning(dataRoot, 'link')
+async function askForLink(dataRoot: string, wish: 'link' | 'attach') {
+  const reply = await askRunning(dataRoot, wish)
   if (reply?.kind !== 'link') throw new StartError('The host of this window has ended.')
-  const { pairingUrl, ownerGeneration } = reply
+  return reply
+}
+
+async function attachInfo(dataRoot: string): Promise<StandaloneAttachInfo> {
+  const { pairingUrl, ownerGeneration } = await askForLink(dataRoot, 'attach')
   return {
     profileNamespace: 'attached',
     dataRoot,
@@ -98,7 +108,7 @@ async function attachInfo(dataRoot: string): Promise<StandaloneAttachInfo> {
 async function showDesktop(
   options: Omit<DesktopOptions, 'appVersion' | 'engine' | 'runner'> & Pick<RunOptions, 'view'>,
 ): Promise<Desktop> {
-  const program = process.env.CHROMIUM_PATH || findEngine()
+  const program = findEngine()
   if (!program)
     throw new EngineError('No Chrome, Edge or Chromium was found. Install one, or name it in CHROMIUM_PATH.')
   const desktop = await startDesktop({
@@ -123,7 +133,10 @@ async function serve(
   const ownerGeneration = randomUUID()
   const stopAnswering = await answerSecondStarts(dataDir, async (wish) => {
     const desktop = await showing
-    if (!desktop || wish === 'link') return { kind: 'link', pairingUrl: host.pairingLink(), ownerGeneration }
+    if (!desktop || wish === 'link' || wish === 'attach') {
+      const pairingUrl = host.pairingLink({ isWindow: wish === 'attach' })
+      return { kind: 'link', pairingUrl, ownerGeneration }
+    }
     await grant(desktop, wish)
     return { kind: 'shown' }
   })

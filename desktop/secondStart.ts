@@ -9,11 +9,12 @@ import { StartError } from '../host/startError.ts'
 
 /* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
 
-export type Wish = 'window' | 'quick' | 'link'
+/** `link` is for a browser, `attach` for a window that works with the other process. */
+export type Wish = 'window' | 'quick' | 'link' | 'attach'
 
 export type Reply =
   | { kind: 'shown' }
-  /** For the wish `link`, and for any wish where the host has no windows of its own. */
+  /** For `link` and `attach`, and for any wish where the host has no windows of its own. */
   | { kind: 'link'; pairingUrl: string; ownerGeneration: string }
   | { kind: 'failed'; reason: string }
 

@@ -135,6 +135,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
     },
     onClosed(window) {
       if (window.kind === 'thread') threadWindows.tellChange()
+      if (window.kind === 'browser') shell.host.context.browser.setExtracted(false)
       sideChats.windowClosed(window)
     },
     onForeign: (address) => ignoreFailure(system.openExternal(address)),

@@ -1,3 +1,4 @@
+import type { EmbeddedBrowser } from './browser/embeddedBrowser.ts'
 import type { EventHub } from './events/eventHub.ts'
 import type { HostSignals } from './hostSignals.ts'
 import type { Sessions } from './http/sessions.ts'
@@ -23,6 +24,8 @@ export type HostContext = {
   readonly secrets: SecretStore
   /** The user's MCP servers as agents get them, and the sign-ins to all such servers. */
   readonly mcp: McpService
+  /** The tabs of the browser that windows and mirrors of this host show. */
+  readonly browser: EmbeddedBrowser
   /** Who is paired with this host. */
   readonly sessions: Sessions
   /** What connected clients are told. */

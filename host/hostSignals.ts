@@ -12,6 +12,7 @@ export const WINDOW_NOTICES = [
   'onRemoteAccessPairingChanged',
   'onRemoteThreadCommand',
   'onLanguageServerEvent',
+  'onBrowserEvent',
 ] as const
 export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unknown }
 

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { PAIRING_LINK_KEYS, SOCKET_TICKET_LIFETIME_MS } from '../renderer/contracts/wire/names.ts'
 import { createRemoteAccess } from './access/remoteAccess.ts'
+import { createEmbeddedBrowser } from './browser/embeddedBrowser.ts'
 import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createEventHub } from './events/eventHub.ts'
@@ -52,7 +53,7 @@ export type RunningHost = {
   openToNetwork(): Promise<() => string>
   /** For the desktop shell, which runs in this process: every row, also those without a route. */
   procedures: OwnProcedures
-  context: Pick<HostContext, 'settings' | 'events' | 'signals'>
+  context: Pick<HostContext, 'settings' | 'events' | 'signals' | 'browser'>
   close(): Promise<void>
 }
 
@@ -63,17 +64,20 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const events = createEventHub()
   const secrets = createSecretStore(dataDir)
+  const signals = createHostSignals()
+  const settings = createSettingsStore(store)
   const host: HostContext = {
     dataDir,
     appVersion,
     agentPath: options.agentPath ?? agentSearchPath(),
     store,
     catalog: createCatalog(store),
-    settings: createSettingsStore(store),
+    settings,
     secrets,
     mcp: createMcpService({ secrets, appVersion }),
     events,
-    signals: createHostSignals(),
+    signals,
+    browser: createEmbeddedBrowser({ dataDir, store, signals, settings }),
     sessions: createSessions(store),
     log,
   }

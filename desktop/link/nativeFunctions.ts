@@ -13,6 +13,7 @@ import type { Shell } from '../shell.ts'
 import type { Caller } from '../windows/openWindows.ts'
 import type { Area } from '../windows/shellWindow.ts'
 import { invokeProcedure } from './invokeProcedure.ts'
+import { pageFunctions } from './pageFunctions.ts'
 
 type Call = Caller & { shell: Shell }
 type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers>
@@ -60,6 +61,8 @@ export const nativeFunctions: Rows = {
   submitQuickComposer: (launch, { shell }) =>
     shell.quickComposer.submit(QuickComposerLaunchSchema.parse(launch)),
   dismissQuickComposer: (_, { shell }) => shell.quickComposer.hide(),
+
+  ...pageFunctions,
 }
 
 async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promise<void> {
@@ -78,14 +81,15 @@ export const NATIVE_EVENTS = [
   'onQuickComposerShown',
   'onQuickComposerSubmit',
   'onQuickComposerDismissRequested',
-  // Silent: events come over the host's socket, the host never restarts alone, and there are no embedded pages yet.
+  'onPageView',
+  // Silent: events come over the host's socket, and the host never restarts alone.
   'onSupervisorEvent',
   'onBackendSupervisorReset',
-  'onBrowserEvent',
 ] as const satisfies readonly EventName[]
 
 /** What only the preload calls. */
 const preloadFunctions = {
+  capturePage: (tabId: string, { shell }: Call) => shell.host.context.browser.capture(tabId),
   invokeProcedure: (invocation: ProcedureInvocation, call: Call) => invokeProcedure(invocation, call),
   openRemoteHttpBridge: (request: HttpBridgeOpenRequest, { link }: Call) => link.bridge.open(request),
   grantGesture: (_: unknown, { window }: Call) => window.runAsUser('0'),

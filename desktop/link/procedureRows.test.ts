@@ -14,13 +14,8 @@ import { shellProcedures } from './shellProcedures.ts'
 /** The client sends these over HTTP in a form of their own. */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
-/** Embedded pages have no developer tools, other browsers' profiles are left alone, and the host runs nothing in WSL. */
-const ABSENT_BY_DECISION = [
-  'browserToggleDevTools',
-  'browserListImportSources',
-  'browserImportData',
-  'listWslDistros',
-]
+/** The host runs nothing in WSL. */
+const ABSENT_BY_DECISION = ['listWslDistros']
 
 /** They reject with `notBuilt`. Whoever writes a row takes its name out. */
 const STILL_TO_COME = `
@@ -38,16 +33,6 @@ const STILL_TO_COME = `
   dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
   dbReplaceThreadRuntimeSnapshot memoryCommand listLocalPorts
   closeLocalPort publishRemoteGitSummaries
-
-  browserGetState browserExtractToWindow browserInjectToMain browserCreateTab browserPreviewClientPdf
-  browserOpenInternalPage browserCloseTab browserActivateTab browserMoveTab browserAttachWebContents
-  browserNavigate browserBack browserForward browserReload browserHardReload browserPrint
-  browserClearHistory browserClearCookies browserClearCache browserCopyScreenshot browserCapturePreview
-  browserSetZoomFactor browserSetDeviceEmulation browserFindInPage browserStopFindInPage browserStartPicker
-  browserCancelPicker browserSetGroupCollapsed browserRenameGroup browserSetGroupColor browserUngroupGroup
-  browserCloseGroup browserNewTabInGroup browserSuggest browserRecentHistory browserAddBookmark
-  browserRemoveBookmark browserSetBookmarkBarVisible browserGetDownloads browserDownloadAction
-  browserListCredentials browserGetCredentialPassword browserUpsertCredential browserDeleteCredential
 `
   .trim()
   .split(/\s+/)

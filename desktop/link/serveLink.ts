@@ -15,6 +15,9 @@ export type Link = {
   hears(name: string): boolean
   /** Lost where nobody listens. */
   send(name: string, value?: unknown): void
+  /** What the page has not taken yet. */
+  waitingBytes(): number
+  closed: Promise<void>
   close(): void
 }
 
@@ -32,6 +35,8 @@ export function serveLink(socket: WebSocket, handlers: LinkHandlers): Link {
     send(name, value) {
       if (link.hears(name)) post({ kind: 'event', name, value })
     },
+    waitingBytes: () => socket.bufferedAmount,
+    closed: new Promise((resolve) => socket.once('close', () => resolve())),
     close: () => socket.close(),
   }
 

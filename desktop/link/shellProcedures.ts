@@ -7,6 +7,7 @@ import type {
   ProcedureResult,
 } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { StoredKeybindings } from '../../renderer/contracts/procedures/groups/desktop.ts'
+import { keepPdf } from '../../host/browser/keepPdf.ts'
 import { probeCertificate } from '../httpBridge/pinnedAgent.ts'
 import type { Shell } from '../shell.ts'
 
@@ -23,7 +24,7 @@ const unsupported = () => ({ ok: false, status: NOT_INSTALLED, error: 'unsupport
 /** Procedures that need a window or the desktop around it. Whatever doesn't is a row of the host. */
 export const shellProcedures: Rows = {
   getManagedLoopbackBootstrap: (_, { host, attachInfo }) =>
-    attachInfo ? null : { endpoint: host.address, pairingUrl: host.pairingLink() },
+    attachInfo ? null : { endpoint: host.address, pairingUrl: host.pairingLink({ isWindow: true }) },
   probeTlsCertificateFingerprint: ({ url }) => probeCertificate(url),
 
   pickFolder: (start, { system }) => system.pickFolder(start),
@@ -43,6 +44,38 @@ export const shellProcedures: Rows = {
   focusWindow: (_, { windows }) => windows().main.focus(),
   relaunchApp: (_, shell) => shell.relaunch(),
   showNotification: (notification, { windows }) => windows().main.deliver('showNotification', notification),
+
+  async browserExtractToWindow(_, { host, windows }) {
+    await windows().show('browser')
+    host.context.browser.setExtracted(true)
+  },
+  async browserInjectToMain(_, { host, windows }) {
+    await windows().find('browser')?.close()
+    host.context.browser.setExtracted(false)
+    await windows().main.focus()
+  },
+  async browserPrint({ tabId }, { host, system }) {
+    await system.openFolder(await host.context.browser.savePdf(tabId))
+    return { ok: true }
+  },
+  async browserPreviewClientPdf({ data }, { dataDir, system }) {
+    await system.openFolder(await keepPdf(dataDir, data))
+  },
+  async browserDownloadAction({ id, action }, { host, system }) {
+    const { downloads } = host.context.browser
+    switch (action) {
+      case 'open':
+        return system.openFolder(downloads.pathOf(id))
+      case 'show-in-folder':
+        return system.reveal(downloads.pathOf(id))
+      case 'cancel':
+        return downloads.cancel(id)
+      case 'remove':
+        return downloads.remove(id)
+      default:
+        throw new Error("This browser's downloads can't be paused.")
+    }
+  },
 
   async setKeybindings(file, { host, quickComposer }) {
     const stored = (await host.procedures.call('setKeybindings', file)) as StoredKeybindings

@@ -28,6 +28,12 @@ export const windowProcedures = {
       () => false,
     ),
 
+  browserCopyScreenshot: async ({ tabId }, link) =>
+    copyImage(await link.call<Uint8Array>('capturePage', tabId)).then(
+      () => ({ ok: true }),
+      (error: Error) => ({ ok: false, error: error.message }),
+    ),
+
   copyShareImage: async (area, link) => copyImage(await link.call<Uint8Array>('captureArea', area)),
 
   /** The title bar is the system's; it takes the colour and nothing else. */

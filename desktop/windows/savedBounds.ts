@@ -19,6 +19,7 @@ const FIRST_BOUNDS: Record<WindowKind, Bounds> = {
   thread: { width: 860, height: 820 },
   sideChat: { width: 520, height: 720 },
   quickComposer: { width: 720, height: 420 },
+  browser: { width: 1180, height: 860 },
 }
 
 export type SavedBounds = ReturnType<typeof openSavedBounds>

@@ -4,6 +4,7 @@ import {
   type ProjectCommand,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
+import { findEngine } from '../chromium/findEngine.ts'
 import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -20,7 +21,9 @@ export function createCatalogModule(host: HostContext): HostModule {
   return {
     capabilities: { projectCommandResults: { versions: [1] } },
     routes: [
-      get('/api/host/describe', 'session:read', () => ({ capabilities: DEFAULT_HOST_CAPABILITIES })),
+      get('/api/host/describe', 'session:read', () => ({
+        capabilities: { ...DEFAULT_HOST_CAPABILITIES, browserPanel: findEngine() !== undefined },
+      })),
       get('/api/projects/:projectId/settings', 'projects:manage', ({ params }) => {
         const project = catalog.project(params.projectId)
         if (!project) throw notFound('This project no longer exists.')

@@ -1,9 +1,9 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
-/** The browser that draws our windows: the first Chrome, Edge or Chromium of this machine. */
+/** The browser that draws our windows and web pages: the first Chrome, Edge or Chromium of this machine. */
 export function findEngine(): string | undefined {
-  return enginePlaces(process.platform, process.env).find(isProgram)
+  return process.env.CHROMIUM_PATH || enginePlaces(process.platform, process.env).find(isProgram)
 }
 
 const NAMES = ['google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium', 'chromium-browser']

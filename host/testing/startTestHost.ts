@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
+import type { WindowNotice } from '../hostSignals.ts'
 import { startHost } from '../startHost.ts'
 import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
@@ -22,6 +23,8 @@ export type TestHost = {
   callAsWindow(name: string, payload?: unknown): Promise<unknown>
   /** As they are stored, credentials included. */
   settings(): SharedSettings
+  /** What desktop windows were told. */
+  notices: WindowNotice[]
   /** What the host logged. */
   log: string[]
   /** Ends the host and starts it again on the same data, at a new address. */
@@ -35,8 +38,9 @@ export async function startTestHost(
 ): Promise<TestHost> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
   const log: string[] = []
-  const start = () =>
-    startHost({
+  const notices: WindowNotice[] = []
+  const start = async () => {
+    const started = await startHost({
       dataDir,
       port: 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
@@ -45,6 +49,9 @@ export async function startTestHost(
       agentPath: options.agentPath ?? '',
       log: (area, message) => log.push(`[${area}] ${message}`),
     })
+    started.context.signals.onWindowNotice((notice) => notices.push(notice))
+    return started
+  }
   let starting = start()
   const stop = endsWithTests(async () => {
     // A start that failed has said so to its caller, and left nothing to close.
@@ -63,6 +70,7 @@ export async function startTestHost(
     pair: (scopes) => createTestClient(host.address, pairingToken(), scopes),
     callAsWindow: (name, payload) => host.procedures.call(name, payload),
     settings: () => host.context.settings.read(),
+    notices,
     log,
     async restart() {
       await host.close()

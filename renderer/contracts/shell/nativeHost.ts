@@ -4,6 +4,7 @@ import type {
   UsageLoginConfirmation,
   UsageProviderRequest,
 } from '../records/usage/usageSnapshot.ts'
+import type { PageAnswer, PageInput, PageViewNews, PageViewSize } from './pageView.ts'
 import type {
   SideChatBinding,
   SideChatDraft,
@@ -86,6 +87,14 @@ export interface NativeHost {
   onQuickComposerShown: Subscription<[]>
   onQuickComposerSubmit: Subscription<[launch: QuickComposerLaunch]>
   onQuickComposerDismissRequested: Subscription<[]>
+
+  /** Shows or resizes a view of a web page. `browserAttachWebContents` gives it its tab. */
+  showPage: (size: PageViewSize) => Promise<void>
+  hidePage: (viewId: number) => Promise<void>
+  sendPageInput: (request: { viewId: number; input: PageInput }) => Promise<void>
+  answerPage: (answer: PageAnswer) => Promise<void>
+  readPageSelection: (viewId: number) => Promise<string>
+  onPageView: Subscription<[news: PageViewNews]>
 
   getDroppedFilePaths: (files: readonly File[]) => string[]
   /** For which providers of usage figures the host keeps a sign-in. */

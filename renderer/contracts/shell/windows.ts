@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../kit.ts'
 
-export type WindowKind = 'main' | 'quickComposer' | 'sideChat' | 'thread'
+export type WindowKind = 'main' | 'quickComposer' | 'sideChat' | 'thread' | 'browser'
 
 export const ThreadWindowInfoSchema = lazy(() =>
   z.object({ threadId: nonEmpty, remoteServerId: nonEmpty.optional(), title: text }),

@@ -46,16 +46,11 @@ import {
   ProviderUsageAnswerSchema,
   type ProviderUsageAnswer,
 } from '../../contracts/records/usage/usageSnapshot.ts'
+import type { BrowserCommand } from '../../contracts/wire/browserCommand.ts'
 import { BrowserMirrorStateSchema, type BrowserMirrorState } from '../../contracts/wire/frames.ts'
 import { apiPath, withQuery } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'
 import { HostNotes } from './notes.ts'
-
-export type BrowserCommand =
-  | { kind: 'create-tab'; url?: string }
-  | { kind: 'close-tab' | 'activate-tab' | 'back' | 'forward' | 'reload'; tabId: string }
-  | { kind: 'navigate'; tabId: string; url: string }
-  | { kind: 'move-tab'; tabId: string; targetTabId: string; position: 'before' | 'after' }
 
 const HostDescriptionSchema = lazy(() => z.looseObject({ capabilities: HostCapabilitiesSchema }))
 const BrowserAnswerSchema = lazy(() => z.looseObject({ state: BrowserMirrorStateSchema }))

@@ -1,0 +1,62 @@
+import {
+  type PageAnswer,
+  PageAnswerSchema,
+  type PageInput,
+  PageInputSchema,
+  type PageViewSize,
+  PageViewSizeSchema,
+} from '../../renderer/contracts/shell/pageView.ts'
+import { sendPageInput } from '../../host/browser/pageInput.ts'
+import type { Shell } from '../shell.ts'
+import type { Link } from './serveLink.ts'
+
+type Call = { shell: Shell; link: Link }
+
+/** Pictures wait for those before them. */
+const BUSY_BYTES = 64 * 1024
+
+const viewsOfLink = new WeakMap<Link, Set<number>>()
+
+/** Web pages in windows: pictures go in, the user's hands come out. */
+export const pageFunctions = {
+  async showPage(size: PageViewSize, { shell, link }: Call): Promise<void> {
+    const view = PageViewSizeSchema.parse(size)
+    const { browser } = shell.host.context
+    if (!viewsOfLink.has(link)) {
+      viewsOfLink.set(link, new Set())
+      // A page that reloads can't say that its views are gone.
+      void link.closed.then(() => {
+        for (const viewId of viewsOfLink.get(link) ?? []) browser.hideView(viewId)
+      })
+    }
+    viewsOfLink.get(link)!.add(view.viewId)
+    await browser.showView({
+      ...view,
+      isBusy: () => link.waitingBytes() > BUSY_BYTES,
+      tell: (news) => link.send('onPageView', news),
+    })
+  },
+  hidePage(viewId: number, { shell, link }: Call): void {
+    viewsOfLink.get(link)?.delete(viewId)
+    shell.host.context.browser.hideView(viewId)
+  },
+  async sendPageInput(
+    { viewId, input }: { viewId: number; input: PageInput },
+    { shell }: Call,
+  ): Promise<void> {
+    const page = await shell.host.context.browser.pageOfView(viewId)
+    await sendPageInput(page.target, PageInputSchema.parse(input))
+  },
+  async answerPage(answer: PageAnswer, { shell }: Call): Promise<void> {
+    const { viewId, ...given } = PageAnswerSchema.parse(answer)
+    const page = await shell.host.context.browser.pageOfView(viewId)
+    page.answer(given)
+  },
+  /** What is selected there, for the window's clipboard. */
+  async readPageSelection(viewId: number, { shell }: Call): Promise<string> {
+    const page = await shell.host.context.browser.pageOfView(viewId)
+    return page.call(
+      '() => getSelection().toString() || (document.activeElement?.value ?? "").slice(document.activeElement?.selectionStart ?? 0, document.activeElement?.selectionEnd ?? 0)',
+    )
+  },
+}

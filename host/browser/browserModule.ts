@@ -1,0 +1,55 @@
+import { BrowserCommandSchema, type BrowserCommand } from '../../renderer/contracts/wire/browserCommand.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { get, post } from '../http/route.ts'
+import { browserProcedures } from './browserProcedures.ts'
+import { mirroredState, mirrorPages } from './mirrorPages.ts'
+
+/** The browser whose pages are shown in desktop windows and mirrored to other clients. */
+export function createBrowserModule({ browser }: HostContext): HostModule {
+  const mirror = mirrorPages(browser)
+  const state = () => ({ state: mirroredState(browser) })
+  return {
+    routes: [
+      get('/api/browser/state', 'session:read', state),
+      post('/api/browser/command', 'session:operate', BrowserCommandSchema, async ({ body }) => {
+        await carryOut(body)
+        return state()
+      }),
+    ],
+    procedures: browserProcedures(browser),
+    // Signed-in pages are to be seen here, so looking takes the right to act.
+    socketMessages: [
+      { type: 'browser-watch', scope: 'session:operate', handle: (socket) => mirror.watch(socket) },
+      { type: 'browser-unwatch', scope: 'session:operate', handle: (socket) => mirror.unwatch(socket) },
+      {
+        type: 'browser-input',
+        scope: 'session:operate',
+        handle: (socket, { input }) => mirror.input(socket, input),
+      },
+    ],
+    socketClosed: (socket) => mirror.unwatch(socket),
+    close: () => browser.close(),
+  }
+
+  async function carryOut(command: BrowserCommand): Promise<unknown> {
+    switch (command.kind) {
+      case 'create-tab':
+        return browser.open(command.url, { by: 'mirror' })
+      case 'navigate':
+        return browser.navigate(command.tabId, command.url, 'mirror')
+      case 'close-tab':
+        return browser.closeTab(command.tabId)
+      case 'activate-tab':
+        return browser.activate(command.tabId)
+      case 'move-tab':
+        return browser.move(command.tabId, command.targetTabId, command.position)
+      case 'back':
+        return (await browser.page(command.tabId)).back()
+      case 'forward':
+        return (await browser.page(command.tabId)).forward()
+      case 'reload':
+        return (await browser.page(command.tabId)).reload()
+    }
+  }
+}

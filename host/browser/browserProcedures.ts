@@ -1,0 +1,110 @@
+import { HostError } from '../http/hostError.ts'
+import { procedure, type Procedure } from '../http/procedure.ts'
+import type { EmbeddedBrowser } from './embeddedBrowser.ts'
+import { findInPage, stopFinding } from './pageFind.ts'
+
+/** What desktop windows ask of the browser. None of it has a route: other clients have the mirror's few commands. */
+export function browserProcedures(browser: EmbeddedBrowser): Procedure[] {
+  const { records, downloads, page } = browser
+  const send = async (tabId: string, method: string): Promise<void> => {
+    await (await page(tabId)).target.send(method)
+  }
+  /** Bookmarks are no part of the tabs. */
+  const changing =
+    <Args extends unknown[]>(change: (...args: Args) => void) =>
+    (...args: Args) => {
+      change(...args)
+      browser.changed()
+    }
+  return [
+    procedure('browserGetState', () => browser.state()),
+    procedure('browserCreateTab', async ({ url, activate, reveal }) => {
+      const tab = await browser.open(url, { activate: activate ?? true })
+      if (reveal) browser.reveal()
+      return tab
+    }),
+    procedure('browserOpenInternalPage', (request) => browser.openInternal(request.page)),
+    procedure('browserCloseTab', ({ tabId }) => browser.closeTab(tabId)),
+    procedure('browserActivateTab', ({ tabId }) => browser.activate(tabId)),
+    procedure('browserMoveTab', ({ tabId, targetTabId, position }) =>
+      browser.move(tabId, targetTabId, position),
+    ),
+    procedure('browserAttachWebContents', ({ tabId, webContentsId }) =>
+      browser.attachView(webContentsId, tabId),
+    ),
+
+    procedure('browserNavigate', ({ tabId, url }) => browser.navigate(tabId, url)),
+    procedure('browserBack', async ({ tabId }) => (await page(tabId)).back()),
+    procedure('browserForward', async ({ tabId }) => (await page(tabId)).forward()),
+    procedure('browserReload', async ({ tabId }) => (await page(tabId)).reload()),
+    procedure('browserHardReload', async ({ tabId }) => (await page(tabId)).reload(true)),
+    procedure(
+      'browserClearHistory',
+      changing(() => records.clearHistory()),
+    ),
+    procedure('browserClearCookies', ({ tabId }) => send(tabId, 'Network.clearBrowserCookies')),
+    procedure('browserClearCache', ({ tabId }) => send(tabId, 'Network.clearBrowserCache')),
+    procedure('browserCapturePreview', async ({ tabId }) => {
+      const { target } = await page(tabId)
+      const { data } = await target.send<{ data: string }>('Page.captureScreenshot', {
+        format: 'jpeg',
+        quality: 70,
+      })
+      return { dataUrl: `data:image/jpeg;base64,${data}` }
+    }),
+    procedure('browserSetZoomFactor', ({ tabId, zoomFactor }) => browser.zoom(tabId, zoomFactor)),
+    procedure('browserSetDeviceEmulation', ({ tabId, emulation }) => browser.emulate(tabId, emulation)),
+    procedure('browserFindInPage', async ({ tabId, ...request }) =>
+      browser.tell({ type: 'find-result', result: await findInPage(await page(tabId), tabId, request) }),
+    ),
+    procedure('browserStopFindInPage', async ({ tabId }) => stopFinding(await page(tabId))),
+    procedure('browserStartPicker', ({ tabId }) => browser.pick(tabId)),
+    procedure('browserCancelPicker', () => browser.cancelPick()),
+
+    procedure('browserSetGroupCollapsed', ({ groupId, collapsed }) =>
+      browser.updateGroup(groupId, { collapsed }),
+    ),
+    procedure('browserRenameGroup', ({ groupId, title }) => browser.updateGroup(groupId, { title })),
+    procedure('browserSetGroupColor', ({ groupId, color }) => browser.updateGroup(groupId, { color })),
+    procedure('browserUngroupGroup', ({ groupId }) => browser.ungroup(groupId)),
+    procedure('browserCloseGroup', ({ groupId }) => browser.closeGroup(groupId)),
+    procedure('browserNewTabInGroup', async ({ groupId }) => {
+      await browser.open(undefined, { groupId })
+    }),
+
+    procedure('browserSuggest', ({ query }) => ({ history: records.suggest(query), suggestions: [] })),
+    procedure('browserRecentHistory', ({ limit }) => records.recent(limit)),
+    procedure('browserAddBookmark', changing(records.addBookmark)),
+    procedure(
+      'browserRemoveBookmark',
+      changing(({ url }) => records.removeBookmark(url)),
+    ),
+    procedure(
+      'browserSetBookmarkBarVisible',
+      changing(({ visible }) => records.setBarVisible(visible)),
+    ),
+
+    procedure('browserGetDownloads', () => downloads.list()),
+
+    // The shell has no way to the system's key store, and nowhere else may a password lie.
+    procedure('browserListCredentials', () => []),
+    procedure('browserGetCredentialPassword', noKeyStore),
+    procedure('browserUpsertCredential', noKeyStore),
+    procedure('browserDeleteCredential', noKeyStore),
+
+    // Other browsers encrypt their data with the same key store.
+    procedure('browserListImportSources', () => []),
+    procedure('browserImportData', noKeyStore),
+    procedure('browserToggleDevTools', () => {
+      throw new HostError(501, 'no_developer_tools', 'Pages here have no developer tools.')
+    }),
+  ]
+}
+
+function noKeyStore(): never {
+  throw new HostError(
+    501,
+    'no_key_store',
+    "Passwords can't be saved: Quorvane has no way to this system's key store.",
+  )
+}

@@ -1,0 +1,138 @@
+import { existsSync, renameSync, rmSync, copyFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join, parse } from 'node:path'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { BrowserDownload, BrowserEvent } from '../../renderer/contracts/records/hosts/browser.ts'
+import { HostError } from '../http/hostError.ts'
+import type { PageBrowser } from './pageBrowser.ts'
+
+type Begun = { guid: string; url: string; suggestedFilename: string }
+type Progress = {
+  guid: string
+  totalBytes: number
+  receivedBytes: number
+  state: 'inProgress' | 'completed' | 'canceled'
+}
+
+export type Downloads = ReturnType<typeof createDownloads>
+
+/** Files arrive under names of the browser's making, and get their own when they are whole. */
+export function createDownloads(options: {
+  unfinishedDir: string
+  folder: string
+  tell(event: BrowserEvent): void
+}) {
+  const { unfinishedDir, folder, tell } = options
+  const downloads = new Map<string, BrowserDownload & { path?: string }>()
+  let browser: PageBrowser | undefined
+
+  function update(id: string, change: Partial<BrowserDownload & { path?: string }>) {
+    const known = downloads.get(id)
+    if (!known) return
+    const next = { ...known, ...change }
+    downloads.set(id, next)
+    tell({ type: 'download-updated', download: withoutPath(next) })
+  }
+
+  function follow({ guid, totalBytes, receivedBytes, state }: Progress) {
+    if (!downloads.has(guid)) return
+    const sizes = {
+      receivedBytes: Math.round(receivedBytes),
+      totalBytes: Math.max(0, Math.round(totalBytes)),
+    }
+    if (state === 'inProgress') return update(guid, sizes)
+    const endTime = Date.now()
+    if (state === 'canceled') return update(guid, { ...sizes, state: 'cancelled', endTime })
+    try {
+      const path = keep(join(unfinishedDir, guid), folder, downloads.get(guid)!.filename)
+      update(guid, { ...sizes, state: 'completed', endTime, path, filename: parse(path).base })
+    } catch {
+      update(guid, { ...sizes, state: 'interrupted', endTime })
+    }
+  }
+
+  function find(id: string) {
+    const download = downloads.get(id)
+    if (!download) throw new HostError(404, 'unknown_download', 'This download is no longer listed.')
+    return download
+  }
+
+  return {
+    async serve(started: PageBrowser): Promise<void> {
+      browser = started
+      started.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }: Begun) => {
+        downloads.set(guid, {
+          id: guid,
+          filename: safeFileName(suggestedFilename),
+          url,
+          mimeType: '',
+          state: 'progressing',
+          receivedBytes: 0,
+          totalBytes: 0,
+          startTime: Date.now(),
+          canResume: false,
+        })
+        update(guid, {})
+      })
+      started.on('Browser.downloadProgress', follow)
+      await Promise.all([mkdir(unfinishedDir, { recursive: true }), mkdir(folder, { recursive: true })])
+      await started.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: unfinishedDir,
+        eventsEnabled: true,
+      })
+    },
+    list: (): BrowserDownload[] =>
+      [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
+    /** Where the file lies, for those who open or show it. */
+    pathOf(id: string): string {
+      const { path } = find(id)
+      if (!path || !existsSync(path)) {
+        throw new HostError(404, 'file_gone', 'The file is no longer where it was saved.')
+      }
+      return path
+    },
+    cancel: async (id: string) => browser?.send<void>('Browser.cancelDownload', { guid: find(id).id }),
+    remove(id: string) {
+      const { state } = find(id)
+      if (state === 'progressing')
+        ignoreFailure(browser?.send('Browser.cancelDownload', { guid: id }) ?? Promise.resolve())
+      downloads.delete(id)
+      tell({ type: 'download-removed', downloadId: id })
+    },
+  }
+}
+
+function withoutPath({ path: _, ...download }: BrowserDownload & { path?: string }): BrowserDownload {
+  return download
+}
+
+const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
+
+/** A server suggests the name: it must stay one name in the folder, on every system. */
+export function safeFileName(suggested: string): string {
+  const name = suggested
+    // oxlint-disable-next-line no-control-regex -- control characters are among what no name may hold
+    .replaceAll(/[\u0000-\u001f<>:"/\\|?*]/g, '_')
+    .replace(/^[. ]+/, '')
+    .replace(/[. ]+$/, '')
+    .slice(-200)
+  if (!name) return 'download'
+  return RESERVED.test(name) ? `_${name}` : name
+}
+
+function keep(from: string, folder: string, filename: string): string {
+  const { name, ext } = parse(filename)
+  for (let number = 0; ; number += 1) {
+    const path = join(folder, number ? `${name} (${number})${ext}` : filename)
+    if (existsSync(path)) continue
+    try {
+      renameSync(from, path)
+    } catch {
+      // The folder may lie on another disk.
+      copyFileSync(from, path)
+      rmSync(from)
+    }
+    return path
+  }
+}

@@ -1,0 +1,84 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, it, onTestFinished } from 'vitest'
+import type { BrowserEvent, BrowserState } from '../../renderer/contracts/records/hosts/browser.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+const PAGES: Record<string, string> = {
+  '/shop': `<title>Shop</title><a href="/cart" target="_blank" style="font-size: 60px">Cart</a><p>Bread, <b>bread</b> and butter</p>
+    <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
+    <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>`,
+  '/cart': '<title>Cart</title>Nothing yet',
+}
+
+async function startSite(): Promise<string> {
+  const site = createServer(({ url }, response) => {
+    response.setHeader('content-type', 'text/html').end(PAGES[url ?? ''] ?? '')
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  return `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+}
+
+const stateOf = async (host: TestHost) => (await host.callAsWindow('browserGetState', {})) as BrowserState
+const titles = async (host: TestHost) => (await stateOf(host)).tabs.map(({ title }) => title)
+
+it('shows the same tab to a mirror, which clicks and types in it, and a window that the page opens', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
+  await expect.poll(() => titles(host)).toEqual(['Open shop'])
+  const [shop] = (await stateOf(host)).tabs
+
+  socket.send({ type: 'browser-watch' })
+  const picture = await socket.next(({ type }) => type === 'browser-frame')
+  expect(picture).toMatchObject({ tabId: shop!.tabId, metadata: { deviceWidth: 1280, deviceHeight: 800 } })
+  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
+  socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Grace' } })
+  socket.send({ type: 'browser-input', input: { kind: 'key', key: 'backspace' } })
+  await expect.poll(() => titles(host)).toEqual(['Grac'])
+
+  socket.send({ type: 'browser-input', input: { kind: 'tap', x: 40, y: 40 } })
+  await expect.poll(() => titles(host)).toEqual(['Grac', 'Cart'])
+  expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
+})
+
+it('keeps the files of this machine from whoever mirrors its browser', async () => {
+  const host = await startTestHost()
+  const command = (body: object) => host.client.post('/api/browser/command', body)
+  await expect(command({ kind: 'create-tab', url: 'file:///etc/passwd' })).rejects.toMatchObject({
+    status: 422,
+  })
+
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: 'file:///' })
+  socket.send({ type: 'browser-watch' })
+  expect(await socket.next(({ type }) => type === 'browser-mirror-status')).toMatchObject({
+    status: { status: 'unavailable' },
+  })
+})
+
+it('finds text across elements, and steps through the matches', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })) as {
+    tabId: string
+  }
+  await expect.poll(() => titles(host)).toEqual(['Open shop'])
+  const find = (request: object) =>
+    host.callAsWindow('browserFindInPage', {
+      tabId,
+      text: 'bread',
+      matchCase: false,
+      forward: true,
+      ...request,
+    })
+  await find({ findNext: true })
+  await find({ findNext: false })
+  await find({ findNext: true, text: 'bread and' })
+  const events = host.notices.map(({ value }) => value as BrowserEvent)
+  expect(events.filter(({ type }) => type === 'find-result')).toMatchObject([
+    { result: { activeMatchOrdinal: 1, matches: 2 } },
+    { result: { activeMatchOrdinal: 2, matches: 2 } },
+    { result: { activeMatchOrdinal: 1, matches: 1 } },
+  ])
+})

@@ -1,0 +1,443 @@
+import { randomUUID } from 'node:crypto'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type {
+  BrowserDeviceEmulation,
+  BrowserEvent,
+  BrowserInternalPage,
+  BrowserPickerOutcome,
+  BrowserState,
+  BrowserTab,
+  BrowserTabGroup,
+} from '../../renderer/contracts/records/hosts/browser.ts'
+import type { PageViewNews, PageViewSize } from '../../renderer/contracts/shell/pageView.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { createBrowsingRecords } from './browsingRecords.ts'
+import { createDownloads } from './downloads.ts'
+import { keepPdf } from './keepPdf.ts'
+import { type LivePage, openLivePage } from './livePage.ts'
+import { type PageBrowser, type PageTarget, NoBrowserError, startPageBrowser } from './pageBrowser.ts'
+import { FIRST_PAGE_SIZE, pageMetrics, type PageSize } from './pageMetrics.ts'
+import type { PictureViewer } from './pageStream.ts'
+import { type Picking, pickElement } from './pickElement.ts'
+import { insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
+
+/** A desktop window's place for a page. */
+export type PageView = Omit<PageViewSize, 'viewId'> & {
+  isBusy(): boolean
+  tell(news: PageViewNews): void
+}
+type ShownView = PageView & { viewer: PictureViewer; tabId?: string }
+
+/** Who wants to open an address. Others than this machine's own user must not get at its files. */
+type Opener = 'user' | 'mirror'
+
+const TABS = 'browser-tabs'
+const SAVE_AFTER_MS = 500
+
+export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
+
+/** The tabs that all windows and mirrors of this host share. Their pages start when somebody first looks at them. */
+export function createEmbeddedBrowser({
+  dataDir,
+  store,
+  signals,
+  settings,
+}: Pick<HostContext, 'dataDir' | 'store' | 'signals' | 'settings'>) {
+  type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
+  let state: Tabs = readHostValue<Tabs>(store, TABS) ?? { tabs: [], activeTabId: null, groups: [] }
+  let isExtracted = false
+  const pages = new Map<string, Promise<LivePage>>()
+  const sizes = new Map<string, PageSize>()
+  const views = new Map<number, ShownView>()
+  /** A view and its tab may be named in either order. */
+  const attachments = new Map<number, string>()
+  const listeners = new Set<(state: BrowserState) => void>()
+  let browser: Promise<PageBrowser> | undefined
+  let closing: Promise<void> | undefined
+  let picking: Picking | undefined
+  let isTold = true
+  let saving: NodeJS.Timeout | undefined
+
+  const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
+  const records = createBrowsingRecords(store)
+  const downloads = createDownloads({
+    unfinishedDir: join(dataDir, 'browser', 'unfinished'),
+    folder: process.env.XDG_DOWNLOAD_DIR ?? join(homedir(), 'Downloads'),
+    tell,
+  })
+
+  const read = (): BrowserState => ({
+    ...state,
+    extracted: isExtracted,
+    bookmarks: records.bookmarks(),
+    bookmarkBarVisible: records.isBarVisible(),
+  })
+
+  /** Pages report in bursts; windows are told once for each. */
+  function changed() {
+    if (!isTold) return
+    isTold = false
+    setImmediate(() => {
+      isTold = true
+      const now = read()
+      tell({ type: 'state', state: now })
+      for (const listener of listeners) listener(now)
+    })
+    saving ??= setTimeout(save, SAVE_AFTER_MS)
+  }
+
+  function save() {
+    clearTimeout(saving)
+    saving = undefined
+    const tabs = state.tabs.map((tab) => ({ ...tab, loading: false, canGoBack: false, canGoForward: false }))
+    store.quickTransaction(() => writeHostValue(store, TABS, { ...state, tabs }))
+  }
+
+  function setState(next: Tabs) {
+    if (next === state) return
+    state = next
+    changed()
+  }
+
+  const findTab = (tabId: string) => state.tabs.find((tab) => tab.tabId === tabId)
+
+  function updateTab(tabId: string, change: Partial<BrowserTab>) {
+    const index = state.tabs.findIndex((tab) => tab.tabId === tabId)
+    const tab = state.tabs[index]
+    if (!tab || Object.entries(change).every(([key, value]) => tab[key as keyof BrowserTab] === value)) return
+    setState({ ...state, tabs: state.tabs.with(index, { ...tab, ...change }) })
+  }
+
+  function requireTab(tabId: string): BrowserTab {
+    const tab = findTab(tabId)
+    if (!tab) throw new HostError(404, 'unknown_tab', 'This tab is no longer open.')
+    return tab
+  }
+
+  const tabOfPage = async (id: string) => {
+    for (const [tabId, page] of pages) if ((await page.catch(() => undefined))?.id === id) return tabId
+    return undefined
+  }
+
+  /** Its processes go with the last page. */
+  function start(): Promise<PageBrowser> {
+    return (browser ??= (closing ?? Promise.resolve())
+      .then(() =>
+        startPageBrowser(dataDir, {
+          onPopup: (target) => ignoreFailure(adoptPopup(target)),
+          async onPageClosed(id) {
+            const tabId = await tabOfPage(id)
+            if (tabId) forgetTab(tabId)
+          },
+          onEnded() {
+            browser = undefined
+            // The next look at a tab starts its page anew.
+            pages.clear()
+          },
+        }),
+      )
+      .then(async (started) => {
+        await downloads.serve(started)
+        return started
+      })
+      .catch((error: unknown) => {
+        browser = undefined
+        throw error instanceof NoBrowserError ? new HostError(503, 'no_browser', error.message) : error
+      }))
+  }
+
+  function stopWhenUnused() {
+    if (pages.size > 0 || !browser) return
+    const unused = browser
+    browser = undefined
+    closing = unused.then(
+      (started) => started.close(),
+      () => undefined,
+    )
+  }
+
+  async function connectPage(tabId: string, target: PageTarget): Promise<LivePage> {
+    const page = openLivePage(target, {
+      onStatus(change) {
+        const before = findTab(tabId)
+        updateTab(tabId, change)
+        const tab = findTab(tabId)
+        if (!tab) return
+        if (change.url && change.url !== before?.url) records.visited(change.url)
+        if (change.title && change.title !== before?.title) records.titled(tab.url, change.title)
+      },
+      onCursor: (cursor) => tellViews(tabId, { kind: 'cursor', cursor }),
+      onQuestion(question) {
+        // Nobody is there who could be asked, and the page would stand still for ever.
+        if (question && !viewsOf(tabId).length) page.answer({ isAccepted: question.kind !== 'files' })
+        else tellViews(tabId, { kind: 'question', question })
+      },
+    })
+    await page.run()
+    return page
+  }
+
+  /** The page of a tab, started if need be. */
+  function livePage(tabId: string): Promise<LivePage> {
+    const tab = requireTab(tabId)
+    if (tab.internalPage) throw new HostError(409, 'internal_page', 'This tab shows no web page.')
+    const known = pages.get(tabId)
+    if (known) return known
+    const opening = (async () => {
+      const page = await connectPage(tabId, await (await start()).newPage())
+      await measure(tabId, page)
+      if (tab.url && tab.url !== 'about:blank') ignoreFailure(page.navigate(tab.url))
+      return page
+    })()
+    pages.set(tabId, opening)
+    opening.catch(() => pages.delete(tabId))
+    return opening
+  }
+
+  async function adoptPopup(target: PageTarget) {
+    const openerTabId = target.openerId && (await tabOfPage(target.openerId))
+    const tab = emptyTab('about:blank')
+    pages.set(tab.tabId, connectPage(tab.tabId, target))
+    setState({ ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId })
+    await measure(tab.tabId, await livePage(tab.tabId))
+  }
+
+  async function measure(tabId: string, page: LivePage) {
+    const { zoomFactor = 1, deviceEmulation } = requireTab(tabId)
+    const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
+    await page.target.send(
+      'Emulation.setDeviceMetricsOverride',
+      pageMetrics(size, zoomFactor, deviceEmulation),
+    )
+    await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
+  }
+
+  /** Without its page: when the user closes a tab, and when a page closes itself. */
+  function forgetTab(tabId: string) {
+    pages.delete(tabId)
+    sizes.delete(tabId)
+    setState(removeTab(state, tabId))
+    stopWhenUnused()
+  }
+
+  function closeTab(tabId: string) {
+    const page = pages.get(tabId)
+    if (page) ignoreFailure(Promise.all([browser, page]).then(([started, { id }]) => started?.closePage(id)))
+    // The browser ends with its last page, and must still hear of this one.
+    if (page && pages.size === 1) ignoreFailure(page.then(() => forgetTab(tabId)))
+    else forgetTab(tabId)
+  }
+
+  const viewsOf = (tabId: string) => [...views.entries()].filter(([, view]) => view.tabId === tabId)
+
+  type NewsFor = PageViewNews extends infer News
+    ? News extends unknown
+      ? Omit<News, 'viewId'>
+      : never
+    : never
+  function tellViews(tabId: string, news: NewsFor) {
+    for (const [viewId, view] of viewsOf(tabId)) view.tell({ ...news, viewId } as PageViewNews)
+  }
+
+  async function look(view: ShownView) {
+    const { tabId, viewer, width, height, pixelRatio } = view
+    if (!tabId) return
+    sizes.set(tabId, { width, height, pixelRatio })
+    const page = await livePage(tabId)
+    await measure(tabId, page)
+    // It may have gone elsewhere since.
+    if (view.tabId === tabId && [...views.values()].includes(view)) page.stream.add(viewer)
+  }
+
+  function lookAway({ tabId, viewer }: ShownView) {
+    const page = tabId && pages.get(tabId)
+    if (page) ignoreFailure(page.then(({ stream }) => stream.remove(viewer)))
+  }
+
+  async function open(url: string | undefined, how: { activate?: boolean; groupId?: string; by?: Opener }) {
+    const tab = { ...emptyTab(allowedAddress(url || 'about:blank', how.by ?? 'user')), loading: true }
+    const inserted = insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
+    setState(how.activate === false ? inserted : { ...inserted, activeTabId: tab.tabId })
+    try {
+      await livePage(tab.tabId)
+    } catch (error) {
+      forgetTab(tab.tabId)
+      throw error
+    }
+    return requireTab(tab.tabId)
+  }
+
+  return {
+    state: read,
+    records,
+    downloads,
+    page: livePage,
+    tell,
+    changed,
+    /** For those who show the tabs outside this machine's windows. */
+    onChange(listener: (state: BrowserState) => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+
+    open,
+    /** Has the main window show the browser, in the way the user has chosen for links. */
+    reveal: () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode }),
+    closeTab,
+    activate(tabId: string) {
+      requireTab(tabId)
+      setState({ ...state, activeTabId: tabId })
+    },
+    move: (tabId: string, targetTabId: string, position: 'before' | 'after') =>
+      setState(moveTab(state, tabId, targetTabId, position)),
+    async navigate(tabId: string, url: string, by: Opener = 'user') {
+      const address = allowedAddress(url, by)
+      const { internalPage, ...tab } = requireTab(tabId)
+      // A page of ours makes room for a web page.
+      if (internalPage) {
+        setState({
+          ...state,
+          tabs: state.tabs.map((each) => (each.tabId === tabId ? { ...tab, url: address } : each)),
+        })
+        await livePage(tabId)
+      } else await (await livePage(tabId)).navigate(address)
+    },
+    openInternal(page: BrowserInternalPage) {
+      const shown = state.tabs.find(({ internalPage }) => internalPage === page)
+      if (shown) return setState({ ...state, activeTabId: shown.tabId })
+      const tab = { ...emptyTab(''), internalPage: page }
+      setState({ ...insertTab(state, tab), activeTabId: tab.tabId })
+    },
+
+    async capture(tabId: string): Promise<Uint8Array> {
+      const { target } = await livePage(tabId)
+      return Buffer.from((await target.send<{ data: string }>('Page.captureScreenshot')).data, 'base64')
+    },
+    /** A browser without windows has no printer either: the system's viewer prints the document. */
+    async savePdf(tabId: string): Promise<string> {
+      const { target } = await livePage(tabId)
+      const { data } = await target.send<{ data: string }>('Page.printToPDF', { printBackground: true })
+      return keepPdf(dataDir, Buffer.from(data, 'base64'))
+    },
+
+    async zoom(tabId: string, zoomFactor: number) {
+      updateTab(tabId, { zoomFactor })
+      await measure(tabId, await livePage(tabId))
+    },
+    async emulate(tabId: string, emulation: BrowserDeviceEmulation | null) {
+      const { deviceEmulation: _, ...tab } = requireTab(tabId)
+      const next = emulation ? { ...tab, deviceEmulation: emulation } : tab
+      setState({ ...state, tabs: state.tabs.map((each) => (each.tabId === tabId ? next : each)) })
+      await measure(tabId, await livePage(tabId))
+    },
+
+    updateGroup(groupId: string, change: Partial<BrowserTabGroup>) {
+      setState({
+        ...state,
+        groups: state.groups.map((group) => (group.id === groupId ? { ...group, ...change } : group)),
+      })
+    },
+    ungroup: (groupId: string) => setState(ungroup(state, groupId)),
+    closeGroup(groupId: string) {
+      for (const tab of state.tabs) if (tab.groupId === groupId) closeTab(tab.tabId)
+    },
+
+    async pick(tabId: string): Promise<BrowserPickerOutcome> {
+      picking?.cancel()
+      const url = () => findTab(tabId)?.url ?? ''
+      const own = pickElement(await livePage(tabId), url, join(dataDir, 'browser', 'picked'))
+      picking = own
+      const outcome = await own.outcome
+      if (picking === own) {
+        picking = undefined
+        if (outcome.cancelled) tell({ type: 'picker-cancelled' })
+      }
+      return outcome
+    },
+    cancelPick: () => picking?.cancel(),
+
+    setExtracted(value: boolean) {
+      if (isExtracted === value) return
+      isExtracted = value
+      changed()
+    },
+
+    /** Shows or resizes a view. It stays empty until it is given a tab. */
+    showView({ viewId, ...view }: PageView & { viewId: number }) {
+      const known = views.get(viewId)
+      if (known) {
+        const { width, height, pixelRatio } = view
+        Object.assign(known, { width, height, pixelRatio })
+        return look(known)
+      }
+      const shown: ShownView = {
+        ...view,
+        viewer: {
+          isBusy: view.isBusy,
+          take({ data, metadata }) {
+            if (!shown.tabId) return
+            const image = new Uint8Array(Buffer.from(data, 'base64'))
+            view.tell({ kind: 'picture', viewId, tabId: shown.tabId, image, metadata })
+          },
+        },
+      }
+      const waiting = attachments.get(viewId)
+      if (waiting) shown.tabId = waiting
+      views.set(viewId, shown)
+      return look(shown)
+    },
+    hideView(viewId: number) {
+      const view = views.get(viewId)
+      views.delete(viewId)
+      attachments.delete(viewId)
+      if (view) lookAway(view)
+    },
+    async attachView(viewId: number, tabId: string) {
+      requireTab(tabId)
+      attachments.set(viewId, tabId)
+      const view = views.get(viewId)
+      if (!view || view.tabId === tabId) return
+      lookAway(view)
+      view.tabId = tabId
+      await look(view)
+    },
+    pageOfView(viewId: number): Promise<LivePage> {
+      const tabId = views.get(viewId)?.tabId
+      if (!tabId) throw new HostError(409, 'no_page', 'No page is shown here.')
+      return livePage(tabId)
+    },
+
+    async close() {
+      picking?.cancel()
+      clearTimeout(saving)
+      save()
+      await Promise.all([closing, browser?.then((started) => started.close())]).catch(() => undefined)
+    },
+  }
+}
+
+const emptyTab = (url: string): BrowserTab => ({
+  tabId: randomUUID(),
+  url,
+  title: '',
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+})
+
+/** Files are for the user at this machine alone: whoever holds a mirror could walk through all of them. */
+function allowedAddress(address: string, by: Opener): string {
+  const url = parseUrl(address)
+  const isAllowed =
+    url?.protocol === 'http:' ||
+    url?.protocol === 'https:' ||
+    address === 'about:blank' ||
+    (by === 'user' && url?.protocol === 'file:')
+  if (!isAllowed) throw new HostError(422, 'address_refused', `The browser does not open "${address}".`)
+  return url!.href
+}

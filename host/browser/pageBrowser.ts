@@ -1,0 +1,90 @@
+import { join } from 'node:path'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { findEngine } from '../chromium/findEngine.ts'
+import { launchEngine } from '../chromium/launchEngine.ts'
+import type { PipeClient } from '../chromium/pipeClient.ts'
+
+/** One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. */
+export type PageTarget = PipeClient & { id: string; openerId?: string }
+
+export type PageBrowser = PipeClient & {
+  newPage(): Promise<PageTarget>
+  closePage(id: string): void
+  close(): Promise<void>
+}
+
+type Handlers = {
+  /** A page opened a window. */
+  onPopup(page: PageTarget): void
+  onPageClosed(id: string): void
+  /** Also when it was told to close. */
+  onEnded(): void
+}
+
+export class NoBrowserError extends Error {
+  override name = 'NoBrowserError'
+}
+
+type Attached = {
+  sessionId: string
+  waitingForDebugger: boolean
+  targetInfo: { targetId: string; type: string; openerId?: string }
+}
+
+/**
+ * The browser in which web pages run: one without windows, with a profile of its own, so that pages meet neither the
+ * user's own browser nor the storage of our windows.
+ */
+export async function startPageBrowser(dataDir: string, handlers: Handlers): Promise<PageBrowser> {
+  const program = findEngine()
+  if (!program) {
+    throw new NoBrowserError('Web pages need Chrome, Edge or Chromium. Install one of them and try again.')
+  }
+  const engine = await launchEngine({
+    program,
+    profileDir: join(dataDir, 'browser', 'profile'),
+    extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen'],
+  })
+  const pages = new Map<string, PageTarget>()
+
+  engine.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger, targetInfo }: Attached) => {
+    const { targetId, type, openerId } = targetInfo
+    if (type !== 'page' || !waitingForDebugger) {
+      ignoreFailure(engine.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
+      ignoreFailure(engine.send('Target.detachFromTarget', { sessionId }))
+      return
+    }
+    const page: PageTarget = {
+      id: targetId,
+      ...(openerId && { openerId }),
+      send: (method, params) => engine.send(method, params, sessionId),
+      on: (event, listener) => engine.on(event, listener, sessionId),
+    }
+    pages.set(targetId, page)
+    if (openerId) handlers.onPopup(page)
+  })
+  engine.on('Target.detachedFromTarget', ({ targetId }: { targetId?: string }) => {
+    if (targetId && pages.delete(targetId)) handlers.onPageClosed(targetId)
+  })
+  void engine.ended.then(handlers.onEnded)
+  await engine.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+  })
+
+  return {
+    ...engine,
+    async newPage() {
+      // In a window of its own each page is drawn, not just the one in front.
+      const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', {
+        url: 'about:blank',
+        newWindow: true,
+      })
+      const page = pages.get(targetId)
+      if (!page) throw new Error('The page closed as it opened.')
+      return page
+    },
+    closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
+  }
+}

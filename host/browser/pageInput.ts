@@ -1,0 +1,97 @@
+import type { PageInput } from '../../renderer/contracts/shell/pageView.ts'
+import type { BrowserInput } from '../../renderer/contracts/wire/frames.ts'
+import type { PageTarget } from './pageBrowser.ts'
+
+/** From a desktop window, which knows all that a mouse and a keyboard can do. */
+export async function sendPageInput(page: PageTarget, input: PageInput): Promise<void> {
+  switch (input.kind) {
+    case 'mouse': {
+      const { x, y, button, buttons, clicks, modifiers } = input
+      const type = { pressed: 'mousePressed', released: 'mouseReleased', moved: 'mouseMoved' }[input.action]
+      await page.send('Input.dispatchMouseEvent', {
+        type,
+        x,
+        y,
+        button,
+        buttons,
+        clickCount: clicks,
+        modifiers,
+      })
+      return
+    }
+    case 'wheel': {
+      const { x, y, deltaX, deltaY, modifiers } = input
+      await page.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers })
+      return
+    }
+    case 'key': {
+      const { action, key, code, keyCode, text, isRepeat, modifiers } = input
+      await page.send('Input.dispatchKeyEvent', {
+        // Without a text it types nothing, and says so.
+        type: action === 'up' ? 'keyUp' : text === undefined ? 'rawKeyDown' : 'keyDown',
+        key,
+        code,
+        text,
+        modifiers,
+        windowsVirtualKeyCode: keyCode,
+        autoRepeat: isRepeat,
+        commands: editingCommands(input),
+      })
+      return
+    }
+    case 'text':
+      await page.send('Input.insertText', { text: input.text })
+  }
+}
+
+/** The system turns these chords into commands, and no system looks at a browser without windows. */
+function editingCommands({ action, key, modifiers }: Extract<PageInput, { kind: 'key' }>): string[] {
+  if (action === 'up' || (modifiers & 6) === 0) return []
+  const command = { a: 'selectAll', z: modifiers & 8 ? 'redo' : 'undo', y: 'redo', x: 'cut' }[
+    key.toLowerCase()
+  ]
+  return command ? [command] : []
+}
+
+const NAMED_KEYS = {
+  enter: { key: 'Enter', keyCode: 13, text: '\r' },
+  backspace: { key: 'Backspace', keyCode: 8 },
+  tab: { key: 'Tab', keyCode: 9 },
+  escape: { key: 'Escape', keyCode: 27 },
+  'arrow-up': { key: 'ArrowUp', keyCode: 38 },
+  'arrow-down': { key: 'ArrowDown', keyCode: 40 },
+  'arrow-left': { key: 'ArrowLeft', keyCode: 37 },
+  'arrow-right': { key: 'ArrowRight', keyCode: 39 },
+}
+
+/** From a mirror, which sends gestures. */
+export async function sendMirrorInput(page: PageTarget, input: BrowserInput): Promise<void> {
+  switch (input.kind) {
+    case 'tap': {
+      const { x, y } = input
+      const mouse = { kind: 'mouse', x, y, button: 'left', clicks: 1, modifiers: 0 } as const
+      return sendInOrder([
+        { ...mouse, action: 'moved', button: 'none', buttons: 0 },
+        { ...mouse, action: 'pressed', buttons: 1 },
+        { ...mouse, action: 'released', buttons: 0 },
+      ])
+    }
+    case 'scroll':
+      return sendPageInput(page, { ...input, kind: 'wheel', modifiers: 0 })
+    case 'insert-text':
+      return sendPageInput(page, { kind: 'text', text: input.text })
+    case 'key': {
+      const named = NAMED_KEYS[input.key]
+      const press = { kind: 'key', ...named, code: named.key, isRepeat: false, modifiers: 0 } as const
+      return sendInOrder([
+        { ...press, action: 'down' },
+        { ...press, action: 'up' },
+      ])
+    }
+  }
+
+  /** Without waiting in between: what the user does next would overtake. */
+  async function sendInOrder(inputs: PageInput[]) {
+    await Promise.all(inputs.map((each) => sendPageInput(page, each)))
+  }
+}

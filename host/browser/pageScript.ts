@@ -1,0 +1,41 @@
+export const PAGE_WORLD = 'quorvane'
+const TELL = 'quorvaneTell'
+
+/** What the script in a page says about it, all members at once. */
+export type PageNews = { title?: string; icon?: string; cursor?: string }
+
+export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
+
+/**
+ * Runs in every page, in a world that the page's own scripts can't reach. The protocol tells neither of titles and
+ * icons that scripts set, nor of the pointer's shape.
+ */
+export const PAGE_SCRIPT = `(() => {
+  if (window !== top) return
+  const tell = globalThis.${TELL}
+  let last = ''
+  let cursor = 'default'
+  const look = () => {
+    const icon = document.querySelector('link[rel~="icon" i]')
+    const news = JSON.stringify({ title: document.title, icon: icon?.href || '', cursor })
+    if (news !== last) tell((last = news))
+  }
+  const watch = () => {
+    look()
+    new MutationObserver(look).observe(document.head ?? document, {
+      subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href'],
+    })
+  }
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watch)
+  else watch()
+  addEventListener('mousemove', (event) => {
+    const element = event.composedPath()[0]
+    if (!(element instanceof Element)) return
+    const style = getComputedStyle(element).cursor
+    const isText = style === 'auto' && document.caretRangeFromPoint?.(event.clientX, event.clientY)?.startContainer
+    cursor = style !== 'auto' ? style : element.closest('a[href]') ? 'pointer'
+      : element.matches('input:not([type=button],[type=submit],[type=checkbox],[type=radio]), textarea, [contenteditable]')
+        || isText?.nodeType === 3 && isText.parentNode === element ? 'text' : 'default'
+    look()
+  }, { capture: true, passive: true })
+})()`

@@ -1,0 +1,79 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { BrowserFrameMetadata } from '../../renderer/contracts/wire/frames.ts'
+import type { PageTarget } from './pageBrowser.ts'
+
+/** `data` is a JPEG image in base64. */
+export type PagePicture = { data: string; metadata: BrowserFrameMetadata }
+
+export type PictureViewer = {
+  /** What it was given last is still on its way. */
+  isBusy(): boolean
+  take(picture: PagePicture): void
+}
+
+type ScreencastFrame = PagePicture & { sessionId: number }
+
+const LOOK_AGAIN_MS = 10
+
+export type PageStream = { add(viewer: PictureViewer): void; remove(viewer: PictureViewer): void }
+
+/**
+ * Draws a page for as long as somebody looks. The browser makes the next picture only when the last one is
+ * acknowledged, which waits until a viewer can take more: pictures must never queue up before the events of threads.
+ */
+export function streamPage(page: PageTarget): PageStream {
+  const viewers = new Set<PictureViewer>()
+  let behind = new Set<PictureViewer>()
+  let newest: PagePicture | undefined
+  let unacknowledged: number | undefined
+  let timer: NodeJS.Timeout | undefined
+
+  function deliver() {
+    timer = undefined
+    if (!newest) return
+    for (const viewer of behind) {
+      if (viewer.isBusy()) continue
+      behind.delete(viewer)
+      viewer.take(newest)
+    }
+    if (unacknowledged !== undefined && behind.size < Math.max(1, viewers.size)) {
+      ignoreFailure(page.send('Page.screencastFrameAck', { sessionId: unacknowledged }))
+      unacknowledged = undefined
+    }
+    if (behind.size > 0) timer = setTimeout(deliver, LOOK_AGAIN_MS)
+  }
+
+  page.on('Page.screencastFrame', ({ data, metadata, sessionId }: ScreencastFrame) => {
+    const { deviceWidth, deviceHeight, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY } = metadata
+    newest = {
+      data,
+      metadata: { deviceWidth, deviceHeight, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY },
+    }
+    unacknowledged = sessionId
+    behind = new Set(viewers)
+    clearTimeout(timer)
+    deliver()
+  })
+
+  return {
+    add(viewer) {
+      viewers.add(viewer)
+      // A page that stands still sends no further picture by itself.
+      if (viewers.size === 1) {
+        ignoreFailure(page.send('Page.startScreencast', { format: 'jpeg', quality: 80 }))
+        return
+      }
+      behind.add(viewer)
+      clearTimeout(timer)
+      deliver()
+    },
+    remove(viewer) {
+      behind.delete(viewer)
+      if (!viewers.delete(viewer) || viewers.size > 0) return
+      newest = undefined
+      unacknowledged = undefined
+      clearTimeout(timer)
+      ignoreFailure(page.send('Page.stopScreencast'))
+    },
+  }
+}

@@ -1,0 +1,69 @@
+import {
+  BROWSER_TAB_GROUP_COLORS,
+  type BrowserState,
+  type BrowserTab,
+  type BrowserTabGroup,
+} from '../../renderer/contracts/records/hosts/browser.ts'
+
+/* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
+
+type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
+
+/** At the end of its group, behind the tab that opened it, or last. */
+export function insertTab(state: Tabs, tab: BrowserTab, openerTabId?: string): Tabs {
+  const opener = state.tabs.find(({ tabId }) => tabId === openerTabId)
+  const groupId = tab.groupId ?? opener?.groupId
+  const lastOfGroup = groupId ? state.tabs.findLastIndex((other) => other.groupId === groupId) : -1
+  const index = opener ? state.tabs.indexOf(opener) : lastOfGroup
+  const tabs = state.tabs.toSpliced(index < 0 ? state.tabs.length : index + 1, 0, {
+    ...tab,
+    ...(groupId && { groupId }),
+  })
+  return { ...state, tabs }
+}
+
+/** The tab that takes its place is shown next. */
+export function removeTab(state: Tabs, tabId: string): Tabs {
+  const index = state.tabs.findIndex((tab) => tab.tabId === tabId)
+  if (index < 0) return state
+  const tabs = state.tabs.toSpliced(index, 1)
+  const next = tabs[index] ?? tabs.at(-1)
+  const activeTabId = state.activeTabId === tabId ? (next?.tabId ?? null) : state.activeTabId
+  return withoutEmptyGroups({ ...state, tabs, activeTabId })
+}
+
+/** Beside a tab of a group it joins that group; between ungrouped tabs it leaves its own. */
+export function moveTab(state: Tabs, tabId: string, targetTabId: string, position: 'before' | 'after'): Tabs {
+  const moved = state.tabs.find((tab) => tab.tabId === tabId)
+  if (!moved || tabId === targetTabId) return state
+  const others = state.tabs.filter((tab) => tab !== moved)
+  const index = others.findIndex((tab) => tab.tabId === targetTabId)
+  const target = others[index]
+  if (!target) return state
+  const { groupId: _, ...ungrouped } = moved
+  const tab = target.groupId ? { ...ungrouped, groupId: target.groupId } : ungrouped
+  return withoutEmptyGroups({
+    ...state,
+    tabs: others.toSpliced(position === 'after' ? index + 1 : index, 0, tab),
+  })
+}
+
+export function ungroup(state: Tabs, groupId: string): Tabs {
+  const tabs = state.tabs.map((tab) => {
+    if (tab.groupId !== groupId) return tab
+    const { groupId: _, ...ungrouped } = tab
+    return ungrouped
+  })
+  return withoutEmptyGroups({ ...state, tabs })
+}
+
+/** The colour that is used least, in the order of the palette. */
+export function nextGroupColor(groups: readonly BrowserTabGroup[]) {
+  const uses = (color: string) => groups.filter((group) => group.color === color).length
+  return BROWSER_TAB_GROUP_COLORS.toSorted((a, b) => uses(a) - uses(b))[0]!
+}
+
+function withoutEmptyGroups(state: Tabs): Tabs {
+  const groups = state.groups.filter(({ id }) => state.tabs.some(({ groupId }) => groupId === id))
+  return groups.length === state.groups.length ? state : { ...state, groups }
+}
