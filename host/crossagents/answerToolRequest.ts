@@ -39,8 +39,11 @@ function describeTools(host: HostContext, delegation: Delegation | undefined, go
   const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')
   const word = z.string().min(1).max(256)
 
-  tool('list_agents', 'Lists the roles of your crew and the agents that can take a task.', {}, (lead) =>
-    lead.offers(),
+  tool(
+    'list_agents',
+    "Lists the roles of your crew and the agents that can take a task, with the user's guide on who should do what.",
+    {},
+    (lead) => ({ ...lead.offers(), guide: host.settings.read().crossagentRoutingGuide || undefined }),
   )
   tool('get_agent', 'Tells the models and efforts of one agent.', { agent: word }, (lead, { agent }) =>
     lead.describeAgent(agent),

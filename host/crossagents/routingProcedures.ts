@@ -25,7 +25,17 @@ export function createRoutingProcedures(host: HostContext, agents: AgentRegistry
   return [
     procedure('getCrossagentRouting', () => {
       const settings = host.settings.read()
-      return rankHelpers(helperAgents(agents.report().windows, settings), settings)
+      const statuses = agents.report().windows
+      // Also those that the user left out, or nobody could let them in again.
+      const all = helperAgents(statuses, {
+        ...settings,
+        crossagentPausedProviders: [],
+        crossagentHiddenModels: {},
+      })
+      return {
+        ...rankHelpers(helperAgents(statuses, settings), settings),
+        providers: all.map(({ kind, label }) => ({ kind, label, execution: 'structured' as const })),
+      }
     }),
     procedure('removeCrossagentRoutingOverride', ({ tags }) => removeRoutingOverride(host, tags)),
     procedure('removeCrossagentMemoryEntry', ({ entry }) => editMemory(entry, () => [])),

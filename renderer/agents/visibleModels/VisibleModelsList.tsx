@@ -19,6 +19,8 @@ export type VisibleModelsListProps = {
   label: string
   visibility: ModelVisibility
   onToggle: (rows: readonly VisibleModelRow[]) => void
+  /** For agents that can be left out as a whole, which keeps what was chosen of their models. */
+  onToggleProvider?: (provider: VisibleModelsGroup) => void
   onLeaveTop: () => void
 }
 
@@ -28,6 +30,7 @@ export function VisibleModelsList({
   label,
   visibility,
   onToggle,
+  onToggleProvider,
   onLeaveTop,
 }: VisibleModelsListProps) {
   const { mobile } = useResponsiveMenuMode()
@@ -40,11 +43,11 @@ export function VisibleModelsList({
     return <p className="flex-1 p-6 text-center text-sm text-muted">{t('No models match.')}</p>
   const tabStop = ids.find((id) => id === focusedId) ?? ids[0]
 
-  function handleKey(event: KeyboardEvent<HTMLElement>, id: string, rows: readonly VisibleModelRow[]): void {
+  function handleKey(event: KeyboardEvent<HTMLElement>, id: string, toggle: () => void): void {
     const at = ids.indexOf(id)
     const last = ids.length - 1
     const next = { ArrowDown: Math.min(at + 1, last), ArrowUp: at - 1, Home: 0, End: last }[event.key]
-    if (event.key === 'Enter' || event.key === ' ') onToggle(rows)
+    if (event.key === 'Enter' || event.key === ' ') toggle()
     else if (next === undefined) return
     else if (next < 0) onLeaveTop()
     else
@@ -55,7 +58,13 @@ export function VisibleModelsList({
     event.preventDefault()
   }
 
-  function option(id: string, rows: readonly VisibleModelRow[], content: ReactNode, className = '') {
+  function option(
+    id: string,
+    rows: readonly VisibleModelRow[],
+    content: ReactNode,
+    className = '',
+    toggle = () => onToggle(rows),
+  ) {
     const state = visibility.stateOf(rows)
     return (
       <div
@@ -66,8 +75,8 @@ export function VisibleModelsList({
         tabIndex={id === tabStop ? 0 : -1}
         className={`quorvane-menu-item group flex min-h-row cursor-default items-center gap-2 rounded-md px-2 text-sm outline-none hover:bg-default-soft focus-visible:bg-default-soft-hover ${state === 'none' ? 'text-muted' : ''} ${className}`}
         onFocus={() => setFocusedId(id)}
-        onClick={() => onToggle(rows)}
-        onKeyDown={(event) => handleKey(event, id, rows)}
+        onClick={toggle}
+        onKeyDown={(event) => handleKey(event, id, toggle)}
       >
         <TriStateCheck state={state} />
         {content}
@@ -118,6 +127,8 @@ export function VisibleModelsList({
                 rows,
                 <AgentProviderIcon kind={kind} icon={icon} fallbackLabel={name} className="size-4" />,
               ),
+              '',
+              onToggleProvider && (() => onToggleProvider(provider)),
             )}
             {options}
           </div>

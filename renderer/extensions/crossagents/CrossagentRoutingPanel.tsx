@@ -1,0 +1,208 @@
+import { Trash2 } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { buildModelPickRow, distinctSubLabel } from '../../agents/menu/modelPickRows.ts'
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
+import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import {
+  applyDesktopSettingsPatch,
+  flushSharedSettings,
+  useSharedSettingsStore,
+} from '../../contracts/settings/sharedSettingsStore.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { TextArea } from '../../frame/controls/TextArea.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { type Message, msg, t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { SettingsGroup } from '../../settings/SettingsForm.tsx'
+import { CrossagentMemoryList } from './CrossagentMemoryList.tsx'
+import { CrossagentModelPicker } from './CrossagentModelPicker.tsx'
+import { describeSelection } from './describeSelection.ts'
+
+const SOURCES: Record<CrossagentRouting['ranked'][number]['source'], Message> = {
+  'manual-override': msg('Your preference'),
+  'tag-affinity': msg('Good at such tasks'),
+  'crossagent-usage': msg('Often given work'),
+  favorite: msg('Favorite'),
+  'agent-usage': msg('Often used'),
+  'built-in': msg('Default order'),
+}
+
+/** Who gets the work that agents hand out, and what the user has to say to that. */
+export function CrossagentRoutingPanel() {
+  const { windows: statuses } = useHostAgentStatusLists(undefined)
+  const routing = useCrossagentRouting(statuses)
+  const guide = useSharedSettingsStore((settings) => settings.crossagentRoutingGuide)
+  const setGuide = useSharedSettingsStore((settings) => settings.setCrossagentRoutingGuide)
+  const [editedGuide, setEditedGuide] = useState(guide)
+  const { providers = [], ranked = [] } = routing ?? {}
+  const unranked = providers.filter(({ kind }) => !ranked.some(({ provider }) => provider === kind))
+  return (
+    <div className="space-y-4">
+      <SettingsGroup
+        title={
+          <span className="flex items-center justify-between gap-2">
+            {t('Who gets work')}
+            <CrossagentModelPicker
+              agents={statuses.filter(({ kind }) => providers.some((one) => one.kind === kind))}
+            />
+          </span>
+        }
+        description={t('In this order, unless the agent that hands out the work asks for somebody else.')}
+      >
+        {ranked.length > 0 && (
+          <ol className="max-h-64 divide-y divide-separator overflow-y-auto">
+            {ranked.map((entry) => (
+              <RankedRoutingRow
+                key={`${entry.provider}/${entry.model.id}`}
+                entry={entry}
+                statuses={statuses}
+              />
+            ))}
+          </ol>
+        )}
+        {unranked.length > 0 && (
+          <p className="text-xs text-muted">
+            {t('Left out: {names}', { names: unranked.map(({ label }) => label).join(', ') })}
+          </p>
+        )}
+        <RoutingOverrides ranked={ranked} />
+      </SettingsGroup>
+      <SettingsGroup title={t('Learned')} description={t('Agents that did well at tasks of a kind.')}>
+        <CrossagentMemoryList statuses={statuses} />
+      </SettingsGroup>
+      <SettingsGroup
+        title={t('Guide')}
+        description={t('Your own words on who should do what. Agents read them before they hand out work.')}
+      >
+        <TextArea
+          fullWidth
+          rows={4}
+          aria-label={t('Guide')}
+          placeholder={t('Give reviews to the strongest model, and searches to a fast one.')}
+          value={editedGuide}
+          onChange={(event) => setEditedGuide(event.target.value)}
+          onBlur={() => setGuide(editedGuide.trim())}
+        />
+      </SettingsGroup>
+    </div>
+  )
+}
+
+type RankedProps = { entry: CrossagentRouting['ranked'][number]; statuses: readonly AgentStatus[] }
+
+function RankedRoutingRow({ entry, statuses }: RankedProps) {
+  const { rank, provider, label, model, reasoning, fast, learnedTags, source, usageCount } = entry
+  const capabilities = statuses.find(({ kind }) => kind === provider)?.capabilities
+  const listed = capabilities?.models.find(({ id }) => id === model.id)
+  const maker = capabilities && listed && distinctSubLabel(buildModelPickRow(listed, capabilities))
+  const detail = describeSelection([maker], {
+    effort: reasoning,
+    fast,
+  })
+  return (
+    <li className="flex items-center gap-3 py-1.5 text-xs text-muted">
+      <span className="w-7 shrink-0 tabular-nums">#{rank}</span>
+      <div className="min-w-0 flex-1">
+        <p className="truncate text-sm text-foreground">{`${label} · ${model.label}`}</p>
+        {detail && <p className="truncate">{detail}</p>}
+        {learnedTags.length > 0 && (
+          <p className="truncate">
+            {learnedTags
+              .slice(0, 5)
+              .map(({ tag, count }) => `#${tag} (${count})`)
+              .join(' · ')}
+          </p>
+        )}
+      </div>
+      <div className="shrink-0 text-right">
+        <p>{t(SOURCES[source])}</p>
+        {usageCount > 0 && (
+          <p className="tabular-nums">
+            {t('{count, plural, one {used once} other {used # times}}', { count: usageCount })}
+          </p>
+        )}
+      </div>
+    </li>
+  )
+}
+
+function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
+  const overrides = useSharedSettingsStore((settings) => settings.crossagentRoutingOverrides)
+  const [busyKey, setBusyKey] = useState<string>()
+  if (overrides.length === 0) return null
+
+  async function remove(tags: string[]): Promise<void> {
+    setBusyKey(tags.join(' '))
+    try {
+      const rest = await callHost('removeCrossagentRoutingOverride', { tags })
+      applyDesktopSettingsPatch({ crossagentRoutingOverrides: rest })
+    } catch (error) {
+      toast.danger(t('The preference was not removed.'), { description: translateErrorMessage(error) })
+    }
+    setBusyKey(undefined)
+  }
+
+  return (
+    <section aria-label={t('Your preferences')}>
+      <h3 className="text-sm font-medium">{t('Your preferences')}</h3>
+      <p className="text-xs text-muted">{t('Tell an agent who should do what, and it is noted here.')}</p>
+      <ul className="divide-y divide-separator">
+        {overrides.map(({ tags, agentKind, modelId, effort, fast }) => {
+          const tagText = tags.map((tag) => `#${tag}`).join(' + ')
+          const isThere = ranked.some(({ provider }) => provider === agentKind)
+          return (
+            <li key={tagText} className="flex items-center gap-2 py-1.5">
+              <div className="min-w-0 flex-1 text-xs text-muted">
+                <p className="truncate text-sm text-foreground">{tagText}</p>
+                <p className="truncate">
+                  {describeSelection([agentKind, modelId], { effort, fast })}
+                  {!isThere && ` · ${t('not available')}`}
+                </p>
+              </div>
+              <IconButton
+                size="sm"
+                label={t('Remove {tagText}', { tagText })}
+                isPending={busyKey === tags.join(' ')}
+                isDisabled={busyKey !== undefined}
+                onPress={() => void remove(tags)}
+              >
+                <Trash2 />
+              </IconButton>
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
+}
+
+/** Read anew whenever something changes that it depends on. The last one stays until then. */
+function useCrossagentRouting(statuses: readonly AgentStatus[]): CrossagentRouting | undefined {
+  const inputs = useSharedSettingsStore((settings) =>
+    JSON.stringify([
+      settings.disabledAgents,
+      settings.hiddenModels,
+      settings.crossagentPausedProviders,
+      settings.crossagentHiddenModels,
+      settings.crossagentSelectionUsage,
+      settings.crossagentRoutingOverrides,
+      settings.agentSelectionUsage,
+      settings.favoriteModels,
+    ]),
+  )
+  const [routing, setRouting] = useState<CrossagentRouting>()
+  useEffect(() => {
+    let isCurrent = true
+    // The host answers from its own copy of the settings.
+    flushSharedSettings()
+      .then(() => callHost('getCrossagentRouting'))
+      .then(
+        (answer) => isCurrent && setRouting(answer),
+        () => undefined,
+      )
+    return () => void (isCurrent = false)
+  }, [inputs, statuses])
+  return routing
+}
