@@ -7,7 +7,7 @@ import { isInAgentsTree, MACHINE_SELECTOR_SECTIONS, type SettingsSectionId } fro
 import { SettingsBottomBar } from '../widgets/SettingsBottomBar.tsx'
 import { SettingsMachineSelect } from '../widgets/SettingsMachineSelect.tsx'
 import type { MachineChoice } from './machineChoice.ts'
-import { ArchivedMachineBar, type ArchivedMachineProps } from './sectionPages.ts'
+import { ArchivedMachineBar, type ArchivedMachineProps, UsageHostSelector } from './sectionPages.ts'
 
 type Props = {
   section: SettingsSectionId
@@ -35,6 +35,7 @@ function MachineControl({ section, choice, onChoose, archivedMachineProps }: Pro
     return (
       <SettingsMachineSelect machines={candidates} value={chosenId} onChange={({ id }) => onChoose(id)} />
     )
+  if (section === 'usage' && !isRemoteHttpWebsocketTransport()) return <UsageHostSelector />
   if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
     return null
   // The entry `local` is the host that the window is bound to: choosing another binds it anew.

@@ -89,7 +89,7 @@ export const SETTINGS_SECTION_PAGES: {
   crews: page(() =>
     import('../../extensions/crews/CrewsSettingsSection.tsx').then((m) => m.CrewsSettingsSection),
   ),
-  usage: notBuiltPage('usage'),
+  usage: page(() => import('../../usage/settings/UsageSettingsPage.tsx').then((m) => m.UsageSettingsPage)),
   import: page(() => import('../pages/import/ImportSettingsPage.tsx').then((m) => m.ImportSettingsPage)),
   remoteAccess: page(() =>
     import('../../projects/remoteAccess/RemoteAccessSettings.tsx').then((m) => m.RemoteAccessSettings),
@@ -106,6 +106,10 @@ export const SETTINGS_SECTION_PAGES: {
 
 export const AgentKindPage: Page<{ agentKind: string; onOpenProfile: (kind: string) => void }> = page(() =>
   import('../agents/page/AgentKindSettingsSection.tsx').then((m) => m.AgentKindSettingsSection),
+)
+
+export const UsageHostSelector: Page = page(() =>
+  import('../../usage/settings/UsageHostSelector.tsx').then((m) => m.UsageHostSelector),
 )
 
 export const ArchivedMachineBar: Page<ArchivedMachineProps> = page(() =>

@@ -13,6 +13,7 @@ import { SEARCH_ROWS } from './rows/search.ts'
 import { SHORTCUT_ROWS } from './rows/shortcuts.ts'
 import { TERMINAL_ROWS } from './rows/terminal.ts'
 import { THREADS_ROWS } from './rows/threads.ts'
+import { USAGE_ROWS } from './rows/usage.ts'
 import { WORKTREES_ROWS } from './rows/worktrees.ts'
 
 /** The rows of every page. The order decides among equal results. */
@@ -30,6 +31,7 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   AGENTS_GENERAL_ROWS,
   AI_ROWS,
   MCP_SERVERS_ROWS,
+  USAGE_ROWS,
   TERMINAL_ROWS,
   DEV_ROWS,
 ]

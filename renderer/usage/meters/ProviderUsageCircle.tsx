@@ -24,10 +24,11 @@ export const ProviderUsageCircle = memo(function ProviderUsageCircle(props: Prop
   return (
     <span
       aria-hidden
-      className="relative inline-grid shrink-0 place-items-center"
+      // Buttons give every icon in them a size of their own.
+      className="relative inline-grid shrink-0 place-items-center [&_svg]:size-full!"
       style={{ width: size, height: size }}
     >
-      <svg viewBox="0 0 24 24" className="absolute inset-0 size-full -rotate-90">
+      <svg viewBox="0 0 24 24" className="absolute inset-0 -rotate-90">
         <Ring radius={11} window={outer} />
         {inner && <Ring radius={7.5} window={inner} />}
       </svg>

@@ -82,7 +82,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
           type="button"
           aria-expanded={!collapsed}
           aria-label={toggleLabel}
-          className="flex min-w-0 flex-1 flex-col justify-center self-stretch rounded-sm text-left ring-focus outline-none focus-visible:ring-2"
+          className="flex min-w-0 flex-1 flex-col justify-center self-stretch rounded-sm py-1.5 text-left ring-focus outline-none focus-visible:ring-2"
           onClick={toggle}
         >
           <span className="flex w-full min-w-0 items-center gap-2">
@@ -107,7 +107,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
           />
         )}
         <IconButton
-          label={t('Refresh {label}', { label })}
+          label={t('Refresh the usage of {label}', { label })}
           tooltip={t('Refresh')}
           isDisabled={refreshing || props.refreshDisabled === true}
           className={rowButtonClass(compact)}

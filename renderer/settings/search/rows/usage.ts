@@ -1,0 +1,25 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const USAGE_ROWS = defineRows('usage', {
+  showInSidebar: {
+    title: msg('Usage in the sidebar'),
+    description: msg('A ring for each provider, under your projects.'),
+    keywords: 'meter rail limits',
+  },
+  sidebarVisibility: {
+    title: msg('Providers in the sidebar'),
+    description: msg('Those that get a ring.'),
+    keywords: 'hide meter rail',
+  },
+  showEstimatedCost: {
+    title: msg('Estimated cost'),
+    description: msg('Show what agents work out from prices. With a plan you pay something else.'),
+    keywords: 'money price spend dollars tokens',
+  },
+  autoRefreshMinutes: {
+    title: msg('Minutes between refreshes'),
+    description: msg('How often providers are asked again. 0 turns it off.'),
+    keywords: 'automatic interval update',
+  },
+})

@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import { findUsageProvider } from '../../contracts/records/usage/usage.ts'
+import { withoutKey } from '../../contracts/settings/collections.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { clamp } from '../../frame/util/clamp.ts'
+import { changeUsageSetting } from './UsageDisplaySettings.tsx'
+
+const bounds = { min: 2, max: 120 }
+
+/** Minutes of its own for a provider. Empty: those of all, or more where the provider wants to be asked less. */
+export function ProviderRefreshIntervalField({ id, label }: { id: string; label: string }) {
+  const { autoRefresh, refreshIntervalMinutes, providerRefreshIntervals } = useSharedSettingsStore(
+    (state) => state.usage,
+  )
+  const [typed, setTyped] = useState<string>()
+  const least = findUsageProvider(id)?.refreshPolicy?.defaultIntervalMinutes ?? 0
+
+  function commit() {
+    setTyped(undefined)
+    if (typed === undefined) return
+    const others = withoutKey(providerRefreshIntervals, id)
+    const own = typed && { [id]: clamp(Number(typed), bounds) }
+    changeUsageSetting('providerRefreshIntervals', { ...others, ...own })
+  }
+  return (
+    <label
+      title={t('Minutes between refreshes of this provider')}
+      className="flex items-center gap-1 text-xs text-muted"
+    >
+      <input
+        type="text"
+        inputMode="numeric"
+        aria-label={t('Minutes between refreshes of {label}', { label })}
+        placeholder={autoRefresh ? String(Math.max(refreshIntervalMinutes, least)) : '—'}
+        value={typed ?? providerRefreshIntervals[id] ?? ''}
+        className="h-6 w-8 rounded-sm bg-field px-1 text-right text-foreground tabular-nums ring-focus outline-none focus:ring-1"
+        onChange={(event) => setTyped(event.target.value.replace(/\D/g, ''))}
+        onBlur={commit}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') event.currentTarget.blur()
+          if (event.key !== 'Escape' || typed === undefined) return
+          // The settings overlay would close.
+          event.preventDefault()
+          event.stopPropagation()
+          setTyped(undefined)
+        }}
+      />
+      {t('min')}
+    </label>
+  )
+}

@@ -1,0 +1,47 @@
+import { Select } from '../../frame/controls/select/Select.tsx'
+import { t } from '../../frame/text/t.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { SettingsRow } from '../../settings/SettingsForm.tsx'
+import { useUsagePanelStore } from '../useUsagePanelStore.ts'
+import { LocalUsagePage } from './LocalUsagePage.tsx'
+import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'
+
+/** The usage panel shows the same machine: both follow one choice. */
+export function UsageSettingsPage() {
+  const desktopId = useUsagePanelStore((state) => state.desktopId)
+  const isCompact = useCompactLayout()
+  // Such a window knows its own host as this machine.
+  if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
+  // Wider windows have the choice under the page.
+  const selector = isCompact && <MachineRow />
+  return desktopId ? (
+    <PairedHostUsagePage key={desktopId} connectionId={desktopId} selector={selector} />
+  ) : (
+    <LocalUsagePage selector={selector} />
+  )
+}
+
+const LOCAL = 'local'
+
+function MachineRow() {
+  const { desktopId, setDesktopId } = useUsagePanelStore()
+  const servers = remoteServers((state) => state.servers)
+  if (servers.length === 0 && !desktopId) return null
+  const machines = servers.map((server) => ({ id: remoteServerConnectionKey(server), label: server.label }))
+  return (
+    <SettingsRow title={t('Machine')} description={t('Whose usage is shown.')}>
+      <div className="w-55 max-w-full">
+        <Select
+          fullWidth
+          aria-label={t('Machine')}
+          options={[{ id: LOCAL, label: t('This device') }, ...machines]}
+          value={desktopId ?? LOCAL}
+          onChange={(id) => setDesktopId(id === LOCAL ? null : id)}
+        />
+      </div>
+    </SettingsRow>
+  )
+}
