@@ -8,7 +8,7 @@ import type { HostValues } from './preload/preloadValues.ts'
 export const SHELL_CAPABILITIES = { ...DEFAULT_HOST_CAPABILITIES, osNotifications: true, browserPanel: true }
 
 export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' | 'windowKind'>): HostValues {
-  const { platform, arch, versions } = process
+  const { platform, arch, versions, env } = process
   return {
     ...own,
     clientRuntimeVersion: CLIENT_RUNTIME_VERSION,
@@ -23,10 +23,11 @@ export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' 
     isDev: false,
     channel: 'stable',
     sentryEnabled: false,
-    posthogEnabled: false,
+    posthogEnabled: true,
     posthogEnableDev: false,
-    posthogHost: '',
-    posthogKey: '',
-    telemetryHardDisabled: true,
+    // Beside what the build was given. Without an address and a key, nothing is counted.
+    posthogHost: env.QUORVANE_ANALYTICS_URL ?? '',
+    posthogKey: env.QUORVANE_ANALYTICS_KEY ?? '',
+    telemetryHardDisabled: Boolean(env.DO_NOT_TRACK) && env.DO_NOT_TRACK !== '0',
   }
 }

@@ -29,6 +29,8 @@ export async function runQuorvane(options: RunOptions): Promise<Running | undefi
   const { dataDir, view } = options
   const reply = view === 'none' ? undefined : await askRunning(dataDir, view === 'browser' ? 'link' : view)
   if (!reply) return runOwnHost(options)
+  if (options.opensToNetwork)
+    console.log('Quorvane runs already. Let other devices in from its settings, under Remote access.')
   if (reply.kind === 'shown') return undefined
   const attached =
     view !== 'browser' && (await runAttached(options, new URL(reply.pairingUrl).origin).catch(explain))

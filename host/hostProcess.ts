@@ -91,6 +91,15 @@ export function closeWithProcess(close: () => Promise<void>): void {
   }
 }
 
+/** Answers how to make links that other devices can follow. */
+export async function openToNetwork(host: RunningHost): Promise<() => string> {
+  const pairingLink = await host.openToNetwork().catch((error: Error) => {
+    throw new StartError(`Other devices can't be let in. ${error.message}`)
+  })
+  console.log(`Other devices can pair with this link: ${pairingLink()}`)
+  return pairingLink
+}
+
 /** Links work once and for some minutes, so a second browser needs a new one. */
 export function offerNewLinks(pairingLink: () => string): void {
   if (!process.stdin.isTTY) return

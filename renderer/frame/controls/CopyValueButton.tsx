@@ -11,16 +11,18 @@ export interface CopyValueButtonProps {
   value: string
   /** What is copied, for people who don't see the row it stands in. */
   label: string
+  /** The button's name, where that needs more than the label. */
+  copyLabel?: string
   failureMessage: string
 }
 
-export function CopyValueButton({ value, label, failureMessage }: CopyValueButtonProps) {
+export function CopyValueButton({ value, label, copyLabel, failureMessage }: CopyValueButtonProps) {
   const [isCopied, confirmCopy] = useCopied()
 
   const copy = () => {
     copyText(value).then(confirmCopy, () => toast.danger(failureMessage))
   }
-  const name = isCopied ? t('Copied') : t('Copy {label}', { label })
+  const name = isCopied ? t('Copied') : (copyLabel ?? t('Copy {label}', { label }))
   return (
     <Tooltip content={name}>
       <Button isIconOnly size="sm" variant="ghost" aria-label={name} onPress={copy}>

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import { chooseEndpoint, listEndpoints, pairingAt, type ReadyAccess } from './endpoints.ts'
+
+const base: ReadyAccess = {
+  status: 'ready',
+  httpBaseUrl: 'http://127.0.0.1:4780',
+  localHttpBaseUrl: 'http://127.0.0.1:4780/',
+  wsBaseUrl: 'ws://127.0.0.1:4780',
+  pairingUrl: 'https://192.168.1.5:4781/#token=secret&cert=abc',
+  pairingExpiresAt: '2026-01-01T00:00:00.000Z',
+  sessions: [],
+}
+const lan = 'https://192.168.1.5:4781'
+const tailnet = 'https://100.100.1.1:4781'
+const served = 'https://desk.tail.ts.net'
+
+it.each([
+  ['only its own', {}, { local: 'http://127.0.0.1:4780' }, 'local'],
+  ['the network, without its own', { lanHttpBaseUrl: lan }, { lan }, 'lan'],
+  [
+    'its tailnet, by the served name',
+    { lanHttpBaseUrl: lan, tailnetHttpBaseUrl: tailnet, tailscaleHttpBaseUrl: served, httpBaseUrl: served },
+    { lan, tailscale: served },
+    'tailscale',
+  ],
+  [
+    'an address of the user',
+    { loopbackHttpBaseUrl: 'http://127.0.0.1:4780', lanHttpBaseUrl: lan, httpBaseUrl: 'https://me.example/' },
+    { local: 'http://127.0.0.1:4780', lan, public: 'https://me.example' },
+    'public',
+  ],
+] as const)('offers %s', (_name, patch, expected, first) => {
+  const endpoints = listEndpoints({ ...base, ...patch })
+  expect(endpoints).toEqual(expected)
+  expect(chooseEndpoint(endpoints, undefined)).toBe(first)
+  // A choice whose address has gone.
+  expect(chooseEndpoint({ ...endpoints, lan: undefined, local: 'x' }, 'lan')).not.toBe('lan')
+})
+
+it('names the certificate only where devices see it', () => {
+  const info = { ...base, lanHttpBaseUrl: lan }
+  expect(pairingAt(info, lan).link).toBe(`${lan}/#token=secret&cert=abc`)
+  expect(pairingAt(info, 'https://me.example/')).toEqual({
+    address: 'https://me.example',
+    link: 'https://me.example/#token=secret',
+    credential: 'secret',
+    browserLink: 'https://me.example/#token=secret',
+  })
+  expect(pairingAt({ ...base, pairingUrl: `${lan}/#other=1` }, lan)).toMatchObject({
+    credential: undefined,
+    browserLink: `${lan}/#other=1`,
+  })
+})
