@@ -22,21 +22,32 @@ type MergeFields = Pick<PrSummary, 'reviewDecision' | 'mergeable' | 'mergeStateS
 export function pullRequestBadgeState(
   state: string | undefined,
   checksStatus: string | undefined,
-  { reviewDecision, mergeable, mergeStateStatus }: MergeFields = {},
+  fields: MergeFields = {},
 ): PullRequestBadgeState {
   if (state === 'draft' || state === 'merged' || state === 'closed') return state
-  const hasFailed = checksStatus === 'FAILURE' || checksStatus === 'ERROR'
-  const hasConflicts = mergeable === 'CONFLICTING' || mergeStateStatus === 'DIRTY'
-  const needsWork = hasConflicts || reviewDecision === 'CHANGES_REQUESTED'
-  if (checksStatus === 'PENDING' && !needsWork) return 'checks-pending'
-  if (reviewDecision === 'REVIEW_REQUIRED' && !needsWork && !hasFailed) return 'awaiting-review'
+  const hasFailed = hasFailedChecks(checksStatus)
+  if (prIsPendingChecksBlock(checksStatus, fields)) return 'checks-pending'
+  if (prIsAwaitingReview(checksStatus, fields)) return 'awaiting-review'
   // A forge also says "blocked" when a required check failed, and that is the more useful word.
-  if (needsWork || (mergeStateStatus === 'BLOCKED' && !hasFailed)) return 'blocked'
-  if (mergeStateStatus === 'BEHIND') return 'behind'
+  if (needsWork(fields) || (fields.mergeStateStatus === 'BLOCKED' && !hasFailed)) return 'blocked'
+  if (fields.mergeStateStatus === 'BEHIND') return 'behind'
   if (hasFailed) return 'checks-failed'
-  if (mergeStateStatus === 'UNSTABLE') return 'checks-pending'
+  if (fields.mergeStateStatus === 'UNSTABLE') return 'checks-pending'
   return checksStatus ? 'checks-passed' : 'open'
 }
+
+const hasFailedChecks = (status: string | undefined) => status === 'FAILURE' || status === 'ERROR'
+
+const needsWork = ({ reviewDecision, mergeable, mergeStateStatus }: MergeFields) =>
+  mergeable === 'CONFLICTING' || mergeStateStatus === 'DIRTY' || reviewDecision === 'CHANGES_REQUESTED'
+
+/** Whether nothing but running checks is in the way of a merge. */
+export const prIsPendingChecksBlock = (checksStatus: string | undefined, fields: MergeFields): boolean =>
+  checksStatus === 'PENDING' && !needsWork(fields)
+
+/** Whether nothing but a missing review is in the way of a merge. */
+export const prIsAwaitingReview = (checksStatus: string | undefined, fields: MergeFields): boolean =>
+  fields.reviewDecision === 'REVIEW_REQUIRED' && !needsWork(fields) && !hasFailedChecks(checksStatus)
 
 /** Some hosts tell a draft by its state, others by a flag beside `open`. */
 export function pullRequestDisplayState({ state, isDraft }: Pick<PrSummary, 'state' | 'isDraft'>): string {

@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest'
+import type { PrCapabilities, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import { parseActionsRunId, summarizeMergeState } from './mergeState.ts'
+
+const summary = (fields: Partial<PrSummary>, capabilities: PrCapabilities = {}) =>
+  ({ state: 'open', source: { repository: 'team/shop', capabilities }, ...fields }) as PrSummary
+
+it.each([
+  [{ mergeStateStatus: 'CLEAN' }, {}, { isBlocked: false, blockReason: undefined, canBypass: false }],
+  [
+    { mergeStateStatus: 'BLOCKED', mergeable: 'CONFLICTING' },
+    {},
+    { isBlocked: true, canBypass: false, mergeStateStatus: 'BLOCKED' },
+  ],
+  [{ mergeStateStatus: 'BEHIND' }, {}, { isBehind: true, isBlocked: true, canBypass: true }],
+  [{ mergeStateStatus: 'BEHIND' }, { adminMerge: false }, { isBlocked: true, canBypass: false }],
+  [
+    { mergeStateStatus: 'CLEAN', reviewDecision: 'REVIEW_REQUIRED' },
+    {},
+    { isBlocked: true, isSoftBlock: true, blockReason: undefined },
+  ],
+  [
+    { mergeStateStatus: 'BLOCKED', checksStatus: 'PENDING' },
+    {},
+    { isBlocked: true, isPendingChecksBlock: true },
+  ],
+  [{}, { mergeMethods: ['rebase'] as const }, { preferredMethod: 'rebase' }],
+  [{}, { mergeMethods: [] }, { preferredMethod: 'merge' }],
+])('sums up %j of a forge with %j', (fields, capabilities, expected) => {
+  expect(
+    summarizeMergeState(summary(fields, capabilities as PrCapabilities), undefined, 'merge'),
+  ).toMatchObject(expected)
+})
+
+it.each([
+  ['https://github.com/team/shop/actions/runs/123/job/9', 123],
+  ['https://github.com/team/shop/actions/runs/123', 123],
+  ['https://github.com/team/shop/actions/runs/0', null],
+  ['https://github.com/team/shop/actions/runs/12abc', null],
+  ['actions/runs/12', null],
+])('finds the run that %s leads to', (address, id) => {
+  expect(parseActionsRunId(address)).toBe(id)
+})

@@ -1,0 +1,98 @@
+import {
+  type PrCapabilities,
+  type PrDetails,
+  type PrMergeMethod,
+  PR_MERGE_METHODS,
+  type PrSummary,
+} from '../../../contracts/records/git/pullRequest.ts'
+import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+import {
+  prIsAwaitingReview,
+  prIsPendingChecksBlock,
+  PULL_REQUEST_BADGES,
+  pullRequestBadgeState,
+  pullRequestDisplayState,
+} from '../../../sidebar/pullRequests/badgeState.ts'
+import { combineChecksStatus } from '../../../sidebar/pullRequests/ciChecks.ts'
+
+/** Everything that the controls for merging need to know. */
+export type PrMergeStateSummary = {
+  /** `draft`, `open`, `merged` or `closed`; absent without a pull request. */
+  state: string | undefined
+  capabilities: PrCapabilities | undefined
+  mergeMethods: readonly PrMergeMethod[]
+  preferredMethod: PrMergeMethod
+  combinedChecksStatus: string | undefined
+  /** The forge's own words. */
+  mergeStateStatus: string | undefined
+  mergeable: string | undefined
+  reviewDecision: string | undefined
+  /** The class of the colour that goes with the label. */
+  tone: string
+  statusLabel: string | undefined
+  isPendingChecksBlock: boolean
+  isAwaitingReview: boolean
+  /** It will pass without anybody changing the code. */
+  isSoftBlock: boolean
+  isBlocked: boolean
+  blockReason: string | undefined
+  /** An administrator may merge all the same. */
+  canBypass: boolean
+  isBehind: boolean
+}
+
+const REASONS: Record<string, Message> = {
+  BLOCKED: msg("The repository's rules don't allow the merge yet."),
+  BEHIND: msg('The branch is not up to date with its base branch.'),
+  DIRTY: msg('The branch conflicts with its base branch.'),
+  UNSTABLE: msg('Some checks have not passed.'),
+  HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
+}
+const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN'])
+
+export function summarizeMergeState(
+  summary: PrSummary | null | undefined,
+  details: PrDetails | undefined,
+  storedMethod: PrMergeMethod,
+): PrMergeStateSummary {
+  const { reviewDecision, mergeable, mergeStateStatus } = summary ?? {}
+  const state = summary ? pullRequestDisplayState(summary) : undefined
+  const capabilities = (details?.source ?? summary?.source)?.capabilities
+  const mergeMethods = capabilities?.mergeMethods ?? PR_MERGE_METHODS
+  const combinedChecksStatus = combineChecksStatus(details?.checks, summary?.checksStatus)
+
+  const isPendingChecksBlock = summary ? prIsPendingChecksBlock(combinedChecksStatus, summary) : false
+  const isAwaitingReview = summary ? prIsAwaitingReview(combinedChecksStatus, summary) : false
+  const effective = mergeable === 'CONFLICTING' ? 'DIRTY' : mergeStateStatus
+  const isBlocked = isAwaitingReview || (effective !== undefined && !FREE.has(effective))
+  const reason = effective === undefined ? undefined : REASONS[effective]
+  const badge = PULL_REQUEST_BADGES[pullRequestBadgeState(state, combinedChecksStatus, summary ?? {})]
+  return {
+    state,
+    capabilities,
+    mergeMethods,
+    preferredMethod: mergeMethods.includes(storedMethod) ? storedMethod : (mergeMethods[0] ?? storedMethod),
+    combinedChecksStatus,
+    mergeStateStatus,
+    mergeable,
+    reviewDecision,
+    tone: badge.className,
+    statusLabel: state && t(badge.label),
+    isPendingChecksBlock,
+    isAwaitingReview,
+    isSoftBlock: isPendingChecksBlock || isAwaitingReview,
+    isBlocked,
+    blockReason: reason && t(reason),
+    canBypass:
+      capabilities?.adminMerge !== false && isBlocked && effective !== 'DIRTY' && effective !== 'HAS_HOOKS',
+    isBehind: mergeStateStatus === 'BEHIND',
+  }
+}
+
+/** The CI run that a check's address leads to. */
+export function parseActionsRunId(address: string): number | null {
+  const [, digits] = /\/actions\/runs\/(\d+)(?:\/|$)/.exec(parseUrl(address)?.pathname ?? '') ?? []
+  const id = Number(digits)
+  return Number.isSafeInteger(id) && id > 0 ? id : null
+}

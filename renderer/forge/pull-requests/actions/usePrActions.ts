@@ -1,0 +1,207 @@
+import { useRef, useState } from 'react'
+import type { PrDetails, PrMergeMethod, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import {
+  forgePullRequestApi,
+  prSourceKey,
+  pullRequestApi,
+} from '../../../sidebar/pullRequests/pullRequestApi.ts'
+import { refreshBranchPullRequest } from '../../../sidebar/pullRequests/refreshBranchPullRequest.ts'
+import { prDetailsKey } from '../../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+
+export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' | 'edit' | 'update'
+
+type Options = {
+  projectLocation: ProjectLocation
+  /** Where the branch is checked out, if not in the project's folder: pulled after the forge has updated the branch. */
+  localSyncLocation?: ProjectLocation | undefined
+  skipLocalSync?: boolean | undefined
+  /** Of the pull request in the git status store. */
+  prKey?: string | undefined
+  /** Only a refresh needs it. */
+  branch?: string | undefined
+  projectId?: string | undefined
+  /** What is shown of the pull request is old. */
+  onRefresh: () => void
+}
+
+export type PrActions = ReturnType<typeof usePrActions>
+
+const store = useGitStatusStore.getState
+
+/** Everything that changes a pull request. What is shown changes once the forge has confirmed it. */
+export function usePrActions(options: Options) {
+  const { projectLocation, prKey, branch, projectId, onRefresh } = options
+  const [pendingAction, setPendingAction] = useState<PrPendingAction | null>(null)
+  const [isRefreshing, setRefreshing] = useState(false)
+  const lastAction = useRef(0)
+  const lastRefresh = useRef(0)
+
+  const current = () => (prKey === undefined ? undefined : (store().prData[prKey] ?? undefined))
+  const show = (summary: PrSummary) => prKey !== undefined && store().setPrData(prKey, summary)
+  /** A poll may have brought news of the pull request meanwhile; only another one makes an answer worthless. */
+  const isSamePr = (pr: PrSummary) => {
+    const now = current()
+    return now?.number === pr.number && prSourceKey(now.source) === prSourceKey(pr.source)
+  }
+  const withDetails = (number: number, change: (held: PrDetails | undefined) => PrDetails | undefined) => {
+    if (projectId === undefined) return
+    const key = prDetailsKey(projectId, number)
+    const details = change(store().prDetails[key])
+    if (details) store().setPrDetails(key, details)
+  }
+
+  /** Does nothing without a pull request, and says what went wrong as long as it is still the one on screen. */
+  async function run<Result>(
+    action: PrPendingAction,
+    work: (pr: PrSummary, on: { projectLocation: ProjectLocation; prNumber: number }) => Promise<Result>,
+    handleError: (error: unknown) => void = (error) => toast.danger(translateErrorMessage(error)),
+  ): Promise<Result | undefined> {
+    const pr = current()
+    if (!pr) return undefined
+    const own = ++lastAction.current
+    setPendingAction(action)
+    try {
+      return await work(pr, { projectLocation, prNumber: pr.number })
+    } catch (error) {
+      if (isSamePr(pr)) handleError(error)
+      return undefined
+    } finally {
+      if (lastAction.current === own) setPendingAction(null)
+    }
+  }
+
+  async function handleMergePr(method: PrMergeMethod, admin = false): Promise<void> {
+    if (current()) useSharedSettingsStore.getState().setPrMergeMethod(method)
+    const merge = run(
+      'merge',
+      async (pr, on) => {
+        const api = pullRequestApi(pr.source)
+        await api.merge({ ...on, method, admin }, pr.headSha || undefined)
+        if (!isSamePr(pr)) return
+        // Of one with a source nobody knows yet whether it is merged: it may have to wait in the forge's queue.
+        const read = pr.source && (await api.details(on).catch(() => undefined))
+        if (!isSamePr(pr)) return
+        const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
+        show(merged)
+        if (read) withDetails(pr.number, () => read.details)
+        if (merged.state !== 'merged') toast.info(t('The merge was requested, but is not done yet.'))
+        else if (projectId !== undefined) await queuePrMergeBaseSync(projectId, merged)
+        onRefresh()
+      },
+      (error) => tellRefusedMerge(error, method, admin),
+    )
+    await merge
+  }
+
+  function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
+    const text = translateErrorMessage(error)
+    const pr = current()
+    const mayBypass = !admin && pr?.source?.capabilities.adminMerge !== false
+    if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return void toast.danger(text)
+    toast.danger(text, {
+      description: t("An administrator can merge past the branch's rules."),
+      timeout: 0,
+      actionProps: {
+        children: t('Merge as administrator'),
+        onPress: () => {
+          if (current()?.headSha === pr?.headSha) void handleMergePr(method, true)
+        },
+      },
+    })
+  }
+
+  /** The simple changes: ask the forge, then show the new state. */
+  async function change(
+    action: PrPendingAction,
+    ask: (pr: PrSummary, on: { projectLocation: ProjectLocation; prNumber: number }) => Promise<unknown>,
+    fields: Partial<PrSummary>,
+  ): Promise<void> {
+    await run(action, async (pr, on) => {
+      await ask(pr, on)
+      if (!isSamePr(pr)) return
+      show({ ...current()!, ...fields })
+      if (action !== 'close') onRefresh()
+    })
+  }
+
+  type Edit = { title?: string; body?: string; expectedBody?: string }
+
+  /** Resolves to whether it was changed. Never overwrites a description that somebody else has changed. */
+  async function handleEditPr({ title, body, expectedBody }: Edit): Promise<boolean> {
+    const newTitle = title?.trim()
+    if (newTitle === '' || (newTitle === undefined && body === undefined)) return false
+    if (current()?.source?.capabilities.edit === false) return false
+    const isEdited = await run('edit', async (pr, on) => {
+      const api = pullRequestApi(pr.source)
+      const { details } = await api.details(on)
+      if (!isSamePr(pr)) return false
+      if (expectedBody !== undefined && details.body !== expectedBody) {
+        toast.danger(t('The description was changed elsewhere since you began. Copy your text, then reload.'))
+        return false
+      }
+      const texts = { title: newTitle ?? details.title, body: body ?? details.body }
+      await api.edit({ ...on, ...texts })
+      if (!isSamePr(pr)) return false
+      show({ ...current()!, title: texts.title })
+      withDetails(pr.number, (held) =>
+        held && prSourceKey(held.source) === prSourceKey(pr.source) ? { ...held, ...texts } : undefined,
+      )
+      onRefresh()
+      return true
+    })
+    return isEdited ?? false
+  }
+
+  async function handleUpdatePrBranch(rebase = false): Promise<void> {
+    await run('update', async (pr, on) => {
+      await pullRequestApi(pr.source).updateBranch({ ...on, rebase })
+      if (!isSamePr(pr)) return
+      if (!options.skipLocalSync) {
+        const folder = { projectLocation: options.localSyncLocation ?? projectLocation, remote: 'origin' }
+        await (rebase ? callHost('gitPullRebase', folder) : callHost('gitPull', folder))
+      }
+      if (isSamePr(pr)) onRefresh()
+    })
+  }
+
+  async function handleRefreshPr(): Promise<void> {
+    if (prKey === undefined || !branch || projectId === undefined || isRefreshing) return
+    const own = ++lastRefresh.current
+    setRefreshing(true)
+    await refreshBranchPullRequest({ projectId, projectLocation, prKey, branch })
+    if (lastRefresh.current === own) setRefreshing(false)
+  }
+
+  return {
+    prLoading: pendingAction !== null,
+    pendingAction,
+    isRefreshing,
+    handleMergePr,
+    handleClosePr: () =>
+      change('close', (pr, on) => pullRequestApi(pr.source).close(on), { state: 'closed' }),
+    handleMarkPrReady: () =>
+      change('ready', (pr, on) => pullRequestApi(pr.source).ready(on), { state: 'open', isDraft: false }),
+    handleReopenPr: () =>
+      change('reopen', (pr, on) => pullRequestApi(pr.source).reopen(on), { state: 'open' }),
+    async handleConvertPrToDraft(): Promise<void> {
+      const source = current()?.source
+      if (!source?.account || !source.capabilities.convertToDraft) return
+      const draft = { state: 'draft', isDraft: true }
+      await change('draft', (_pr, on) => forgePullRequestApi(source).convertToDraft(on), draft)
+    },
+    handleEditPr,
+    handleUpdatePrBranch,
+    handleRefreshPr,
+  }
+}
+
+/** What a forge says when only its rules are in the way. */
+const ADMIN_MERGE_RETRY_PATTERN = /--admin|base branch policy|not mergeable/i

@@ -1,0 +1,96 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.ts'
+import { prSourceKey } from '../../../sidebar/pullRequests/pullRequestApi.ts'
+import { prDetailsKey } from '../../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { loadPrContent } from './loadPrContent.ts'
+import { usePrDetails, usePrSummary } from './usePrSummary.ts'
+
+type Input = {
+  projectId: string
+  prKey: string
+  prNumber: number
+  location: ProjectLocation
+  enabled: boolean
+}
+
+export type PrContentState = {
+  /** The key of the details, files and diff. */
+  cacheKey: string
+  /** Drafts never cross from one source to another. */
+  draftKey: string
+  source: PrSource | undefined
+  headSha: string | undefined
+  loading: boolean
+  /** What is shown was read earlier: the host is away. */
+  cached: boolean
+  loadError: string | null
+  cacheMatchesSource: boolean
+  contentReady: boolean
+  reviewReady: boolean
+  browserOnline: boolean
+  reload: () => void
+}
+
+/** What the last load came to. */
+type Loaded = { load: string; request: string; isLoaded: boolean; cached: boolean; loadError: string | null }
+
+/** Reads what the overlay shows of one pull request, and again with each new commit. */
+export function usePrContent({ projectId, prKey, prNumber, location, enabled }: Input): PrContentState {
+  const summary = usePrSummary(prKey)
+  const browserOnline = useReviewHostOnline()
+  const cacheKey = prDetailsKey(projectId, prNumber)
+  const detailsSource = usePrDetails(cacheKey)?.source
+  const [reloads, setReloads] = useState(0)
+  const [last, setLast] = useState<Loaded>()
+
+  const { source, headSha, number: summaryNumber } = summary ?? {}
+  const sourceKey = prSourceKey(source)
+  const isNone = summary === null
+  const request = JSON.stringify([enabled, cacheKey, prKey, sourceKey, summaryNumber, isNone])
+  const load = JSON.stringify([request, headSha, browserOnline, reloads])
+  const done = last?.load === load ? last : undefined
+
+  useEffect(() => {
+    if (!enabled) return undefined
+    const { prData, prDetails, clearPrCache } = useGitStatusStore.getState()
+    const shown = prData[prKey]
+    const held = prDetails[cacheKey]
+    const isForeign = held && prSourceKey(held.source) !== prSourceKey(shown?.source)
+    if (shown === null || isForeign) clearPrCache(cacheKey)
+    if (shown === null) return undefined
+
+    let isWanted = true
+    const wanted = { projectId, prKey, prNumber, cacheKey, location, source: shown?.source, headSha }
+    void loadPrContent(wanted, () => isWanted).then((outcome) => {
+      if (!isWanted || !outcome) return
+      setLast({ load, request, ...outcome, cached: outcome.isLoaded && outcome.cached })
+      if (!outcome.isLoaded) toast.danger(outcome.loadError)
+    })
+    return () => {
+      isWanted = false
+    }
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
+  }, [load])
+
+  const loading = enabled && !isNone && !done
+  const cached = last?.request === request && last.cached
+  const contentReady = done?.isLoaded === true && summaryNumber === prNumber
+  return {
+    cacheKey,
+    draftKey: sourceKey ? `${cacheKey}@${sourceKey}` : cacheKey,
+    source,
+    headSha,
+    loading,
+    cached,
+    loadError: done?.loadError ?? null,
+    cacheMatchesSource: prSourceKey(detailsSource) === sourceKey,
+    contentReady,
+    reviewReady: contentReady && browserOnline && !cached,
+    browserOnline,
+    reload: useCallback(() => setReloads((count) => count + 1), []),
+  }
+}

@@ -1,0 +1,120 @@
+import { useEffect, useRef, useState } from 'react'
+import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import {
+  absorbFingerprints,
+  compareFingerprints,
+  type FileFingerprint,
+  forgeViewedState,
+  type PrViewedState,
+  readDeviceMarks,
+  type ViewedMarks,
+  withDeviceMarks,
+  writeDeviceMarks,
+} from './viewedState.ts'
+
+export type PrViewedFiles = {
+  storage: 'forge' | 'host' | 'device'
+  loading: boolean
+  refresh: () => void
+  state: (path: string, fingerprint: string) => PrViewedState
+  mark: (path: string, fingerprint: string) => void
+  clear: (path: string) => void
+  /** Only where this device keeps the marks. */
+  absorb?: (current: readonly FileFingerprint[]) => void
+}
+
+type ForgeParameters = ProcedurePayload<'forgeGetPrViewedFiles'>
+
+/** Which files of a pull request the user has looked at: kept by the forge or host if it can, else by this device. */
+export function usePrViewedFiles(scopeKey: string, forge: ForgeParameters | undefined): PrViewedFiles {
+  const onDevice = useDeviceMarks(scopeKey)
+  const onHost = useHostMarks(scopeKey, forge)
+  return forge ? onHost : onDevice
+}
+
+function useDeviceMarks(scopeKey: string): PrViewedFiles {
+  const [all, setAll] = useState(readDeviceMarks)
+  const marks = all.get(scopeKey) ?? {}
+  function write(next: ViewedMarks): void {
+    if (next === marks) return
+    const changed = withDeviceMarks(all, scopeKey, next)
+    writeDeviceMarks(changed)
+    setAll(changed)
+  }
+  return {
+    storage: 'device',
+    loading: false,
+    refresh: () => undefined,
+    state: (path, fingerprint) => compareFingerprints(marks[path], fingerprint),
+    mark: (path, fingerprint) => write({ ...marks, [path]: fingerprint }),
+    clear(path) {
+      const { [path]: _, ...others } = marks
+      write(others)
+    },
+    absorb: (current) => write(absorbFingerprints(marks, current)),
+  }
+}
+
+type Answer = ProcedureResult<'forgeGetPrViewedFiles'>
+
+/** Nothing is shown as marked before the host has said so. */
+function useHostMarks(scopeKey: string, forge: ForgeParameters | undefined): PrViewedFiles {
+  const [held, setHeld] = useState<{ scopeKey: string; answer?: Answer; loading: boolean }>()
+  const current = held?.scopeKey === scopeKey ? held : undefined
+  /** Requests of one pull request go one after the other, and only the last may change what is shown. */
+  const requests = useRef({ scopeKey, last: 0, writes: Promise.resolve<unknown>(undefined) })
+  useEffect(() => {
+    const { last } = requests.current
+    requests.current = { scopeKey, last: last + 1, writes: Promise.resolve() }
+  }, [scopeKey])
+
+  function request(call: (parameters: ForgeParameters) => Promise<Answer>, isWrite: boolean): void {
+    if (!forge) return
+    const line = requests.current
+    const number = ++line.last
+    const isCurrent = () => requests.current === line && line.last === number
+    const hold = (fields: { answer?: Answer; loading: boolean }) =>
+      setHeld((last) => ({ ...(last?.scopeKey === scopeKey && last), ...fields, scopeKey }))
+    hold({ loading: true })
+    const answered = line.writes.then(() => (isWrite || isCurrent() ? call(forge) : undefined))
+    if (isWrite) line.writes = answered.catch(() => undefined)
+    answered.then(
+      (answer) => isCurrent() && hold({ loading: false, ...(answer && { answer }) }),
+      (error: unknown) => {
+        if (!isCurrent()) return
+        toast.danger(translateErrorMessage(error))
+        hold({ loading: false })
+      },
+    )
+  }
+  const refresh = () => request((parameters) => callHost('forgeGetPrViewedFiles', parameters), false)
+  const set = (path: string, fingerprint: string | null) =>
+    current?.answer &&
+    request((parameters) => callHost('forgeSetPrFileViewed', { ...parameters, path, fingerprint }), true)
+
+  const refreshNow = useRef(refresh)
+  useEffect(() => {
+    refreshNow.current = refresh
+  })
+  useEffect(() => {
+    const refreshOnFocus = () => refreshNow.current()
+    window.addEventListener('focus', refreshOnFocus)
+    return () => window.removeEventListener('focus', refreshOnFocus)
+  }, [])
+
+  const { storage = 'host', files = [] } = current?.answer ?? {}
+  return {
+    storage,
+    loading: !current?.answer || current.loading,
+    refresh,
+    state(path, fingerprint) {
+      const marked = files.find((file) => file.path === path)?.fingerprint
+      return storage === 'forge' ? forgeViewedState(marked) : compareFingerprints(marked, fingerprint)
+    },
+    mark: (path, fingerprint) => set(path, fingerprint),
+    clear: (path) => set(path, null),
+  }
+}

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { absorbFingerprints, compareFingerprints, type DeviceMarks, withDeviceMarks } from './viewedState.ts'
+
+it.each([
+  [undefined, 'ready:1:0:a', 'unread'],
+  ['ready:1:0:a', 'ready:1:0:a', 'viewed'],
+  ['ready:1:0:a', 'ready:1:0:b', 'changed'],
+  ['pending:1:0', 'ready:1:0:a', 'viewed'],
+  ['pending:1:0', 'ready:2:0:a', 'changed'],
+  ['ready:1:0:a', 'pending:1:0', 'viewed'],
+])('finds a file marked as %s and now %s %s', (marked, current, state) => {
+  expect(compareFingerprints(marked, current)).toBe(state)
+})
+
+it('makes marks exact once the diff is there, and leaves those that it contradicts', () => {
+  const marks = { a: 'pending:1:0', b: 'pending:1:0' }
+  const current = [
+    { path: 'a', fingerprint: 'ready:1:0:x' },
+    { path: 'b', fingerprint: 'ready:3:0:y' },
+  ]
+  expect(absorbFingerprints(marks, current)).toEqual({ a: 'ready:1:0:x', b: 'pending:1:0' })
+})
+
+it('forgets the pull request that was left alone longest', () => {
+  let all: DeviceMarks = new Map()
+  for (let number = 1; number <= 200; number += 1) all = withDeviceMarks(all, `pr${number}`, { a: 'x' })
+  all = withDeviceMarks(all, 'pr1', { a: 'y' })
+  all = withDeviceMarks(all, 'pr201', { a: 'x' })
+  expect([all.size, all.has('pr1'), all.has('pr2')]).toEqual([200, true, false])
+  expect(withDeviceMarks(all, 'pr1', {}).has('pr1')).toBe(false)
+})

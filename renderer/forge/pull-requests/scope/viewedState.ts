@@ -1,0 +1,62 @@
+import * as z from 'zod'
+import { readStoredJson, writeStoredJson } from '../../../contracts/settings/storedValues.ts'
+
+export type PrViewedState = 'unread' | 'viewed' | 'changed'
+
+/** By path: the file's fingerprint when it was marked. */
+export type ViewedMarks = Readonly<Record<string, string>>
+
+/** A fingerprint made before the diff was there says less than one made after: then the counts have to do. */
+export function compareFingerprints(marked: string | undefined, current: string): PrViewedState {
+  if (!marked) return 'unread'
+  if (marked === current) return 'viewed'
+  const isVague =
+    current.startsWith('pending:') || (marked.startsWith('pending:') && current.startsWith('ready:'))
+  const countsOf = (fingerprint: string) => fingerprint.split(':').slice(1, 3).join(':')
+  return isVague && countsOf(marked) === countsOf(current) ? 'viewed' : 'changed'
+}
+
+/** The forge's own word for a file. */
+export const forgeViewedState = (state: string | undefined): PrViewedState =>
+  state === 'VIEWED' ? 'viewed' : state === 'DISMISSED' ? 'changed' : 'unread'
+
+/* Marks that this browser keeps, for pull requests whose forge and host keep none. */
+
+const STORAGE_KEY = 'quorvane.pr-viewed-files.v2'
+const MAX_SCOPES = 200
+
+export type DeviceMarks = ReadonlyMap<string, ViewedMarks>
+
+const StoredSchema = z.record(z.string(), z.record(z.string(), z.string()))
+
+export function readDeviceMarks(): DeviceMarks {
+  const { data } = StoredSchema.safeParse(readStoredJson(STORAGE_KEY))
+  return new Map(Object.entries(data ?? {}))
+}
+
+/** The pull request that was written last is the last to be forgotten. */
+export function withDeviceMarks(all: DeviceMarks, scopeKey: string, marks: ViewedMarks): DeviceMarks {
+  const next = new Map(all)
+  next.delete(scopeKey)
+  if (Object.keys(marks).length > 0) next.set(scopeKey, marks)
+  return new Map([...next].slice(-MAX_SCOPES))
+}
+
+export const writeDeviceMarks = (all: DeviceMarks): void =>
+  writeStoredJson(STORAGE_KEY, Object.fromEntries(all))
+
+export type FileFingerprint = { path: string; fingerprint: string }
+
+/** Gives marks that were made before the diff was there their exact fingerprints. */
+export function absorbFingerprints(marks: ViewedMarks, current: readonly FileFingerprint[]): ViewedMarks {
+  const exact = current.filter(({ path, fingerprint }) => {
+    const marked = marks[path]
+    return (
+      marked?.startsWith('pending:') &&
+      fingerprint.startsWith('ready:') &&
+      compareFingerprints(marked, fingerprint) === 'viewed'
+    )
+  })
+  if (exact.length === 0) return marks
+  return { ...marks, ...Object.fromEntries(exact.map(({ path, fingerprint }) => [path, fingerprint])) }
+}
