@@ -1,3 +1,21 @@
-import { notBuiltScreen } from '../../frame/notBuiltScreen.tsx'
+import { Suspense, useState } from 'react'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 
-export const PortsPanel = notBuiltScreen('ports')
+const LocalPortsView = createDeferredComponent(
+  async () => (await import('./LocalPortsView.tsx')).LocalPortsView,
+)
+const PairedPortsView = createDeferredComponent(
+  async () => (await import('./PairedPortsView.tsx')).PairedPortsView,
+)
+
+/** What listens on this machine, or on the host that a browser is paired with. */
+export function PortsPanel() {
+  const [View] = useState(() => (hasClientCapability('nativeShell') ? LocalPortsView : PairedPortsView))
+  return (
+    <Suspense fallback={<CenteredLoader size="md" />}>
+      <View />
+    </Suspense>
+  )
+}

@@ -1,0 +1,42 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+type FoundProcess = { name: string; startedAt: string; isOwn: boolean }
+
+const run = promisify(execFile)
+
+/** Those that ended meanwhile are missing. */
+export async function findProcesses(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
+  if (pids.size === 0) return new Map()
+  return process.platform === 'win32' ? askPowerShell(pids) : askPs(pids)
+}
+
+async function askPs(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
+  const args = ['-o', 'pid=,uid=,lstart=,comm=', '-p', [...pids].join(',')]
+  // It fails when none of them is left.
+  const { stdout } = await run('ps', args, { env: { ...process.env, LC_ALL: 'C' } }).catch(() => ({
+    stdout: '',
+  }))
+  const found = stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\S+\s+\S+\s+\S+\s+\S+\s+\d{4})\s+(.*)$/gm)
+  return new Map(
+    [...found].map(([, pid, uid, startedAt = '', command = '']) => [
+      Number(pid),
+      { name: command.trim().replace(/^.*\//, ''), startedAt, isOwn: Number(uid) === process.getuid?.() },
+    ]),
+  )
+}
+
+async function askPowerShell(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
+  const script = `Get-Process -Id ${[...pids].join(',')} -ErrorAction SilentlyContinue | ForEach-Object {
+    "$($_.Id) $(if ($_.StartTime) { $_.StartTime.ToFileTimeUtc() }) $($_.ProcessName)" }`
+  const args = ['-NoProfile', '-NonInteractive', '-Command', script]
+  const { stdout } = await run('powershell', args, { windowsHide: true })
+  // Windows shows the start of a process only to those who may end it.
+  const found = stdout.matchAll(/^(\d+) (\d*) (.*?)\r?$/gm)
+  return new Map(
+    [...found].map(([, pid, startedAt = '', name = '']) => [
+      Number(pid),
+      { name, startedAt, isOwn: startedAt !== '' },
+    ]),
+  )
+}

@@ -1,0 +1,147 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import type { LocalListeningPort } from '../../renderer/contracts/procedures/groups/desktop.ts'
+import type { HostPorts, StartedPortForward } from '../../renderer/contracts/records/hosts/forwardedPort.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { parseLsof, parseNetstat, parseSs } from './listeningPorts.ts'
+
+let host: TestHost
+beforeAll(async () => {
+  host = await startTestHost()
+})
+afterAll(() => host.stop())
+
+/** On the address where many development servers listen, and no other. */
+const SERVER = `
+  const server = require('http').createServer((request, response) => {
+    const { cookie, origin, host } = request.headers
+    if (request.url === '/moved') response.writeHead(302, { location: 'http://' + host + '/new' }).end()
+    else response.end(JSON.stringify({ cookie, origin, host }))
+  })
+  new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
+  server.listen(0, '::1', () => console.log(server.address().port))`
+
+const children: ChildProcess[] = []
+afterAll(() => children.forEach((child) => child.kill()))
+
+async function startServer(): Promise<{ child: ChildProcess; port: number }> {
+  const child = spawn(process.execPath, ['-e', SERVER], { stdio: ['ignore', 'pipe', 'ignore'] })
+  children.push(child)
+  const [line] = (await once(child.stdout, 'data')) as [Buffer]
+  return { child, port: Number(line) }
+}
+
+async function localPort(port: number): Promise<LocalListeningPort | undefined> {
+  const { ports } = (await host.callAsWindow('listLocalPorts', {})) as { ports: LocalListeningPort[] }
+  return ports.find((found) => found.port === port)
+}
+
+it('lists a listening program with its web address, and ends that very program', async () => {
+  const { child, port } = await startServer()
+  const found = await localPort(port)
+  expect(found).toMatchObject({
+    address: '::1',
+    pid: child.pid,
+    url: `http://localhost:${port}/`,
+    canClose: true,
+  })
+  const wanted = { port, address: '::1', pid: child.pid, processStartedAt: found?.processStartedAt }
+  // A later process with the same number started at another time.
+  const other = await host.callAsWindow('closeLocalPort', { ...wanted, processStartedAt: 'yesterday' })
+  expect(other).toEqual({ closed: false })
+  expect(child.exitCode ?? child.signalCode).toBeNull()
+
+  expect(await host.callAsWindow('closeLocalPort', wanted)).toEqual({ closed: true })
+  expect(await localPort(port)).toBeUndefined()
+})
+
+it('never ends the host itself', async () => {
+  const own = Number(new URL(host.address).port)
+  const found = await localPort(own)
+  expect(found?.canClose).toBe(false)
+  await expect(host.callAsWindow('closeLocalPort', found)).rejects.toThrow('belongs to Quorvane')
+  const { detected } = await host.client.get<HostPorts>('/api/ports')
+  expect(detected.map(({ port }) => port)).not.toContain(own)
+})
+
+it('forwards pages and web sockets to whoever entered, on an origin of its own', async () => {
+  const { port: targetPort } = await startServer()
+  const started = await host.client.post<StartedPortForward>('/api/ports/forward', { targetPort })
+  const page = `http://127.0.0.1:${started.forward.listenPort}`
+  expect((await fetch(page)).status).toBe(401)
+
+  const entrance = await fetch(host.address + started.enterPath, { redirect: 'manual' })
+  const entry = entrance.headers.get('location') ?? ''
+  expect(new URL(entry).origin).toBe(page)
+  const entered = await fetch(entry, { redirect: 'manual' })
+  const pass = entered.headers.get('set-cookie')?.split(';')[0] ?? ''
+  expect(entered.headers.get('location')).toBe('/')
+  expect((await fetch(entry, { redirect: 'manual' })).status).toBe(401)
+
+  // Cookies know no ports, so other forwards' passes come along; the program must see none of them.
+  const headers = { cookie: `a=1; ${pass}; quorvane-forward-1=x`, origin: page }
+  const seen = await (await fetch(page, { headers })).json()
+  expect(seen).toEqual({
+    cookie: 'a=1',
+    origin: `http://localhost:${targetPort}`,
+    host: `localhost:${targetPort}`,
+  })
+  const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
+  expect(moved.headers.get('location')).toBe(`${page}/new`)
+
+  const socket = new WebSocket(page.replace('http', 'ws'), { headers })
+  expect(String((await once(socket, 'message'))[0])).toBe('hello')
+  const stranger = new WebSocket(page.replace('http', 'ws'))
+  await expect(once(stranger, 'open')).rejects.toThrow('401')
+
+  const ended = once(socket, 'close')
+  await host.client.post('/api/ports/unforward', { id: started.forward.id })
+  await ended
+  await expect(fetch(page)).rejects.toThrow()
+  const enter = host.client.post('/api/ports/enter', { id: started.forward.id })
+  await expect(enter).rejects.toMatchObject({ status: 404, code: 'forward_not_found' })
+})
+
+it('refuses forwards to clients without the permission', async () => {
+  const viewer = await host.pair(['session:read'])
+  await expect(viewer.get('/api/ports')).rejects.toMatchObject({ status: 403 })
+  const own = Number(new URL(host.address).port)
+  const forward = host.client.post('/api/ports/forward', { targetPort: own })
+  await expect(forward).rejects.toMatchObject({ code: 'port_protected' })
+})
+
+it.each([
+  [
+    'ss',
+    parseSs(
+      'LISTEN 0 511 127.0.0.53%lo:53 0.0.0.0:*\n' +
+        'LISTEN 0 511 [::]:80 [::]:* users:(("nginx: worker",pid=7,fd=6),("nginx",pid=9,fd=6))',
+    ),
+    [
+      { port: 53, address: '127.0.0.53' },
+      { port: 80, address: '::', pid: 7, processName: 'nginx: worker' },
+      { port: 80, address: '::', pid: 9, processName: 'nginx' },
+    ],
+  ],
+  [
+    'lsof',
+    parseLsof('p7\ncnode\nf20\nn127.0.0.1:3000\nf21\nn[::1]:3001\np9\ncruby\nf5\nn*:4000'),
+    [
+      { port: 3000, address: '127.0.0.1', pid: 7, processName: 'node' },
+      { port: 3001, address: '::1', pid: 7, processName: 'node' },
+      { port: 4000, address: '0.0.0.0', pid: 9, processName: 'ruby' },
+    ],
+  ],
+  [
+    'netstat',
+    parseNetstat(
+      '  Proto  Lokale Adresse  Remoteadresse  Status  PID\r\n' +
+        '  TCP  0.0.0.0:135  0.0.0.0:0  ABHÖREN  1040\r\n  TCP  10.0.0.2:51000  1.2.3.4:443  HERGESTELLT  8\r\n',
+    ),
+    [{ port: 135, address: '0.0.0.0', pid: 1040 }],
+  ],
+])('reads what %s prints', (_program, sockets, expected) => {
+  expect(sockets).toEqual(expected)
+})

@@ -1,0 +1,9 @@
+import { selectBrowserBridgeClientServer } from '../../remote/browserClient/selectBoundServer.ts'
+import type { RemoteServer, RemoteServersState } from '../../remote/servers/types.ts'
+
+/** The host whose ports a browser shows. */
+export const selectPortsServer = (state: RemoteServersState): RemoteServer | undefined =>
+  selectBrowserBridgeClientServer(state) ?? state.servers[0]
+
+export const canForwardPorts = (server: RemoteServer | undefined): server is RemoteServer =>
+  server?.scopes.includes('ports:forward') ?? false

@@ -1,0 +1,152 @@
+import { useEffect, useRef, useState } from 'react'
+import type { HostPorts, PortForward } from '../../contracts/records/hosts/forwardedPort.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+import { withClient } from '../../remote/clients/withClient.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import type { RemoteServer } from '../../remote/servers/types.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { joinEndpointPath, rawForwardAddress } from './forwardAddresses.ts'
+import { usePortsStore } from './usePortsStore.ts'
+
+const RETRY_AFTER_MS = 500
+
+type Work = 'starting' | 'opening' | 'copying' | 'stopping'
+
+/** The ports of one paired host, its forwards, and what can be done with them. */
+export function usePortForwards(server: RemoteServer) {
+  const key = remoteServerConnectionKey(server)
+  const refreshVersion = usePortsStore((state) => state.refreshVersion)
+  const [ports, setPorts] = useState<HostPorts>()
+  const [error, setError] = useState<string>()
+  /** The port that starts, or the forward that something is done with. */
+  const [busy, setBusy] = useState<Partial<Record<Work, number | string>>>({})
+  /** Only the newest read counts: an older one may not know yet what was started or stopped since. */
+  const newestRead = useRef(0)
+
+  async function read(isRetry = false): Promise<void> {
+    const generation = ++newestRead.current
+    const isNewest = () => generation === newestRead.current
+    const { setLoading } = usePortsStore.getState()
+    setLoading(true)
+    setError(undefined)
+    try {
+      const answer = await withClient(key, (client) => client.listPorts())
+      if (isNewest()) setPorts(answer)
+    } catch (failure) {
+      if (!isNewest()) return
+      if (isRetry || !isHostConnectionError(failure)) setError(portErrorText(failure))
+      else setTimeout(() => isNewest() && void read(true), RETRY_AFTER_MS)
+    } finally {
+      if (isNewest()) setLoading(false)
+    }
+  }
+
+  useEffect(() => {
+    void read()
+    return () => {
+      newestRead.current += 1
+      usePortsStore.getState().setLoading(false)
+    }
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- The view is mounted anew for each server.
+  }, [refreshVersion])
+
+  function during(work: Work, id: number | string, run: () => Promise<void>): void {
+    setBusy((held) => ({ ...held, [work]: id }))
+    run()
+      .catch(showPortFailure)
+      .finally(() => setBusy((held) => (held[work] === id ? { ...held, [work]: undefined } : held)))
+  }
+
+  function setForwards(change: (forwards: PortForward[]) => PortForward[]): void {
+    newestRead.current += 1
+    setPorts((held) => held && { ...held, forwards: change(held.forwards) })
+    void read()
+  }
+
+  /** A forward that the host no longer knows only means that this list is old. */
+  async function enter(id: string): Promise<string | undefined> {
+    try {
+      const { enterPath } = await withClient(key, (client) => client.enterPortForward(id))
+      return enterPath
+    } catch (failure) {
+      if (!hasCode(failure, 'forward_not_found')) throw failure
+      void read()
+      return undefined
+    }
+  }
+
+  async function openEntry(enterPath: string | undefined): Promise<void> {
+    if (!server.browserForwardAvailable || !enterPath) return warnUnavailable()
+    await callHost('openExternal', joinEndpointPath(server.endpoint, enterPath))
+  }
+
+  return {
+    ports,
+    error,
+    busy,
+    read: () => void read(),
+    start: (targetPort: number) =>
+      during('starting', targetPort, async () => {
+        const { forward, enterPath } = await withClient(key, (client) => client.startPortForward(targetPort))
+        setForwards((forwards) => [
+          ...forwards.filter((held) => held.id !== forward.id && held.targetPort !== forward.targetPort),
+          forward,
+        ])
+        await openEntry(enterPath)
+      }),
+    open: ({ id }: PortForward) => {
+      if (!server.browserForwardAvailable) return warnUnavailable()
+      during('opening', id, async () => {
+        const enterPath = await enter(id)
+        if (enterPath) await openEntry(enterPath)
+      })
+    },
+    copyForwardLink: ({ id }: PortForward) => {
+      if (!server.browserForwardAvailable) return warnUnavailable()
+      during('copying', id, async () => {
+        const enterPath = await enter(id)
+        if (!enterPath) return
+        await copyText(joinEndpointPath(server.endpoint, enterPath))
+        toast.success(t('Copied'))
+      })
+    },
+    copyRawAddress: ({ id, targetPort, listenPort }: PortForward) =>
+      during('copying', id, async () => {
+        const { connectTicket } = await withClient(key, (client) => client.startPortForward(targetPort))
+        const address = rawForwardAddress(new URL(server.endpoint).hostname, listenPort)
+        await copyText(`${address}\n${connectTicket ?? ''}`)
+        toast.success(t('Connection details copied'))
+      }),
+    stop: ({ id }: PortForward) =>
+      during('stopping', id, async () => {
+        await withClient(key, (client) => client.stopPortForward(id))
+        setForwards((forwards) => forwards.filter((held) => held.id !== id))
+      }),
+  }
+}
+
+const browserForwardText = () => t("This host can't open its ports in a browser. Update it first.")
+const warnUnavailable = () => void toast.warning(browserForwardText())
+
+const hasCode = (failure: unknown, code: string) =>
+  failure instanceof RemoteRequestError && failure.code === code
+
+function showPortFailure(failure: unknown): void {
+  if (hasCode(failure, 'forward_browser_unavailable')) warnUnavailable()
+  else if (failure instanceof RemoteRequestError) toast.danger(portErrorText(failure))
+  else showFailure(failure)
+}
+
+function portErrorText(failure: unknown): string {
+  if (failure instanceof RemoteRequestError) {
+    if (failure.code === 'ports_unavailable') return t("This host can't tell which ports are open.")
+    if (failure.code === 'forward_browser_unavailable') return browserForwardText()
+    if (failure.status === 404) return t("This host doesn't offer its ports.")
+  }
+  return translateErrorMessage(failure)
+}
