@@ -17,7 +17,15 @@ export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place,
 
 export async function openProfile({ page, press, setting }: AppWindow): Promise<void> {
   await page.keyboard.press('Control+,')
-  const name = setting === 'phone' ? /Your activity/ : 'Profile'
-  await press(page.getByRole('button', { name }).first())
+  if (setting === 'phone') {
+    await press(page.getByText('Settings of the paired machine'))
+    await press(page.getByText('Your activity'))
+  } else await press(page.getByRole('button', { name: 'Profile' }).first())
   await page.getByText('Insights', { exact: true }).waitFor()
+}
+
+export async function showCosts(app: AppWindow): Promise<void> {
+  await openProfile(app)
+  await app.press(app.page.getByRole('tab', { name: 'Costs' }))
+  await app.page.getByRole('tabpanel').getByRole('heading', { name: 'Usage' }).waitFor()
 }

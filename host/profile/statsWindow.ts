@@ -13,9 +13,9 @@ export function windowDays(
   today: number,
   firstDay: number | undefined,
 ): Days {
-  const from =
-    window && window !== 'all' ? today + 1 - WINDOW_DAYS[window] : Math.min(firstDay ?? today, today)
-  return { from, to: today + 1 }
+  const all = Math.max(LEAST_DAYS, today + 1 - (firstDay ?? today))
+  const days = window && window !== 'all' ? WINDOW_DAYS[window] : all
+  return { from: today + 1 - days, to: today + 1 }
 }
 
 export const recentDays = (today: number) => ({

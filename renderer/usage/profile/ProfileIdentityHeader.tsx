@@ -11,7 +11,7 @@ export function ProfileIdentityHeader({ identity, actions }: Props) {
     <header className="flex items-center gap-3">
       {identity ? (
         <>
-          <ProfileAvatar name={identity.name} color={identity.avatarColor} className="size-10 text-sm" />
+          <ProfileAvatar name={identity.name} color={identity.avatarColor} className="size-10" />
           <div className="min-w-0 flex-1">
             <h1 className="truncate text-lg font-semibold">{identity.name}</h1>
             <p className="truncate text-xs text-muted">
@@ -33,7 +33,9 @@ export function ProfileIdentityHeader({ identity, actions }: Props) {
   )
 }
 
-/** The colour may come from another host: as a background, it could make this page load an address. */
+/**
+ * White on these colours can be read only when it is large. The colour may come from another host: as a background, it could make this page load an address.
+ */
 export function ProfileAvatar({
   name,
   color,
@@ -47,7 +49,7 @@ export function ProfileAvatar({
     <span
       aria-hidden
       style={{ backgroundColor: color }}
-      className={`flex shrink-0 items-center justify-center rounded-full font-medium text-white ${className}`}
+      className={`flex shrink-0 items-center justify-center rounded-full text-[1.1875rem] font-bold text-white ${className}`}
     >
       {profileInitials(name)}
     </span>

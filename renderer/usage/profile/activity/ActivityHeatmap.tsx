@@ -52,7 +52,14 @@ function WeekGrid({ heatmap: { cells, metric } }: { heatmap: StatsHeatmap }) {
     if (area) area.scrollLeft = area.scrollWidth
   }, [columns])
   return (
-    <div ref={scroller} className="profile-heatmap overflow-x-auto overflow-y-hidden">
+    <div
+      ref={scroller}
+      role="group"
+      aria-label={t('Days')}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls
+      tabIndex={0}
+      className="profile-heatmap overflow-x-auto overflow-y-hidden outline-focus focus-visible:outline-2"
+    >
       <div className="ml-auto flex w-full min-w-max gap-0.5 @min-[760px]:gap-[3px]">
         {columns.map((column, index) => (
           <div key={index} className="flex max-w-4 min-w-2 flex-1 flex-col gap-0.5 @min-[760px]:gap-[3px]">

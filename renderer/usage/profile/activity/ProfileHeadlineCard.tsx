@@ -97,7 +97,7 @@ function HeadlineHeatmap({
   return (
     <section
       aria-label={t('Activity')}
-      className="flex min-w-0 flex-col gap-3 border-separator p-4 not-@min-[640px]:border-t @min-[640px]:border-s"
+      className="flex min-w-0 flex-col gap-3 border-separator p-4 @max-[640px]:border-t @min-[640px]:border-s"
     >
       <header className="flex items-start justify-between gap-3">
         <div>

@@ -134,7 +134,10 @@ function CostHero({
 }: PartProps & { measure: Measure; byWeeks: boolean }) {
   const [split, setSplit] = useState<'providers' | 'total'>('providers')
   const { totals, providers, dayProviders } = stats
-  const named = providers.filter(({ key }) => key !== '')
+  const named = providers.filter(
+    ({ key, totals: ofProvider }) =>
+      key !== '' && (measure === 'tokens' || basis.amountOf(ofProvider) !== undefined),
+  )
   const series = named.map(({ key, label }) => ({ key, label }))
   const canSplit = dayProviders !== undefined && series.length > 1
   const heading =
@@ -170,7 +173,7 @@ function CostHero({
           </ul>
         )}
       </section>
-      <section className="flex min-w-0 flex-col gap-3 border-separator p-4 not-@min-[640px]:border-t @min-[640px]:border-s">
+      <section className="flex min-w-0 flex-col gap-3 border-separator p-4 @max-[640px]:border-t @min-[640px]:border-s">
         <header className="flex min-h-control items-center justify-between gap-3">
           <h2 className="text-sm font-medium">{chartTitle(measure, byWeeks)}</h2>
           {canSplit && (

@@ -59,7 +59,7 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
           <ProfileAvatar
             name={fields.name.trim() || identity.name}
             color={fields.avatarColor}
-            className="size-12 text-base"
+            className="size-12"
           />
           {t('Edit profile')}
         </span>

@@ -31,7 +31,7 @@ export function ProfileShareCard({
   return (
     <ContentSurface ref={ref} className="flex w-150 shrink-0 flex-col gap-5 p-6">
       <header className="flex items-center gap-3">
-        <ProfileAvatar name={identity.name} color={identity.avatarColor} className="size-12 text-base" />
+        <ProfileAvatar name={identity.name} color={identity.avatarColor} className="size-12" />
         <div className="min-w-0 flex-1">
           <p className="truncate text-xl font-semibold">{identity.name}</p>
           <p className="truncate text-sm text-muted">@{identity.handle}</p>

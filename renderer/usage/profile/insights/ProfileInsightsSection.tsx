@@ -96,7 +96,7 @@ function StatTable({ rows }: { rows: readonly StatRow[] }) {
   return (
     <ContentSurface className="grid px-3 @min-[640px]:grid-cols-2 @min-[640px]:gap-x-8">
       {[rows.slice(0, half), rows.slice(half)].map((column, index) => (
-        <dl key={index} className={`py-1.5 ${index > 0 ? 'not-@min-[640px]:border-t border-separator' : ''}`}>
+        <dl key={index} className={`py-1.5 ${index > 0 ? '@max-[640px]:border-t border-separator' : ''}`}>
           {column.map((row) => (
             <ProfileStatRow key={row.label} {...row} />
           ))}

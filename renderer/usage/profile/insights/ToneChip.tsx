@@ -12,7 +12,8 @@ const COLORS = {
 export function ToneChip({ label, tone }: { label: string; tone: InsightTone }) {
   return (
     <Chip size="sm" variant="soft" color={COLORS[tone]} className="shrink-0 tabular-nums">
-      {label}
+      {/* On a surface that is no longer white, the kit's own green is too pale for small letters. */}
+      <span className="text-[color-mix(in_oklab,currentColor_75%,var(--foreground))]">{label}</span>
     </Chip>
   )
 }
