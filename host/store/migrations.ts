@@ -177,4 +177,10 @@ export const migrations: readonly string[] = [
     visited_at INTEGER NOT NULL
   );
   `,
+  `
+  CREATE TABLE memories (
+    id TEXT PRIMARY KEY,
+    record TEXT NOT NULL
+  );
+  `,
 ]

@@ -5,6 +5,7 @@ import type {
   SessionUpdate,
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -24,6 +25,7 @@ import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { toPromptBlocks, type PromptInput } from './promptInput.ts'
@@ -44,6 +46,8 @@ type Options = {
   settings: SettingsStore
   /** What was said before, for an agent that does not remember it. */
   transcript: string
+  /** What the user wants every new session to know, the most important first. */
+  memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, delegation: Delegation | undefined): Promise<AgentSession>
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
@@ -253,7 +257,9 @@ export class ThreadSession {
   async #runTurn(input: PromptInput): Promise<boolean> {
     const { threadId, feed, cwd, agents, definition } = this.#options
     const session = this.#session!
-    const transcript = this.#isFirstTurn && !session.isResumed ? this.#options.transcript : undefined
+    const isNew = this.#isFirstTurn && !session.isResumed
+    const transcript = isNew ? this.#options.transcript : undefined
+    const remembered = isNew ? memoryBriefing(this.#options.memories()) : undefined
     this.#isFirstTurn = false
     this.#isCancelled = false
     this.#turnStartedAt = Date.now()
@@ -269,6 +275,7 @@ export class ThreadSession {
       reason = await this.#converse(
         session,
         toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()),
+        remembered,
       )
       agents.noteSignIn(definition.kind, 'authenticated')
     } catch (error) {
@@ -298,11 +305,18 @@ export class ThreadSession {
   }
 
   /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */
-  async #converse(session: AgentSession, message: ContentBlock[]): Promise<StopReason> {
+  async #converse(
+    session: AgentSession,
+    message: ContentBlock[],
+    remembered: string | undefined,
+  ): Promise<StopReason> {
     const delegation = this.#delegation
     // Agents take a message for a command only when that comes first.
     const isCommand = message[0]?.type === 'text' && message[0].text.startsWith('/')
-    const briefing = delegation?.takeBriefing() ?? []
+    const briefing = [
+      ...(remembered ? [{ type: 'text' as const, text: remembered, _meta: { background: true } }] : []),
+      ...(delegation?.takeBriefing() ?? []),
+    ]
     let reason = await session.prompt(isCommand ? [...message, ...briefing] : [...briefing, ...message])
     while (reason === 'end_turn') {
       const results = (await delegation?.takeLateResults()) ?? []

@@ -23,6 +23,9 @@ import { createToolServer } from '../crossagents/toolServer.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import { createMemories } from '../memory/memories.ts'
+import { pluginMcpServers } from '../plugins/activePlugins.ts'
+import { scanPlugins } from '../plugins/scanPlugins.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
@@ -84,6 +87,7 @@ export function createThreadSupervisor(
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, signals, store, appVersion } = host
   const sessions = new Map<string, ThreadSession>()
+  const memories = createMemories(store)
   const warmAgent = createWarmAgent()
   const toolServer = createToolServer(host)
 
@@ -166,6 +170,7 @@ export function createThreadSupervisor(
       activity: parts.activity,
       settings,
       transcript,
+      memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent,
       nextInput: () =>
         inOneWrite(() => {
@@ -195,10 +200,14 @@ export function createThreadSupervisor(
   }
 
   function offerMcpServers(projectId: string, config: ServerChoice): OfferedMcpServers {
-    const { mcpServers: entries = [] } = catalog.project(projectId) ?? {}
-    const mcpServers = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+    const { mcpServers: entries = [], location, pluginOverrides } = catalog.project(projectId) ?? {}
+    const own = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+    const { mcpServers, installedPlugins: installed } = settings.read()
+    const plugins = scanPlugins(host.dataDir, location && locationHostPath(location))
+    // First: a server that the user defined under the same name takes its place.
+    const all = [...pluginMcpServers(plugins, { installed, overrides: pluginOverrides }), ...mcpServers]
     return host.mcp.offer(
-      resolveLaunchMcpServers(settings.read(), { mcpServers }, config.mcpServerOverrides).mcpServers,
+      resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, config.mcpServerOverrides).mcpServers,
     )
   }
 

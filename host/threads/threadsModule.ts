@@ -15,6 +15,7 @@ import { createHistoryRoutes } from '../history/historyRoutes.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
+import { serveMemory } from '../memory/serveMemory.ts'
 import { createActivityLog } from '../profile/activityLog.ts'
 import { serveProfile } from '../profile/serveProfile.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
@@ -38,6 +39,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const usage = createUsageLog(host.store, (provider) => publishProviderUsage(host, provider))
   const activity = createActivityLog(host.store)
   const profile = serveProfile(host, agents)
+  const memory = serveMemory(host, agents)
   const followUps = createFollowUps(host, histories)
   const threads = withTerminalThreads(
     createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
@@ -63,6 +65,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       conversationSnapshots: { versions: [1] },
       conversationSearch: { versions: [1] },
       experiments: { versions: [1] },
+      ...memory.capabilities,
     },
     routes: [
       ...createAgentRoutes(host, agents),
@@ -70,6 +73,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createThreadRoutes(parts),
       ...schedules.routes,
       ...profile.routes,
+      ...memory.routes,
       ...createExperimentRoutes(parts),
     ],
     procedures: [
@@ -77,6 +81,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createInstallProcedures(host, agents, installer),
       ...createUsageProcedures(host, usage),
       ...profile.procedures,
+      ...memory.procedures,
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
       ...createThreadProcedures(parts),

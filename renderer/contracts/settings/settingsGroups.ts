@@ -83,6 +83,11 @@ export const MemorySettingsSchema = z.object({
   learning: flag.default(true),
   /** Whether memory is shared with paired hosts. */
   syncEnabled: flag.default(true),
+  /** Who tidies memory up: "auto" lets the host choose. */
+  dreamProvider: text.default('auto'),
+  dreamModel: text.default(''),
+  dreamEffort: text.default(''),
+  dreamFast: flag.default(false),
 })
 export type MemorySettings = z.infer<typeof MemorySettingsSchema>
 

@@ -45,6 +45,12 @@ export function parseGitRemoteUrl(address: string, remote: string): ForgeRepoRef
   return { host: `https://${isSsh ? hostname : url.host}`, path: segments.join('/'), remote }
 }
 
+/** Equal for the SSH and the web address of a repository. A remote that is a folder means nothing on another machine. */
+export function repositoryKeyOf(address: string): string | null {
+  const repository = parseGitRemoteUrl(address, 'origin')
+  return repository && `${repository.host}/${repository.path}`.toLowerCase()
+}
+
 /** Git also takes `user@host:path`. A single letter before the colon is a drive, not a host. */
 function toUrlText(address: string): string {
   if (address.includes('://')) return address

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { shallow } from 'zustand/shallow'
 import type { GitRemoteInfo } from '../../contracts/records/git/gitStatus.ts'
-import { parseGitRemoteUrl } from '../../contracts/wire/gitRemote.ts'
+import { repositoryKeyOf } from '../../contracts/wire/gitRemote.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { buildProjectGroups, type ProjectGroup, type ProjectGrouping } from './buildProjectGroups.ts'
@@ -26,7 +26,7 @@ export function getProjectGroups(): ProjectGrouping {
   if (last?.sources.every((source, index) => source === sources[index])) return last.grouping
 
   // Statuses change with every saved file, their remotes hardly ever.
-  const repoKeys = new Map(projects.map(({ id }) => [id, repositoryKeyOf(statuses[id]?.remoteInfo)]))
+  const repoKeys = new Map(projects.map(({ id }) => [id, remoteKeyOf(statuses[id]?.remoteInfo)]))
   const inputs = [projects, manualGroups, ...repoKeys.values()]
   const grouping =
     last && shallow(last.inputs, inputs)
@@ -36,11 +36,8 @@ export function getProjectGroups(): ProjectGrouping {
   return grouping
 }
 
-/** Equal for the SSH and the web address of a repository. A remote that is a folder means nothing on another machine. */
-function repositoryKeyOf(remote: GitRemoteInfo | null | undefined): string | null {
-  const repository = remote && parseGitRemoteUrl(remote.url, 'origin')
-  return repository ? `${repository.host}/${repository.path}`.toLowerCase() : null
-}
+const remoteKeyOf = (remote: GitRemoteInfo | null | undefined) =>
+  remote ? repositoryKeyOf(remote.url) : null
 
 function subscribe(listener: () => void): () => void {
   const ends = [useAppStore, useGitStatusStore, useProjectGroupStore].map((store) =>

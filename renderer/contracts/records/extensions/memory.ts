@@ -48,6 +48,7 @@ export const MemoryStatusSchema = lazy(() =>
       suggestionCount: count,
       lastDreamAt: text.nullable(),
       lastDreamSummary: text.nullable(),
+      /** None: there is nothing to undo. */
       lastDreamRunId: text.nullable(),
       lastDreamCounts: z.object({ promoted: count, suggested: count, retired: count }).nullable(),
       threadMode: z.enum(['learn', 'recall']),
@@ -69,6 +70,8 @@ export const MemoryCommandSchema = lazy(() => {
     z.object({ action: z.literal('delete'), id: nonEmpty, projectId }),
     /** Goes through what was noted and keeps what proved useful. */
     z.object({ action: z.literal('dream') }),
+    /** Brings back what the last of them changed. */
+    z.object({ action: z.literal('undo') }),
     z.object({ action: z.literal('status'), threadId: nonEmpty.optional() }),
     z.object({ action: z.literal('thread-mode'), threadId: nonEmpty, mode: z.enum(['learn', 'recall']) }),
     z.object({ action: z.literal('suggestions'), projectId }),

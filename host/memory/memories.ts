@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import type { MemoryCommand, MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import type { Store } from '../store/openStore.ts'
+import {
+  isNewer,
+  MAX_NOTE_LENGTH,
+  type MemoryState,
+  type ProjectRepoKeys,
+  type StoredMemory,
+  toEntry,
+  toShared,
+} from './memoryState.ts'
+
+export type MemoryDraft = Extract<MemoryCommand, { action: 'save' }>['entry']
+
+/** What agents of this host remember. It keeps nothing itself, so any module may make one of its own. */
+export function createMemories(store: Store) {
+  const all = () =>
+    store
+      .prepare('SELECT record FROM memories')
+      .all<{ record: string }>()
+      .map(({ record }) => JSON.parse(record) as StoredMemory)
+
+  function find(id: string): StoredMemory | undefined {
+    const row = store.prepare('SELECT record FROM memories WHERE id = ?').get<{ record: string }>(id)
+    return row && (JSON.parse(row.record) as StoredMemory)
+  }
+
+  function write(memory: StoredMemory): void {
+    store
+      .prepare(
+        'INSERT INTO memories (id, record) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET record = excluded.record',
+      )
+      .run(memory.id, JSON.stringify(memory))
+  }
+
+  /** Later than what it replaces, also when another host's clock is ahead. */
+  const timeAfter = (before: StoredMemory | undefined) =>
+    new Date(Math.max(Date.now(), before ? Date.parse(before.updatedAt) + 1 : 0)).toISOString()
+
+  return {
+    /** With a project, also what holds everywhere. Pinned ones first, then the newest. */
+    entries(projectId?: string): MemoryEntry[] {
+      return all()
+        .flatMap((memory) => toEntry(memory) ?? [])
+        .filter((entry) => !projectId || entry.scope === 'global' || entry.projectId === projectId)
+        .toSorted(
+          (a, b) => Number(b.pinned) - Number(a.pinned) || Date.parse(b.updatedAt) - Date.parse(a.updatedAt),
+        )
+    },
+
+    save({ id = randomUUID(), projectId = null, ...note }: MemoryDraft): void {
+      const before = find(id)
+      if (!note.summary.trim()) throw new HostError(422, 'memory_empty', 'A memory needs a text.')
+      if (Math.max(note.summary.length, note.body.length) > MAX_NOTE_LENGTH)
+        throw new HostError(
+          413,
+          'memory_too_long',
+          'This is too long to be remembered. Keep to what matters.',
+        )
+      // Words that the user chose are not for an agent to change.
+      const lockedByUser = before?.note?.lockedByUser || (before?.note && before.note.body !== note.body)
+      write({
+        ...(before?.repoKey && { repoKey: before.repoKey }),
+        id,
+        projectId: note.scope === 'project' ? projectId : null,
+        note: { ...note, lockedByUser: lockedByUser ?? false },
+        updatedAt: timeAfter(before),
+      })
+    },
+
+    remove(id: string): void {
+      const before = find(id)
+      if (!before?.note) throw notFound('This memory is gone already.')
+      write({ id, updatedAt: timeAfter(before) })
+    },
+
+    exportState(repoKeys: ProjectRepoKeys): MemoryState {
+      return { version: 1, memories: all().flatMap((memory) => toShared(memory, repoKeys) ?? []) }
+    },
+
+    /** Takes over what is newer there. Answers whether anything was. */
+    merge({ memories }: MemoryState, repoKeys: ProjectRepoKeys): boolean {
+      const projectIds = new Map(Object.entries(repoKeys).map(([id, repoKey]) => [repoKey, id]))
+      return store.transaction(() => {
+        const news = memories.filter((memory) => {
+          const own = find(memory.id)
+          const shared = own && (toShared(own, repoKeys) ?? own)
+          return !shared || isNewer(memory, shared)
+        })
+        for (const memory of news) {
+          const projectId = projectIds.get(memory.repoKey ?? '') ?? find(memory.id)?.projectId ?? null
+          write({ ...memory, ...(memory.note?.scope === 'project' && { projectId }) })
+        }
+        return news.length > 0
+      })
+    },
+
+    /** The notes as they are, to be put back later. */
+    copyOf: (ids: readonly string[]) => ids.flatMap((id) => find(id) ?? []),
+    restore: (copies: readonly StoredMemory[]) =>
+      store.transaction(() => {
+        for (const copy of copies) write({ ...copy, updatedAt: timeAfter(find(copy.id)) })
+      }),
+  }
+}
+
+export type Memories = ReturnType<typeof createMemories>

@@ -1,0 +1,84 @@
+import { afterAll, expect, it } from 'vitest'
+import { openStore } from '../store/openStore.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+import { createMemories, type MemoryDraft } from './memories.ts'
+import { memoryBriefing } from './memoryBriefing.ts'
+
+const draft = (text: string, more: Partial<MemoryDraft> = {}): MemoryDraft => ({
+  scope: 'global',
+  category: 'feedback',
+  summary: text,
+  body: text,
+  polarity: 'positive',
+  pinned: false,
+  ...more,
+})
+
+function memoriesWith(...texts: string[]) {
+  const memories = createMemories(openStore(':memory:'))
+  for (const text of texts) memories.save(draft(text))
+  const listed = () => memories.entries().map(({ body }) => body)
+  const idOf = (text: string) => memories.entries().find(({ body }) => body === text)!.id
+  return { ...memories, texts: listed, idOf }
+}
+
+it('comes to the same on two hosts, whoever changed what last', () => {
+  const a = memoriesWith('one', 'two', 'three')
+  const b = memoriesWith('four')
+  const [repoA, repoB] = [{ 'project-a': 'forge/bakery' }, { 'project-b': 'forge/bakery' }]
+  a.save(draft('rye', { scope: 'project', projectId: 'project-a' }))
+  a.save(draft('secret', { scope: 'project', projectId: 'unknown' }))
+  const sync = () => {
+    const told = b.merge(a.exportState(repoA), repoB)
+    return [told, a.merge(b.exportState(repoB), repoA)]
+  }
+  sync()
+  expect(b.entries('project-b').some(({ body }) => body === 'rye')).toBe(true)
+  expect(b.texts()).not.toContain('secret')
+
+  b.remove(b.idOf('one'))
+  a.save(draft('two, but better', { id: a.idOf('two') }))
+  a.save(draft('three by a', { id: a.idOf('three') }))
+  b.save(draft('three by b', { id: b.idOf('three') }))
+  sync()
+  expect(sync()).toEqual([false, false])
+  expect(a.texts().toSorted()).toEqual([...b.texts(), 'secret'].toSorted())
+  expect(a.texts()).toEqual(expect.arrayContaining(['two, but better', 'three by b', 'four']))
+  expect(a.texts()).not.toContain('one')
+})
+
+it('tells the most important within bounds', () => {
+  const memories = memoriesWith('new '.repeat(2900))
+  memories.save(draft('pinned', { pinned: true }))
+  const briefing = memoryBriefing(memories.entries())
+  expect(briefing).toMatch(/- pinned\n- new/)
+  memories.save(draft('word '.repeat(200), { pinned: true }))
+  expect(memoryBriefing(memories.entries())).not.toContain('new new')
+})
+
+const hosts = [await startTestHost(), await startTestHost()] as const
+afterAll(() => Promise.all(hosts.map((host) => host.stop())))
+
+it('reaches the agent of a new thread, once, and another host of the user', async () => {
+  const [host, other] = hosts
+  await host.client.post('/api/memory/catalog', { action: 'save', entry: draft('Bakes with rye') })
+  const echo = { prompt: script({ echo: true }) }
+  const before = await driveThread(host.client, echo.prompt)
+  await before.until('finished')
+  expect((await before.lines()).join('\n')).not.toContain('Bakes with rye')
+
+  for (const { client } of hosts) await client.post('/api/settings', { memory: { enabled: true } })
+  const thread = await driveThread(host.client, echo.prompt)
+  await thread.until('finished')
+  await thread.send(echo.prompt)
+  await expect.poll(async () => (await thread.lines()).length).toBeGreaterThan(3)
+  expect((await thread.lines()).join('\n').match(/Bakes with rye/g)).toHaveLength(1)
+
+  const state = await host.callAsWindow('memoryCommand', { action: 'sync-export', projectRepoKeys: {} })
+  expect(await other.client.post('/api/memory/sync', state)).toMatchObject({ synced: true })
+  const { result } = await other.client.post<{ result: unknown }>('/api/memory/catalog', {
+    action: 'entries',
+  })
+  expect(result).toMatchObject([{ body: 'Bakes with rye' }])
+})

@@ -1,0 +1,104 @@
+import * as z from 'zod'
+import {
+  type MemoryCommand,
+  MemoryCommandSchema,
+} from '../../renderer/contracts/records/extensions/memory.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { repositoryKeyOf } from '../../renderer/contracts/wire/gitRemote.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import { mainRemote, readRemotes } from '../git/remotes.ts'
+import { findRepository } from '../git/repository.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
+import { post } from '../http/route.ts'
+import { createMemories } from './memories.ts'
+import { MemoryStateSchema, type ProjectRepoKeys } from './memoryState.ts'
+import { lastTidying, tidyMemories, undoTidying } from './tidyMemories.ts'
+
+/** What agents remember: for this machine's windows, for paired clients, and for other hosts of the same user. */
+export function serveMemory(
+  host: HostContext,
+  agents: AgentRegistry,
+): Required<Pick<HostModule, 'routes' | 'procedures' | 'capabilities'>> {
+  const { store, settings } = host
+  const memories = createMemories(store)
+
+  async function run(command: MemoryCommand, signal: AbortSignal): Promise<unknown> {
+    switch (command.action) {
+      case 'entries':
+        return memories.entries(command.projectId)
+      case 'save':
+        return memories.save(command.entry)
+      case 'delete':
+        return memories.remove(command.id)
+      case 'dream':
+        return tidyMemories(host, agents, memories, signal)
+      case 'undo':
+        return undoTidying(host, memories)
+      case 'status': {
+        const { enabled, syncEnabled } = settings.read().memory
+        const last = lastTidying(host)
+        return {
+          enabled,
+          syncEnabled,
+          // Notes come from the user alone.
+          learning: false,
+          entryCount: memories.entries().length,
+          lastDreamAt: last?.at ?? null,
+          lastDreamSummary: last?.summary ?? null,
+          lastDreamRunId: last?.id ?? null,
+        }
+      }
+      case 'suggestions':
+        return []
+      case 'thread-mode':
+      case 'suggestion':
+        throw new HostError(422, 'learning_unsupported', 'This host does not learn from threads.')
+      case 'sync-export':
+        return memories.exportState(command.projectRepoKeys)
+      case 'sync-merge': {
+        const changed = memories.merge(MemoryStateSchema.parse(command.state), command.projectRepoKeys)
+        return { changed, state: memories.exportState(command.projectRepoKeys) }
+      }
+      default:
+        return command satisfies never
+    }
+  }
+
+  async function projectRepoKeys(): Promise<ProjectRepoKeys> {
+    const pairs = host.catalog.projects().map(async ({ id, location }) => {
+      const repository = await findRepository(locationHostPath(location)).catch(() => undefined)
+      const remote = repository && mainRemote(await readRemotes(repository))
+      const key = remote && repositoryKeyOf(remote.url)
+      return key ? [[id, key]] : []
+    })
+    return Object.fromEntries((await Promise.all(pairs)).flat()) as ProjectRepoKeys
+  }
+
+  return {
+    capabilities: { memoryCatalog: { versions: [1] } },
+    procedures: [procedure('memoryCommand', (command, { signal }) => run(command, signal))],
+    routes: [
+      post('/api/memory/catalog', 'session:operate', MemoryCommandSchema, async ({ body, signal }) => ({
+        action: body.action,
+        result: await run(body, signal),
+      })),
+      post('/api/memory/sync', 'session:operate', z.unknown(), async ({ body }) => {
+        const { enabled, syncEnabled } = settings.read().memory
+        if (!enabled || !syncEnabled) return { synced: false }
+        const state = MemoryStateSchema.safeParse(body)
+        if (!state.success)
+          throw new HostError(
+            422,
+            'memory_unreadable',
+            'This host cannot read these memories. Update Quorvane on both.',
+          )
+        const repoKeys = await projectRepoKeys()
+        memories.merge(state.data, repoKeys)
+        return { synced: true, state: memories.exportState(repoKeys) }
+      }),
+    ],
+  }
+}
