@@ -27,7 +27,7 @@ async function buildClient(build) {
 }
 
 /** The host starts these, or has agents load them. */
-const workers = ['mcpProbeWorker', 'mcpStdioWorker', 'mcpToolFilterWorker']
+const workers = ['mcpProbeWorker', 'mcpStdioWorker', 'mcpHttpRelayWorker', 'mcpToolFilterWorker']
 
 /** Each is one file with all that it needs: agents load some of them from folders of their own. */
 const buildWorker = (build, name) =>

@@ -46,9 +46,10 @@ export class McpSubprocessTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
+    // At once: this process may be killed before it hears that the server runs.
+    if (child.pid !== undefined) this.#dismissGuard = guardProcessTree(child.pid)
     child.on('error', (error) => this.onerror?.(error)).once('close', this.#tellClosed)
     await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
-    this.#dismissGuard = guardProcessTree(child.pid!)
     if (!child.stdin || !child.stdout) throw new Error('MCP subprocess pipes unavailable')
     const framed = new FramedStdioTransport(child.stdout, child.stdin, writeFraming ?? (() => 'line'))
     framed.onmessage = (message, extra) => this.onmessage?.(message, extra)

@@ -1,0 +1,38 @@
+import http from 'node:http'
+import https from 'node:https'
+
+type Request = {
+  url: string
+  method: 'POST' | 'DELETE'
+  headers: Readonly<Record<string, string>>
+  body?: string
+  signal?: AbortSignal | undefined
+  /** Gives up when nothing has come for so long. */
+  idleMs?: number
+}
+export type Answer = { status: number; contentType: string; sessionId: string | undefined; body: string }
+
+/** Asks on a connection of its own: a kept one may be dead by the time of the next message. */
+export function postToServer({ url, method, headers, body, signal, idleMs }: Request): Promise<Answer> {
+  const { request } = url.startsWith('https:') ? https : http
+  return new Promise((resolve, reject) => {
+    const asked = request(url, { method, headers, agent: false, signal }, (response) => {
+      const pieces: Buffer[] = []
+      // What went wrong is told when it closes.
+      response.on('data', (piece: Buffer) => pieces.push(piece)).on('error', () => undefined)
+      response.on('close', () => {
+        if (!response.complete) return reject(new Error('MCP server response was interrupted'))
+        const { 'content-type': contentType = '', 'mcp-session-id': session } = response.headers
+        resolve({
+          status: response.statusCode ?? 0,
+          contentType,
+          sessionId: [session].flat()[0],
+          body: Buffer.concat(pieces).toString('utf8'),
+        })
+      })
+    })
+    asked.on('error', reject)
+    if (idleMs !== undefined) asked.setTimeout(idleMs, () => asked.destroy())
+    asked.end(body)
+  })
+}
