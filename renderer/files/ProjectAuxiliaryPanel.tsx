@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { HoldChildrenWhileHidden } from '../shell/chrome/PanelActivity.tsx'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { closeRightPanel } from '../threads/actions/panels/rightPanel.ts'
@@ -35,6 +36,7 @@ export function ProjectAuxiliaryPanel({
   }
   return (
     <HoldChildrenWhileHidden visible={visible}>
+      <TrackedSurface surface={state.activeTab} lane="panel" active={visible} />
       <AuxiliaryPanelFrame
         visible={visible}
         tabs={state.tabs}

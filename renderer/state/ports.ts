@@ -1,4 +1,3 @@
-import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
@@ -9,8 +8,6 @@ import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 export interface StatePorts {
   /** None where the browser has no database: drafts are then kept without a journal, files without a copy. */
   clientDrafts: ClientDraftDatabase | null
-  /** Counts what users do, with their consent. */
-  captureAnalyticsEvent: (name: string, properties: Record<string, unknown>) => void
 
   /** How many pictures and videos a thread shows, those still on another machine included. */
   useThreadMediaCount: (threadId: string | null) => number
@@ -37,7 +34,6 @@ export type PathReference =
 
 export const ports: StatePorts = {
   clientDrafts: null,
-  captureAnalyticsEvent: notBuiltPort('analytics', () => undefined),
   useThreadMediaCount: () => 0,
   isWorkspaceBoundClient: () => false,
   useBoundWorkspaceId: () => undefined,

@@ -4,6 +4,7 @@ import type { TerminalSize } from '../contracts/wire/terminalWatch.ts'
 import { t } from '../frame/text/t.ts'
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
+import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { useAppStore } from '../state/app/store.ts'
 import { getProject, projectsById } from '../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../threads/actions/input/locateThread.ts'
@@ -70,6 +71,8 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
   }
   return (
     <section ref={section} aria-label={t('Terminal')} className="size-full">
+      {/* The panel beside the panes counts its tabs itself. */}
+      <TrackedSurface surface="terminal" lane="panel" active={visible && !hideHeader} />
       {positionOverride ? (
         <MobileTerminalPage {...layout} />
       ) : position === 'bottom' ? (

@@ -15,6 +15,7 @@ import { readAgentStatuses } from '../../shell/layout/useStartupAgentStatuses.ts
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { readBridge } from '../../runtime/bridge.ts'
+import { useWindowSurfaceTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { hasAppStoreHydrated, subscribeAppStoreHydration } from '../../state/hydration/appStoreHydration.ts'
@@ -29,6 +30,7 @@ const CATALOG_WAIT_MS = 1500
 export function App() {
   useRemoteServerConnection()
   const isReady = useQuickComposerReady()
+  useWindowSurfaceTracking('quick_composer', isReady)
   return (
     <AppProvider contentReady={isReady} syncWindowChrome={false}>
       {isReady ? (

@@ -126,3 +126,24 @@ export function sizeBucket(length: number): string {
   if (length <= 1000) return '201_1000'
   return length <= 4000 ? '1001_4000' : 'gt_4000'
 }
+
+export function countBucket(count: number): string {
+  if (!Number.isFinite(count) || count < 0) return 'unknown'
+  if (count <= 1) return count > 0 ? '1' : '0'
+  if (count <= 3) return '2_3'
+  return count <= 10 ? '4_10' : 'gt_10'
+}
+
+const DURATIONS: readonly [seconds: number, name: string][] = [
+  [10, 'lt_10s'],
+  [60, '10s_1m'],
+  [300, '1m_5m'],
+  [900, '5m_15m'],
+  [1800, '15m_30m'],
+  [3600, '30m_1h'],
+]
+
+export function durationBucket(ms: number): string {
+  if (!Number.isFinite(ms) || ms < 0) return 'unknown'
+  return DURATIONS.find(([seconds]) => ms < seconds * 1000)?.[1] ?? 'gte_1h'
+}

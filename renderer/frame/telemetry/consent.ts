@@ -1,10 +1,14 @@
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readBridge } from '../../runtime/bridge.ts'
+import { resolveProductAnalyticsConfig } from './analyticsConfig.ts'
 
-/** The host can forbid all telemetry, whatever its user has chosen. */
+/** Whatever its user has chosen: the host can forbid all telemetry, and most builds have nowhere to send it. */
 export function isTelemetryHardDisabled(): boolean {
   try {
-    return readBridge()?.telemetryHardDisabled === true
+    const bridge = readBridge()
+    const { apiKey, host } = resolveProductAnalyticsConfig()
+    const hasReceiver = (apiKey !== '' && host !== '') || bridge?.sentryEnabled === true
+    return bridge?.telemetryHardDisabled === true || !hasReceiver
   } catch {
     return false // No host to ask yet: nothing leaves without consent anyway.
   }

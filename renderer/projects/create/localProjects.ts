@@ -15,7 +15,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { ports } from '../../state/ports.ts'
+import { captureAnalyticsEvent } from '../../frame/telemetry/productAnalytics.ts'
 import {
   directoryKindFor,
   parentFolderOf,
@@ -80,7 +80,7 @@ async function registerLocalProject(
   const workspaceId = currentWorkspaceId()
   const show = ({ project, created }: { project: Project; created?: boolean | undefined }) => {
     if (created === false) toast.info(t('project.locationConflict'))
-    else ports.captureAnalyticsEvent('project.added', { location_kind: location.kind, source })
+    else captureAnalyticsEvent('project.added', { location_kind: location.kind, source })
     useAppStore.getState().openDraft(project.id)
   }
   if (!isManagedRootHost() || isHostOriginatedApplication()) {

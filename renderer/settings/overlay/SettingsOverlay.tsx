@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import {
   useSettingsHostServer,
@@ -8,6 +8,7 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { remoteServers } from '../../remote/servers/state.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useProductViewTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
 import { useAppStore } from '../../state/app/store.ts'
@@ -21,6 +22,7 @@ import { preloadSettingsPage } from './sectionPages.ts'
 import { chooseMachine, openSection, type SettingsNavigation, stepBack } from './settingsNavigation.ts'
 import { SettingsPageArea } from './SettingsPageArea.tsx'
 import { SettingsSidebar } from './SettingsSidebar.tsx'
+import { settingsViewTracking } from './settingsViewTracking.ts'
 import { useCloseOnEscape } from './useCloseOnEscape.ts'
 import { useSettingsNavigation } from './useSettingsNavigation.ts'
 
@@ -32,6 +34,10 @@ type Props = { onClose: () => void; onBack?: () => void }
 export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   const [navigation, navigate] = useSettingsNavigation()
   const { section, screen, backTarget } = navigation
+  useProductViewTracking(
+    useMemo(() => settingsViewTracking(section), [section]),
+    'settings',
+  )
   const isCompact = useCompactLayout()
   const isRemote = isRemoteHttpWebsocketTransport()
   const escapeRef = useCloseOnEscape(onClose)

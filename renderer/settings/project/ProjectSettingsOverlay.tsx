@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import type { Machine } from '../../projects/machines/machine.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useProductViewTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
 import { MobilePageBottomBar } from '../../shell/phone/pageSlots.tsx'
@@ -11,6 +12,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { SettingsMoreList, SettingsMoreRow } from '../overlay/CompactSettingsList.tsx'
 import { SettingsNavFooter } from '../overlay/SettingsNavFooter.tsx'
+import { projectSettingsViewTracking } from '../overlay/settingsViewTracking.ts'
 import { useCloseOnEscape } from '../overlay/useCloseOnEscape.ts'
 import { SettingsBottomBar } from '../widgets/SettingsBottomBar.tsx'
 import { SettingsMachineSelect } from '../widgets/SettingsMachineSelect.tsx'
@@ -26,6 +28,10 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
   const [sectionId, setSectionId] = useState(initialSection ?? 'general')
   const [showsIndex, setShowsIndex] = useState(initialSection === undefined)
   const section = PROJECT_SECTIONS.find(({ id }) => id === sectionId)
+  useProductViewTracking(
+    useMemo(() => projectSettingsViewTracking(sectionId), [sectionId]),
+    'project_settings',
+  )
   const title = t('{projectName} settings', { projectName: project?.name ?? t('Project') })
   function select(id: string): void {
     setSectionId(id)

@@ -11,6 +11,7 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
+import { OverlayTracking } from '../analytics/SurfaceTracking.tsx'
 import { AgentDiscoveryIndicator } from '../firstRun/AgentDiscoveryIndicator.tsx'
 import { AnalyticsConsentCard } from '../firstRun/AnalyticsConsentCard.tsx'
 import { WelcomePage } from '../firstRun/WelcomePage.tsx'
@@ -35,6 +36,7 @@ export function OverlayHost() {
       <CiRunsSurface />
       <FileEditorSurface />
       <WindowDialogs />
+      <OverlayTracking />
     </>
   )
 }

@@ -1,6 +1,6 @@
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
-import { ports } from '../ports.ts'
+import { captureAnalyticsEvent } from '../../frame/telemetry/productAnalytics.ts'
 import { readEditorFile } from './editorHost.ts'
 import { isAbsoluteEditorPath, resolveProjectRelativePath } from './editorPaths.ts'
 import { closeTabs, type EditorOverlayMode, type EditorSession, placeTab, bufferAt } from './editorSession.ts'
@@ -96,7 +96,7 @@ function withGitDiff(buffer: FileEditorBuffer, gitDiff: GitDiff | undefined): Fi
 
 function countOpening(path: string, mode: EditorOverlayMode | null): void {
   try {
-    ports.captureAnalyticsEvent('file.opened', {
+    captureAnalyticsEvent('file.opened', {
       overlay_mode: mode ?? 'unchanged',
       source: isAbsoluteEditorPath(path) ? 'external' : 'project',
     })

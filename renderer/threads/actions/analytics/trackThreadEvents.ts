@@ -1,7 +1,7 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
-import { ports as statePorts } from '../../../state/ports.ts'
+import { captureAnalyticsEvent } from '../../../frame/telemetry/productAnalytics.ts'
 import { promptAnalyticsProperties, type PromptSource } from './promptAnalytics.ts'
 import { threadAnalyticsProperties } from './threadAnalytics.ts'
 import type { AnalyticsProperties } from './threadConfigAnalytics.ts'
@@ -50,7 +50,7 @@ export function trackCheckpointReverted(
 
 export function captureProductEvent(event: string, properties: () => AnalyticsProperties): void {
   try {
-    statePorts.captureAnalyticsEvent(event, properties())
+    captureAnalyticsEvent(event, properties())
   } catch (error) {
     captureRendererException(error, { featureArea: 'analytics' })
   }

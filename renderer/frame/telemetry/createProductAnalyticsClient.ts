@@ -1,0 +1,113 @@
+import type { AnalyticsConfig } from './analyticsConfig.ts'
+import {
+  ALLOWED_ANALYTICS_EVENTS,
+  sanitizeAnalyticsProperties,
+  type SentProperties,
+} from './sanitizeAnalytics.ts'
+
+export type AnalyticsProperties = Readonly<Record<string, unknown>>
+
+export type AnalyticsDependencies = {
+  resolveConfig: () => AnalyticsConfig
+  /** Names this installation, and nobody. */
+  resolveInstallId: () => string
+  buildBaseProperties: (sessionId: string) => AnalyticsProperties
+  createEventId: () => string
+  createSessionId: () => string
+  /** ISO 8601. */
+  now: () => string
+  fetch: typeof fetch
+  isConsentGranted: () => boolean
+}
+
+export type ProductAnalyticsClient = ReturnType<typeof createProductAnalyticsClient>
+
+type BufferedEvent = { event: string; properties: SentProperties; capturedAt: string }
+
+export const ANALYTICS_BATCH_SIZE = 20
+export const ANALYTICS_BUFFER_LIMIT = 1000
+
+/** Counts what is used, and sends the counts in batches. Consent is asked for at each count and at each sending. */
+export function createProductAnalyticsClient(dependencies: AnalyticsDependencies) {
+  const { resolveConfig, resolveInstallId, isConsentGranted } = dependencies
+  const sessionId = dependencies.createSessionId()
+  let config: AnalyticsConfig | undefined
+  let installId: string | undefined
+  let baseProperties: AnalyticsProperties | undefined
+  let buffer: BufferedEvent[] = []
+  let draining: Promise<void> | undefined
+
+  /** Reads the configuration anew. Returns whether anything may be sent. */
+  function configure(): boolean {
+    config = resolveConfig()
+    if (!config.enabled || !isConsentGranted()) return false
+    installId ??= resolveInstallId()
+    return installId !== ''
+  }
+
+  function activeConfig(): AnalyticsConfig | undefined {
+    if (!isConsentGranted()) {
+      buffer = []
+      return undefined
+    }
+    if (!config && !configure()) return undefined
+    return config?.enabled && installId ? config : undefined
+  }
+
+  function capture(event: string, properties: AnalyticsProperties = {}): void {
+    if (!ALLOWED_ANALYTICS_EVENTS.has(event) || !activeConfig()) return
+    baseProperties ??= dependencies.buildBaseProperties(sessionId)
+    const all = { ...baseProperties, ...properties, $insert_id: dependencies.createEventId() }
+    buffer.push({ event, properties: sanitizeAnalyticsProperties(all), capturedAt: dependencies.now() })
+    buffer = buffer.slice(-ANALYTICS_BUFFER_LIMIT)
+    if (buffer.length >= ANALYTICS_BATCH_SIZE) void flush()
+  }
+
+  async function sendBatch(): Promise<boolean> {
+    const active = activeConfig()
+    if (!active || buffer.length === 0) return false
+    const batch = buffer.splice(0, ANALYTICS_BATCH_SIZE)
+    if (await post(active, batch)) return true
+    // Older events stand in front. They wait for the next sending: there is no retry by itself.
+    if (isConsentGranted()) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
+    return false
+  }
+
+  async function post({ apiKey, host }: AnalyticsConfig, batch: readonly BufferedEvent[]): Promise<boolean> {
+    const events = batch.map(({ event, properties, capturedAt }) => ({
+      event,
+      distinct_id: installId,
+      properties,
+      timestamp: capturedAt,
+    }))
+    try {
+      const { ok } = await dependencies.fetch(`${host}/batch/`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        keepalive: true,
+        body: JSON.stringify({ api_key: apiKey, batch: events }),
+      })
+      return ok
+    } catch {
+      return false
+    }
+  }
+
+  function flush(): Promise<void> {
+    draining ??= drain().finally(() => (draining = undefined))
+    return draining
+  }
+
+  async function drain(): Promise<void> {
+    while (await sendBatch()) if (buffer.length === 0) return
+  }
+
+  return {
+    capture,
+    configure,
+    flush,
+    clearBuffer: () => {
+      buffer = []
+    },
+  }
+}
