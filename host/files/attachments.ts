@@ -35,7 +35,7 @@ export async function removeAttachments(dataDir: string, threadId: string): Prom
 }
 
 /** Ids come from clients and may hold anything. */
-function threadFolder(dataDir: string, threadId: string): string {
+export function threadFolder(dataDir: string, threadId: string): string {
   return join(attachmentsFolder(dataDir), createHash('sha256').update(threadId).digest('hex').slice(0, 20))
 }
 

@@ -48,7 +48,7 @@ async function clear(folder: string): Promise<void> {
 }
 
 /** Such commits never reach a branch, so they work without a name of the user. */
-const OWN_IDENTITY = {
+export const OWN_IDENTITY = {
   GIT_AUTHOR_NAME: 'Quorvane',
   GIT_AUTHOR_EMAIL: 'quorvane@localhost',
   GIT_COMMITTER_NAME: 'Quorvane',

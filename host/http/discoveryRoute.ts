@@ -23,7 +23,7 @@ export function createDiscoveryRoute(host: HostContext, modules: readonly HostMo
 }
 
 /** Clients know the host by this id, so it stays the same as long as its data does. */
-function hostId({ store }: HostContext): string {
+export function hostId({ store }: HostContext): string {
   const known = readHostValue<string>(store, 'id')
   if (known) return known
   const id = randomUUID()

@@ -20,6 +20,7 @@ import { createActivityLog } from '../profile/activityLog.ts'
 import { serveProfile } from '../profile/serveProfile.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
 import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
+import { createTransferRoutes } from '../transfers/transferRoutes.ts'
 import { createFollowUps } from './followUps.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { withTerminalThreads } from './terminalThreads.ts'
@@ -61,6 +62,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       threadLaunchMetadata: { versions: [1] },
       sessionImport: { versions: [1] },
       threadForks: { versions: [1] },
+      threadTransfer: { versions: [1] },
       flatThreadReorder: { versions: [1] },
       conversationSnapshots: { versions: [1] },
       conversationSearch: { versions: [1] },
@@ -71,6 +73,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createAgentRoutes(host, agents),
       ...createHistoryRoutes(parts),
       ...createThreadRoutes(parts),
+      ...createTransferRoutes(parts),
       ...schedules.routes,
       ...profile.routes,
       ...memory.routes,

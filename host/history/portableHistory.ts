@@ -1,0 +1,81 @@
+import { createReadStream, createWriteStream } from 'node:fs'
+import { createInterface } from 'node:readline'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import * as z from 'zod'
+import type { Store } from '../store/openStore.ts'
+
+/*
+ * A conversation as a file: one row in each line, complete items first, then the turns. Items are written as they are
+ * stored, since a long conversation with pictures would not fit into memory.
+ */
+
+const ItemRowSchema = z.tuple([
+  z.literal('item'),
+  z.int(),
+  z.string().min(1),
+  z.string().min(1),
+  z.string().nullable(),
+  z.string(),
+  z.string(),
+])
+const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.string().nullable()])
+const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
+
+export async function writeHistoryFile(store: Store, threadId: string, file: string): Promise<void> {
+  await pipeline(Readable.from(historyLines(store, threadId)), createWriteStream(file, { mode: 0o600 }))
+}
+
+function* historyLines(store: Store, threadId: string): Generator<string> {
+  const next = store.prepare(`
+    SELECT position, id, type, parent_item_id, payload, streams FROM items
+    WHERE thread_id = ? AND position > ? AND state = 'completed' ORDER BY position LIMIT 1`)
+  type Item = Record<'id' | 'type' | 'parent_item_id' | 'payload' | 'streams', string> & { position: number }
+  for (let position = -1; ;) {
+    const row = next.get<Item>(threadId, position)
+    if (!row) break
+    position = row.position
+    const { id, type, parent_item_id: parent, payload, streams } = row
+    yield `${JSON.stringify(['item', position, id, type, parent, payload, streams])}\n`
+  }
+  const turns = store.prepare(`
+    SELECT started_at, ended_at, anchor_item_id FROM completed_turns WHERE thread_id = ? ORDER BY key`)
+  for (const turn of turns.all<Record<string, string | null>>(threadId)) {
+    yield `${JSON.stringify(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])}\n`
+  }
+}
+
+/** Reads everything before anything is written: the writing is one step that nothing interrupts. */
+export async function readHistoryFile(
+  file: string,
+  rewrite: (text: string) => string,
+): Promise<{ lastItemId: string | undefined; insert(store: Store, threadId: string): void }> {
+  const rows: z.infer<typeof RowSchema>[] = []
+  let lastItemId: string | undefined
+  for await (const line of createInterface({ input: createReadStream(file, 'utf8'), crlfDelay: Infinity })) {
+    const row = RowSchema.parse(JSON.parse(line))
+    if (row[0] === 'item') {
+      lastItemId = row[2]
+      row[5] = checkRecord(rewrite(row[5]))
+      row[6] = checkRecord(rewrite(row[6]))
+    }
+    rows.push(row)
+  }
+  return {
+    lastItemId,
+    insert(store, threadId) {
+      const addItem = store.prepare(`
+        INSERT INTO items (thread_id, position, id, type, parent_item_id, payload, streams, state)
+        VALUES (?, ?, ?, ?, ?, ?, ?, 'completed')`)
+      const addTurn = store.prepare(
+        'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id) VALUES (?, ?, ?, ?)',
+      )
+      for (const [kind, ...values] of rows) (kind === 'item' ? addItem : addTurn).run(threadId, ...values)
+    },
+  }
+}
+
+function checkRecord(text: string): string {
+  z.record(z.string(), z.unknown()).parse(JSON.parse(text))
+  return text
+}

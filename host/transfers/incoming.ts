@@ -1,0 +1,258 @@
+import { randomUUID } from 'node:crypto'
+import { constants, existsSync } from 'node:fs'
+import { cp, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { hostname } from 'node:os'
+import { basename, join } from 'node:path'
+import * as z from 'zod'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadTransferStep } from '../../renderer/contracts/records/threads/threadTransfer.ts'
+import { threadFolder } from '../files/attachments.ts'
+import { findRepository } from '../git/repository.ts'
+import { readHistoryFile } from '../history/portableHistory.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { newThread } from '../threads/newThread.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { folderName, transferRef } from './outgoing.ts'
+import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
+import {
+  dropCheckout,
+  freeBranch,
+  listHaves,
+  type NewCheckout,
+  repositoryIdentities,
+  unpackWork,
+} from './workBundle.ts'
+
+const MAX_PIECE_BYTES = 8 * 1024 * 1024
+
+type Commit = Extract<ThreadTransferStep, { kind: 'commit' }>
+type Piece = { offset: number; total: number; sha256: string }
+
+/** What a transfer is about to make outside the database, to be taken back if it never ends. */
+const PlanSchema = z.object({
+  threadId: z.string(),
+  folder: z.string().optional(),
+  checkout: z.object({ threadId: z.string(), branch: z.string(), ownerToken: z.string() }).optional(),
+})
+type Plan = z.infer<typeof PlanSchema>
+
+/** Threads that come from another host. They exist whole or not at all. */
+export function createIncoming({ host, histories }: ThreadParts, root: string) {
+  const committing = new Map<string, Promise<object>>()
+  const placeOf = (transferId: string) => join(root, folderName(transferId))
+
+  /** Undoes what a transfer has made unless its thread exists. */
+  async function clear(place: string): Promise<void> {
+    const plan = await readPlan(place)
+    if (plan && !host.catalog.thread(plan.threadId)) {
+      if (plan.folder && plan.checkout) await dropCheckout(plan.folder, plan.checkout)
+      await rm(threadFolder(host.dataDir, plan.threadId), { recursive: true, force: true })
+    }
+    await rm(place, { recursive: true, force: true })
+  }
+
+  async function unpack(command: Commit, place: string): Promise<object> {
+    const { transferId, threadId, projectId, byteLength, sha256 } = command
+    const project = host.catalog.project(projectId)
+    if (!project) throw notFound('This project no longer exists.')
+    if (host.catalog.thread(threadId)) {
+      throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
+    }
+    const file = join(place, 'package')
+    const size = await stat(file).then(
+      (found) => found.size,
+      () => undefined,
+    )
+    if (size === undefined) {
+      throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer under way.')
+    }
+    if (size !== byteLength) {
+      throw new HostError(
+        409,
+        'thread_transfer_incomplete',
+        'The package of the thread has not arrived whole.',
+      )
+    }
+    if ((await sha256Of(file)) !== sha256) {
+      throw new HostError(422, 'thread_transfer_mismatch', 'The package of the thread arrived damaged.')
+    }
+    const parts = join(place, 'parts')
+    const manifest = await unpackFolder(file, parts)
+    const attachments = threadFolder(host.dataDir, threadId)
+    const history = await readHistoryFile(
+      join(parts, HISTORY),
+      renamePath(manifest.attachmentsFolder, attachments),
+    )
+    const folder = locationHostPath(project.location)
+    const checkout = manifest.git && (await planCheckout(folder, threadId, manifest.git.branch))
+    await writeFile(join(place, 'plan.json'), JSON.stringify({ threadId, folder, checkout } satisfies Plan))
+
+    const worktreePath =
+      manifest.git &&
+      checkout &&
+      (await unpackWork(folder, {
+        file: join(parts, BUNDLE),
+        ref: transferRef(transferId),
+        packed: { branch: undefined, ...manifest.git },
+        checkout,
+      }))
+    await cp(join(parts, ATTACHMENTS), attachments, { recursive: true })
+
+    const filed = checkout && worktreePath ? { worktreePath, worktreeBranch: checkout.branch } : {}
+    const thread = movedThread(command, manifest, filed, history.lastItemId)
+    host.store.transaction(() => {
+      host.catalog.saveThread(thread)
+      history.insert(host.store, threadId)
+      histories.states.touch(threadId)
+      host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
+    })
+    return answer(thread)
+  }
+
+  return {
+    async plan(projectId: string, identities: readonly unknown[]) {
+      const project = host.catalog.project(projectId)
+      const folder = project && locationHostPath(project.location)
+      if (!folder || !existsSync(folder)) return { kind: 'plan', projects: [] }
+      if (!(await findRepository(folder))) return { kind: 'plan', projects: [{ projectId }], haves: [] }
+      const [own, haves] = await Promise.all([repositoryIdentities(folder), listHaves(folder)])
+      const git = { sameRepository: own.some((identity) => identities.includes(identity)) }
+      return { kind: 'plan', projects: [{ projectId, git }], haves }
+    },
+
+    /** A piece may come again when its answer was lost. */
+    async receive(transferId: string, { offset, total, sha256 }: Piece, request: IncomingMessage) {
+      const place = placeOf(transferId)
+      await mkdir(place, { recursive: true, mode: 0o700 })
+      const about = join(place, 'about.json')
+      const expected = JSON.stringify({ total, sha256 })
+      const known = await readFile(about, 'utf8').catch(() => undefined)
+      if (known === undefined) await writeFile(about, expected)
+      else if (known !== expected) {
+        throw new HostError(409, 'thread_transfer_mismatch', 'This piece belongs to another package.')
+      }
+      const piece = await readPiece(request)
+      const file = await open(join(place, 'package'), constants.O_RDWR | constants.O_CREAT, 0o600)
+      try {
+        const { size } = await file.stat()
+        if (offset > size || offset + piece.length > total) {
+          throw new HostError(409, 'thread_transfer_out_of_order', 'A piece of the package is missing.')
+        }
+        await file.write(piece, 0, piece.length, offset)
+        await file.truncate(offset + piece.length)
+        return { received: offset + piece.length }
+      } finally {
+        await file.close()
+      }
+    },
+
+    async commit(command: Commit): Promise<object> {
+      const { transferId, threadId } = command
+      const made = host.catalog.thread(threadId)
+      if (made && transferIdOf(made) === transferId) return answer(made)
+      const place = placeOf(transferId)
+      const running =
+        committing.get(transferId) ??
+        unpack(command, place).finally(async () => {
+          await clear(place)
+          committing.delete(transferId)
+        })
+      committing.set(transferId, running)
+      return running
+    },
+
+    async abort(transferId: string) {
+      await committing.get(transferId)?.catch(() => undefined)
+      await clear(placeOf(transferId))
+      return { kind: 'abort' }
+    },
+
+    /** What the last run of the host left half done. */
+    async recover(): Promise<void> {
+      const names = await readdir(root).catch(() => [])
+      for (const name of names) await clear(join(root, name))
+    },
+  }
+}
+
+async function planCheckout(
+  folder: string,
+  threadId: string,
+  branch: string | undefined,
+): Promise<NewCheckout> {
+  if (!(await findRepository(folder))) {
+    throw new HostError(
+      409,
+      'thread_transfer_target_not_git',
+      `${basename(folder)} isn't a git repository here.`,
+    )
+  }
+  const ownerToken = randomUUID()
+  const free = await freeBranch(folder, branch ?? `moved-${ownerToken.slice(0, 8)}`)
+  return { threadId, branch: free, ownerToken }
+}
+
+function movedThread(
+  { transferId, threadId, projectId, agent }: Commit,
+  { thread, source, git }: Manifest,
+  filed: { worktreePath?: string; worktreeBranch?: string },
+  throughItemId: string | undefined,
+): Thread {
+  const agentKind = agent?.kind ?? thread.agentKind
+  const config = agent?.config ?? thread.config
+  const branchRenamed = git?.branch !== undefined && git.branch !== filed.worktreeBranch
+  return {
+    ...newThread({ id: threadId, projectId, title: thread.title, agentKind, config }, filed),
+    starred: thread.starred,
+    isTitleChosen: true,
+    forkedFrom: {
+      threadId: source.threadId,
+      title: thread.title,
+      ...(throughItemId && { throughItemId }),
+      transfer: {
+        transferId,
+        sourceHostId: source.hostId,
+        sourceHostLabel: source.hostLabel,
+        targetHostLabel: hostname(),
+        ...(agentKind !== thread.agentKind && { fromAgentKind: thread.agentKind }),
+        ...(branchRenamed && { branchRenamed }),
+      },
+    },
+  }
+}
+
+const transferOf = ({ forkedFrom }: Thread) =>
+  isRecord(forkedFrom?.transfer) ? forkedFrom.transfer : undefined
+const transferIdOf = (thread: Thread) => transferOf(thread)?.transferId
+
+function answer(thread: Thread): object {
+  const branchRenamed = transferOf(thread)?.branchRenamed === true
+  return { kind: 'commit', thread, branch: thread.worktreeBranch ?? null, branchRenamed }
+}
+
+/** For texts that are JSON. */
+function renamePath(from: string, to: string): (text: string) => string {
+  const quoted = (path: string) => JSON.stringify(path).slice(1, -1)
+  return (text) => text.replaceAll(quoted(from), quoted(to))
+}
+
+async function readPlan(place: string): Promise<Plan | undefined> {
+  const text = await readFile(join(place, 'plan.json'), 'utf8').catch(() => undefined)
+  return text === undefined ? undefined : PlanSchema.parse(JSON.parse(text))
+}
+
+async function readPiece(request: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > MAX_PIECE_BYTES) {
+      throw new HostError(413, 'thread_transfer_chunk_too_large', 'This piece of the package is too large.')
+    }
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

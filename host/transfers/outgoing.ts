@@ -1,0 +1,143 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, open, rm, stat } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import * as z from 'zod'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { transferDestinationConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
+import { threadFolder } from '../files/attachments.ts'
+import { writeHistoryFile } from '../history/portableHistory.ts'
+import { hostId } from '../http/discoveryRoute.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
+import { describeWork, packWork } from './workBundle.ts'
+
+/** Packages wait for a client that may be gone for good. */
+const KEPT_FOR_MS = 60 * 60_000
+const MAX_READ_BYTES = 8 * 1024 * 1024
+
+type Blocker = 'busy' | 'not_chat' | 'no_history' | 'unsupported_location'
+
+const REFUSALS: Record<Blocker, string> = {
+  busy: 'The agent is still working in this thread.',
+  not_chat: 'Only chats can be moved.',
+  no_history: 'Nothing has happened in this thread yet.',
+  unsupported_location: "The thread's folder is gone.",
+}
+
+/** Threads on their way to another host. Whatever becomes of that, the thread here stays as it is. */
+export function createOutgoing({ host, histories, feed }: ThreadParts, root: string) {
+  const packages = new Map<string, { threadId: string; touchedAt: number }>()
+  const fileOf = (transferId: string) => join(root, `${folderName(transferId)}.tar`)
+
+  function requireThread(threadId: string): Thread {
+    const thread = host.catalog.thread(threadId)
+    if (!thread) throw notFound('This thread no longer exists.')
+    return thread
+  }
+
+  function folderOf(thread: Thread): string {
+    const project = host.catalog.project(thread.projectId)
+    return thread.worktreePath ?? (project ? locationHostPath(project.location) : '')
+  }
+
+  function blockerOf(thread: Thread): Blocker | undefined {
+    if (thread.presentationMode !== 'gui') return 'not_chat'
+    if (!isThreadAtRest(thread)) return 'busy'
+    if (histories.items.newest(thread.id) === undefined) return 'no_history'
+    return existsSync(folderOf(thread)) ? undefined : 'unsupported_location'
+  }
+
+  async function forget(transferId: string): Promise<void> {
+    packages.delete(transferId)
+    await rm(fileOf(transferId), { force: true })
+  }
+
+  /** A client that broke off never says that it no longer needs its package. */
+  async function forgetOld(threadId: string): Promise<void> {
+    const before = Date.now() - KEPT_FOR_MS
+    for (const [id, known] of packages) {
+      if (known.threadId === threadId || known.touchedAt < before) await forget(id)
+    }
+  }
+
+  return {
+    /** Nobody knows the packages of the last run any more. */
+    recover: () => rm(root, { recursive: true, force: true }),
+
+    async describe(threadId: string) {
+      const thread = requireThread(threadId)
+      const blocker = blockerOf(thread)
+      const git = blocker === 'unsupported_location' ? undefined : await describeWork(folderOf(thread))
+      return { kind: 'describe', source: { ...(blocker && { blocker }), ...(git && { git }) } }
+    },
+
+    async export({ transferId, threadId, haves }: { transferId: string; threadId: string; haves?: unknown }) {
+      const thread = requireThread(threadId)
+      const blocker = blockerOf(thread)
+      if (blocker) throw new HostError(409, `thread_transfer_${blocker}`, REFUSALS[blocker])
+      await forgetOld(threadId)
+      feed.flush()
+
+      const file = fileOf(transferId)
+      const folder = `${file}.parts`
+      await rm(folder, { recursive: true, force: true })
+      await mkdir(folder, { recursive: true, mode: 0o700 })
+      try {
+        const attachments = threadFolder(host.dataDir, threadId)
+        await writeHistoryFile(host.store, threadId, join(folder, HISTORY))
+        const work = await packGit(folderOf(thread), transferId, haves, join(folder, BUNDLE))
+        const { title, agentKind, config, starred } = thread
+        const manifest = {
+          version: 1 as const,
+          source: { hostId: hostId(host), hostLabel: hostname(), threadId },
+          thread: { title, agentKind, config: transferDestinationConfig(config), starred },
+          attachmentsFolder: attachments,
+          ...(work && { git: work }),
+        }
+        await packFolder(folder, manifest, attachments, file)
+        packages.set(transferId, { threadId, touchedAt: Date.now() })
+        const { size: byteLength } = await stat(file)
+        const summary = work ? { git: { basisCount: work.basisCount } } : {}
+        return { kind: 'export', byteLength, sha256: await sha256Of(file), summary }
+      } finally {
+        await rm(folder, { recursive: true, force: true })
+      }
+    },
+
+    async read({ transferId, offset, length }: { transferId: string; offset: number; length: number }) {
+      const known = packages.get(transferId)
+      if (!known) throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer under way.')
+      known.touchedAt = Date.now()
+      const file = await open(fileOf(transferId))
+      try {
+        const piece = Buffer.alloc(Math.min(length, MAX_READ_BYTES))
+        const { bytesRead } = await file.read(piece, 0, piece.length, offset)
+        return { kind: 'read', offset, data: piece.toString('base64', 0, bytesRead) }
+      } finally {
+        await file.close()
+      }
+    },
+
+    async release(transferId: string) {
+      await forget(transferId)
+      return { kind: 'release' }
+    },
+  }
+}
+
+async function packGit(folder: string, transferId: string, haves: unknown, file: string) {
+  if (!(await describeWork(folder))) return undefined
+  const known = z.array(z.string()).catch([]).parse(haves)
+  return packWork(folder, { haves: known, ref: transferRef(transferId), file })
+}
+
+/** Ids come from clients and may hold anything. */
+export const folderName = (transferId: string) =>
+  createHash('sha256').update(transferId).digest('hex').slice(0, 32)
+
+export const transferRef = (transferId: string) => `refs/quorvane/transfers/${folderName(transferId)}`

@@ -1,0 +1,83 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, existsSync } from 'node:fs'
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import * as tar from 'tar'
+import * as z from 'zod'
+import { ThreadConfigSchema } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { HostError } from '../http/hostError.ts'
+
+const commitId = z.string().regex(/^[\da-f]{40,64}$/)
+
+const ManifestSchema = z.object({
+  version: z.literal(1),
+  source: z.object({ hostId: z.string().min(1), hostLabel: z.string(), threadId: z.string().min(1) }),
+  thread: z.object({
+    title: z.string(),
+    agentKind: z.string().min(1),
+    config: ThreadConfigSchema,
+    starred: z.boolean(),
+  }),
+  /** Where the source keeps what the user sent along; the conversation names files in it. */
+  attachmentsFolder: z.string().min(1),
+  git: z
+    .object({
+      head: commitId,
+      work: commitId,
+      branch: z.string().min(1).optional(),
+      basisCount: z.int().nonnegative(),
+    })
+    .optional(),
+})
+export type Manifest = z.infer<typeof ManifestSchema>
+
+const MANIFEST = 'manifest.json'
+export const HISTORY = 'history.ndjson'
+export const BUNDLE = 'work.bundle'
+export const ATTACHMENTS = 'attachments'
+
+/** Packs a folder that holds the history and what else belongs to it. */
+export async function packFolder(folder: string, manifest: Manifest, attachments: string, file: string) {
+  await writeFile(join(folder, MANIFEST), JSON.stringify(manifest))
+  const target = join(folder, ATTACHMENTS)
+  if (existsSync(attachments)) await cp(attachments, target, { recursive: true })
+  else await mkdir(target)
+  const entries = [MANIFEST, HISTORY, ATTACHMENTS, ...(manifest.git ? [BUNDLE] : [])]
+  await tar.create({ file, cwd: folder, portable: true, follow: false }, entries)
+}
+
+/** Nothing is unpacked unless every name and kind in the package is one that we pack. */
+export async function unpackFolder(file: string, folder: string): Promise<Manifest> {
+  const invalid = (cause?: unknown) =>
+    new HostError(422, 'thread_transfer_invalid_package', 'The package of the thread is damaged.', { cause })
+  try {
+    const foreign: string[] = []
+    const onReadEntry = ({ path, type }: tar.ReadEntry) => {
+      if (!isKnownEntry(path, type)) foreign.push(path)
+    }
+    await tar.list({ file, strict: true, onReadEntry })
+    if (foreign.length > 0) throw invalid()
+    await rm(folder, { recursive: true, force: true })
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await tar.extract({ file, cwd: folder, strict: true, preserveOwner: false })
+    return ManifestSchema.parse(JSON.parse(await readFile(join(folder, MANIFEST), 'utf8')))
+  } catch (error) {
+    throw error instanceof HostError || isDiskFull(error) ? error : invalid(error)
+  }
+}
+
+function isKnownEntry(path: string, type: string): boolean {
+  if (type === 'Directory') return /^attachments\/([^/\\]+\/)?$/.test(path) && !path.includes('..')
+  if (type !== 'File') return false
+  const isAttachment = /^attachments\/[\da-f-]+\/[^/\\]+$/.test(path) && !/\/\.{1,2}$/.test(path)
+  return isAttachment || path === MANIFEST || path === HISTORY || path === BUNDLE
+}
+
+const isDiskFull = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOSPC'
+
+export async function sha256Of(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(file), hash)
+  return hash.digest('hex')
+}

@@ -1,0 +1,187 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type {
+  ThreadTransferAnswerTo,
+  ThreadTransferStep,
+} from '../../renderer/contracts/records/threads/threadTransfer.ts'
+import { type TestFolder, testFolder, testRepository } from '../git/testRepository.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { addProject } from '../testing/startConversation.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import type { TestClient } from '../testing/testClient.ts'
+
+const home = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
+let source: TestHost
+let destination: TestHost
+let repository: TestFolder
+let clone: TestFolder
+let sourceProject: string
+let targetProject: string
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home)
+  ;[source, destination] = await Promise.all([startTestHost(), startTestHost()])
+})
+afterAll(async () => {
+  await Promise.all([source.stop(), destination.stop()])
+  rmSync(home, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  repository = testRepository({ 'a.txt': 'one', 'gone.txt': 'x', '.gitignore': 'ignored' })
+  clone = testFolder()
+  clone.git('clone', '--quiet', repository.path, '.')
+  // It has gone on by itself, so the newest commit of neither side is known to the other.
+  clone.git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--quiet', '--allow-empty', '-m', 'theirs')
+  repository.git('commit', '--quiet', '--allow-empty', '-m', 'ours')
+  sourceProject = await addProject(source.client, repository.path)
+  targetProject = await addProject(destination.client, clone.path)
+})
+
+const ask = <Step extends ThreadTransferStep>(client: TestClient, step: Step) =>
+  client.post<ThreadTransferAnswerTo<Step>>('/api/thread-transfers/command', step)
+
+async function startThread() {
+  const thread = await driveThread(source.client, 'Keep this', { projectId: sourceProject })
+  await thread.until('finished')
+  return thread
+}
+
+/** Carries the package as a client does, up to the commit. */
+async function carry(threadId: string, change: (bytes: Buffer) => Buffer = (bytes) => bytes) {
+  const transferId = randomUUID()
+  const { haves } = await ask(destination.client, {
+    kind: 'plan',
+    projectId: targetProject,
+    repoIdentities: [],
+  })
+  const packed = await ask(source.client, { kind: 'export', transferId, threadId, haves })
+  const { byteLength: total, sha256 } = packed
+  for (let offset = 0; offset < total;) {
+    const { data } = await ask(source.client, { kind: 'read', transferId, offset, length: 10_000 })
+    const bytes = change(Buffer.from(data, 'base64'))
+    const query = new URLSearchParams({ offset: `${offset}`, total: `${total}`, sha256 })
+    const answer = await fetch(`${destination.address}/api/thread-transfers/${transferId}/package?${query}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${destination.client.accessToken}` },
+      body: new Uint8Array(bytes),
+    })
+    expect(await answer.json()).toEqual({ received: offset + bytes.length })
+    offset += bytes.length
+  }
+  const threadIdThere = randomUUID()
+  const commit = {
+    kind: 'commit',
+    transferId,
+    threadId: threadIdThere,
+    projectId: targetProject,
+    byteLength: total,
+    sha256,
+  }
+  return { transferId, packed, commit: commit as Extract<ThreadTransferStep, { kind: 'commit' }> }
+}
+
+const threadsThere = async () =>
+  (await destination.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
+
+it('brings conversation, attachments and uncommitted work, and acts once', async () => {
+  const thread = await startThread()
+  const response = await fetch(
+    `${source.address}/api/files/attachment?${new URLSearchParams({ threadId: thread.threadId, name: 'note.txt' })}`,
+    { method: 'POST', headers: { authorization: `Bearer ${source.client.accessToken}` }, body: 'attached' },
+  )
+  const { path: attached } = (await response.json()) as { path: string }
+  await thread.send(`Read ${attached}`)
+  await thread.until('finished')
+  repository.write({ 'a.txt': 'two', 'new/b.txt': 'new', ignored: 'stays' })
+  rmSync(join(repository.path, 'gone.txt'))
+  const before = repository.git('status', '--porcelain')
+  const lines = await thread.lines()
+
+  const { source: described } = await ask(source.client, { kind: 'describe', threadId: thread.threadId })
+  expect(described).toMatchObject({ git: { branch: 'main', changedFiles: 3 } })
+  const { commit, packed } = await carry(thread.threadId)
+  expect(packed.summary).toEqual({ git: { basisCount: 1 } })
+  const answer = await ask(destination.client, commit)
+  expect(answer).toMatchObject({ branch: 'main-2', branchRenamed: true, thread: { id: commit.threadId } })
+  expect(await ask(destination.client, commit)).toEqual(answer)
+
+  const there = testFolder(answer.thread.worktreePath!)
+  expect([
+    there.read('a.txt'),
+    there.read('new/b.txt'),
+    there.read('gone.txt'),
+    there.read('ignored'),
+  ]).toEqual(['two', 'new', undefined, undefined])
+  expect(there.git('status', '--porcelain')).toBe(before)
+  expect(there.git('log', '-1', '--format=%s')).toBe('ours\n')
+  expect(clone.git('status', '--porcelain') + clone.git('for-each-ref', 'refs/quorvane')).toBe('')
+
+  const history = await destination.client.get<{ runtimeItems: unknown[] }>(
+    `/api/threads/${commit.threadId}/history`,
+  )
+  const moved = /[^\s"]+note\.txt/.exec(JSON.stringify(history.runtimeItems))?.[0] ?? ''
+  expect(moved.startsWith(destination.dataDir)).toBe(true)
+  expect(readFileSync(moved, 'utf8')).toBe('attached')
+
+  // The source is as it was.
+  expect(await thread.lines()).toEqual(lines)
+  expect(repository.git('status', '--porcelain')).toBe(before)
+  await ask(source.client, { kind: 'release', transferId: commit.transferId })
+  const read = ask(source.client, { kind: 'read', transferId: commit.transferId, offset: 0, length: 1 })
+  await expect(read).rejects.toMatchObject({ code: 'thread_transfer_expired' })
+})
+
+it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
+  const thread = await startThread()
+  const known = (await threadsThere()).length
+  const refs = clone.git('for-each-ref')
+  const damaged = await carry(thread.threadId, (bytes) =>
+    Buffer.from(bytes.map((byte, at) => (at === 700 ? byte ^ 1 : byte))),
+  )
+  await expect(ask(destination.client, damaged.commit)).rejects.toMatchObject({
+    code: 'thread_transfer_mismatch',
+  })
+
+  // A hook of the user that fails stands for anything that goes wrong after the worktree was begun.
+  const hook = join(clone.path, '.git', 'hooks', 'post-checkout')
+  writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  const refused = await carry(thread.threadId)
+  await expect(ask(destination.client, refused.commit)).rejects.toThrow()
+  rmSync(hook)
+
+  const aborted = await carry(thread.threadId)
+  await ask(destination.client, { kind: 'abort', transferId: aborted.transferId })
+  await expect(ask(destination.client, aborted.commit)).rejects.toMatchObject({
+    code: 'thread_transfer_expired',
+  })
+
+  expect((await threadsThere()).length).toBe(known)
+  expect(clone.git('for-each-ref')).toBe(refs)
+  expect(clone.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
+  expect(readdirSync(join(destination.dataDir, 'transfers', 'incoming'))).toEqual([])
+})
+
+it('says why a thread cannot go', async () => {
+  const busy = await driveThread(source.client, script({ wait: 60_000 } as never), {
+    projectId: sourceProject,
+  })
+  await busy.until('working')
+  expect(await ask(source.client, { kind: 'describe', threadId: busy.threadId })).toMatchObject({
+    source: { blocker: 'busy' },
+  })
+  const exported = ask(source.client, { kind: 'export', transferId: 't', threadId: busy.threadId })
+  await expect(exported).rejects.toMatchObject({ code: 'thread_transfer_busy' })
+  await busy.post('interrupt')
+
+  const thread = await startThread()
+  const elsewhere = testFolder()
+  targetProject = await addProject(destination.client, elsewhere.path)
+  const { commit } = await carry(thread.threadId)
+  await expect(ask(destination.client, commit)).rejects.toMatchObject({
+    code: 'thread_transfer_target_not_git',
+  })
+})
