@@ -25,13 +25,8 @@ export type TurnRow = {
   pricedTokens: number
 }
 
-export type RunRow = {
-  kind: string
-  name: string | null
-  provider: string | null
-  model: string | null
-  count: number
-}
+/** What ran beside the turns, or an answer to an agent's question. */
+export type RunRow = { kind: string; name?: string; provider?: string; model?: string; count: number }
 
 export function viewOf(request: { utcOffsetMinutes: number; provider?: string | undefined }): View {
   const minutes = Math.max(-MAX_OFFSET_MINUTES, Math.min(MAX_OFFSET_MINUTES, request.utcOffsetMinutes))
@@ -78,12 +73,8 @@ export function createActivityRows(store: Store) {
       sum(iif(record ->> 'costUsd' IS NULL, 0, ${tokens.map(({ sum }) => sum).join(' + ')})) AS pricedTokens
     ${turns} GROUP BY 1, 2, 3 ORDER BY 1`)
   const runs = store.prepare(`
-    SELECT kind, record ->> 'name' AS name, record ->> 'provider' AS provider, record ->> 'model' AS model,
-      count(*) AS count
-    FROM usage_events INDEXED BY usage_events_by_time
-    WHERE kind IN ('answer', 'skill', 'mcp', 'subagent', 'ai_commit', 'ai_pr', 'ai_conflict')
-      AND at >= ?1 AND at < ?2 AND (?3 IS NULL OR record ->> 'provider' = ?3)
-    GROUP BY 1, 2, 3, 4 ORDER BY count DESC`)
+    SELECT kind, record, count(*) AS count FROM usage_events INDEXED BY runs_by_record
+    WHERE kind NOT IN ('prompt', 'turn') AND at >= ? AND at < ? GROUP BY kind, record`)
   const first = store.prepare(`
     SELECT min(at) AS at FROM usage_events INDEXED BY usage_events_by_time WHERE kind = ?`)
 
@@ -113,7 +104,11 @@ export function createActivityRows(store: Store) {
     },
     turnTimes: (days: Days, view: View) =>
       times.get<{ longestTaskMs: number; totalTurnMs: number }>(...spanOf(days, view), view.provider)!,
-    runs: (days: Days, view: View) => runs.all<RunRow>(...spanOf(days, view), view.provider),
+    runs: (days: Days, view: View): RunRow[] =>
+      runs
+        .all<{ kind: string; record: string; count: number }>(...spanOf(days, view))
+        .map(({ kind, record, count }) => ({ ...(JSON.parse(record) as Partial<RunRow>), kind, count }))
+        .filter(({ provider }) => view.provider === null || provider === view.provider),
     /** What was used up, by day, agent and model. */
     spent: (days: Days, view: View) =>
       spent.all<TurnRow>(...spanOf(days, view), view.provider, view.offsetMs),

@@ -34,7 +34,8 @@ export function readCoreStats(
   const days = windowDays(request.window, today, firstDay)
   const promptsOfAllDays = rows.promptsByDay(windowDays('all', today, firstDay), view)
   const streaks = dayStreaks(Array.from(promptsOfAllDays.keys(), dayOfNumber), dayOfNumber(today))
-  const whole = readPeriod(rows, names, days, view)
+  const read = (period: Days) => readPeriod(rows, names, period, view, promptsOfAllDays)
+  const whole = read(days)
   const accounts = rank(
     tally(whole.choices, ({ provider }) => provider, countOf),
     whole.stats.prompts,
@@ -43,7 +44,7 @@ export function readCoreStats(
   const windowHours = whole.stats.hours
   const busiest = windowHours.toSorted((a, b) => b.count - a.count)[0]
   const recent = recentDays(today)
-  const readRecent = (period: Days) => readPeriod(rows, names, period, view).stats
+  const readRecent = (period: Days) => read(period).stats
   const { stats } = whole
   return {
     totals: {
@@ -98,21 +99,27 @@ function readAccounts(rows: ActivityRows, names: AgentNames, days: Days, { offse
   return rank(accounts, 0, names.agent).map(({ key, label }) => ({ key, label }))
 }
 
-function readPeriod(rows: ActivityRows, names: AgentNames, days: Days, view: View) {
+function readPeriod(
+  rows: ActivityRows,
+  names: AgentNames,
+  days: Days,
+  view: View,
+  promptsOfAllDays: ReadonlyMap<number, number>,
+) {
   const choices = rows.choices(days, view)
-  const promptsByDay = rows.promptsByDay(days, view)
+  const promptsByDay = [...promptsOfAllDays].filter(([day]) => day >= days.from && day < days.to)
   const runs = rows.runs(days, view)
   const runsOf = (kind: string) => runs.filter((run) => run.kind === kind)
   const prompts = sumOf(choices, countOf)
   const effortTurns = sumOf(choices, ({ effort, count }) => (effort ? count : 0))
   const threads = sumOf(choices, ({ startsThread, count }) => (startsThread ? count : 0))
-  const weekendPrompts = sumOf([...promptsByDay], ([day, count]) => (isWeekend(day) ? count : 0))
+  const weekendPrompts = sumOf(promptsByDay, ([day, count]) => (isWeekend(day) ? count : 0))
   const labels = new Map(
     choices.map(({ provider, model }) => [modelKey(provider, model), names.model(provider, model)]),
   )
   const stats: ActivityPeriodStats = {
     days: days.to - days.from,
-    activeDays: promptsByDay.size,
+    activeDays: promptsByDay.length,
     threads,
     prompts,
     messages: prompts + sumOf(runsOf('answer'), countOf),
@@ -182,8 +189,7 @@ const AI_ACTIONS = [
 
 function toAiActions(runs: readonly RunRow[], names: AgentNames): AiActionEntry[] {
   return AI_ACTIONS.flatMap(({ type, label }): AiActionEntry[] => {
-    // The most frequent comes first.
-    const done = runs.filter(({ kind }) => kind === `ai_${type}`)
+    const done = runs.filter(({ kind }) => kind === `ai_${type}`).sort((a, b) => b.count - a.count)
     const { provider, model } = done[0] ?? {}
     if (done.length === 0) return []
     const by = provider && {

@@ -157,23 +157,29 @@ function groupRows(rows: readonly TurnRow[], keyOf: (row: TurnRow) => string): [
 
 /** Agents work out what a turn cost from prices. Whoever has a plan pays something else, so it is an estimate. */
 function sumTotals(rows: readonly TurnRow[]): CostTotals {
-  const tokens = sumOf(rows, tokensOf)
-  const priced = sumOf(rows, ({ pricedTokens }) => pricedTokens)
+  const categories = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
+  let [estimatedTokens, estimatedSamples, estimatedUsd] = [0, 0, 0]
+  // There are thousands of these sums, one for each day and model: one loop for all of their members.
+  for (const row of rows) {
+    categories.input += row.input
+    categories.output += row.output
+    categories.cacheRead += row.cacheRead
+    categories.cacheWrite += row.cacheWrite
+    estimatedTokens += row.pricedTokens
+    estimatedSamples += row.pricedTurns
+    estimatedUsd += costOf(row)
+  }
+  const tokens = categories.input + categories.output + categories.cacheRead + categories.cacheWrite
   return {
     tokens,
-    unpricedTokens: tokens - priced,
+    unpricedTokens: tokens - estimatedTokens,
     categorizedTokens: tokens,
     observedTokens: 0,
-    estimatedTokens: priced,
+    estimatedTokens,
     observedSamples: 0,
-    estimatedSamples: sumOf(rows, ({ pricedTurns }) => pricedTurns),
+    estimatedSamples,
     observed: [],
-    estimatedUsd: sumOf(rows, costOf),
-    categories: {
-      input: sumOf(rows, ({ input }) => input),
-      output: sumOf(rows, ({ output }) => output),
-      cacheRead: sumOf(rows, ({ cacheRead }) => cacheRead),
-      cacheWrite: sumOf(rows, ({ cacheWrite }) => cacheWrite),
-    },
+    estimatedUsd,
+    categories,
   }
 }

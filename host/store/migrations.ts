@@ -183,4 +183,5 @@ export const migrations: readonly string[] = [
     record TEXT NOT NULL
   );
   `,
+  `CREATE INDEX runs_by_record ON usage_events (kind, record, at) WHERE kind NOT IN ('prompt', 'turn')`,
 ]

@@ -1,0 +1,143 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { ProfileCoreStats, ProfileTokenStats } from '../../../contracts/records/usage/profile.ts'
+import { coreStats, heatmap, tokenStats } from '../../testing/stats.ts'
+import { loadAllStats, loadDeviceStats, type LoadProgress, saveProfileIdentity } from './loadProfileStats.ts'
+import type { StatsSource } from './statsSources.ts'
+import { readProfileCache, useProfileStatsCache } from './useProfileStatsCache.ts'
+
+beforeEach(() => useProfileStatsCache.setState({}, true))
+
+function held<T>() {
+  let [resolve, reject] = [(_value: T) => {}, (_error: Error) => {}]
+  const promise = new Promise<T>((...settle) => ([resolve, reject] = settle))
+  return { promise, resolve, reject }
+}
+
+/** A host that answers when the test says so. */
+function heldSource(deviceId: string, prompts: number) {
+  const core = held<ProfileCoreStats>()
+  const tokens = held<ProfileTokenStats>()
+  const source: StatsSource = { core: () => core.promise, tokens: () => tokens.promise }
+  const days = heatmap('2025-01-01', [prompts])
+  return {
+    source,
+    answer: () =>
+      core.resolve(coreStats(deviceId, { totals: { totalPrompts: prompts }, promptHeatmap: days })),
+    answerTokens: () => tokens.resolve(tokenStats(deviceId, { lifetimeTokens: prompts })),
+    fail() {
+      core.reject(new Error(`${deviceId} is away`))
+      tokens.reject(new Error(`${deviceId} is away`))
+    },
+  }
+}
+
+function load(sources: [StatsSource, ...StatsSource[]], currentDeviceId?: string) {
+  let progress: LoadProgress = {}
+  const report = (news: LoadProgress) => void (progress = { ...progress, ...news })
+  const request = { utcOffsetMinutes: 0 }
+  const stop = loadAllStats({ scope: 'local', key: 'k', request, report }, sources, currentDeviceId)
+  return {
+    stop,
+    progress: () => progress,
+    shown: () => readProfileCache('local').core.k?.totals.totalPrompts,
+    settled: () => new Promise((resolve) => setTimeout(resolve)),
+  }
+}
+
+const ORDERS = [
+  [0, 1, 2],
+  [2, 1, 0],
+  [1, 0, 2],
+]
+
+it.each(ORDERS)('merges hosts whichever answers first (%i, %i, %i)', async (...order) => {
+  const hosts = [heldSource('mine', 1), heldSource('desk', 10), heldSource('lap', 100)]
+  const run = load([hosts[0]!.source, hosts[1]!.source, hosts[2]!.source])
+  let sum = 0
+  for (const index of order) {
+    hosts[index]!.answer()
+    hosts[index]!.answerTokens()
+    await run.settled()
+    sum += 10 ** index
+    expect(run.shown()).toBe(sum)
+  }
+  const { core, envs, tokens } = readProfileCache('local')
+  expect(core.k!.device.id).toBe('mine')
+  expect(envs.k!.map(({ id, isCurrent }) => [id, isCurrent])).toEqual([
+    ['mine', true],
+    ['desk', false],
+    ['lap', false],
+  ])
+  expect(tokens.k!.lifetimeTokens).toBe(111)
+  expect(run.progress()).toEqual({ isCoreLoading: false, areTokensLoading: false, error: undefined })
+})
+
+it.each([
+  ['before', [1, 0]],
+  ['after', [0, 1]],
+])('counts this machine once when it is paired with itself and answers so %s', async (_name, order) => {
+  const hosts = [heldSource('mine', 3), heldSource('mine', 3)]
+  const run = load([hosts[0]!.source, hosts[1]!.source])
+  for (const index of order) {
+    hosts[index]!.answer()
+    await run.settled()
+  }
+  expect(run.shown()).toBe(3)
+})
+
+it('leaves out hosts that are away', async () => {
+  const hosts = [heldSource('mine', 1), heldSource('desk', 10)]
+  const run = load([hosts[0]!.source, hosts[1]!.source])
+  hosts[0]!.fail()
+  hosts[1]!.answer()
+  await run.settled()
+  expect(run.shown()).toBe(10)
+  expect(run.progress()).toMatchObject({ isCoreLoading: false, error: undefined })
+})
+
+it('fails when the only answer is one that does not count', async () => {
+  const hosts = [heldSource('mine', 1), heldSource('mine', 1)]
+  const run = load([hosts[0]!.source, hosts[1]!.source], 'mine')
+  hosts[1]!.answer()
+  hosts[0]!.fail()
+  await run.settled()
+  expect(run.progress()).toMatchObject({ isCoreLoading: false, error: new Error('mine is away') })
+})
+
+it('drops what comes after another choice', async () => {
+  const host = heldSource('mine', 1)
+  const run = load([host.source])
+  run.stop()
+  host.answer()
+  await run.settled()
+  expect(run.shown()).toBeUndefined()
+})
+
+it('keeps what is known when a device is away', async () => {
+  const host = heldSource('mine', 1)
+  const run = load([host.source])
+  host.answer()
+  await run.settled()
+  const away = heldSource('mine', 2)
+  const reports: LoadProgress[] = []
+  const place = { scope: 'local', key: 'k', request: { utcOffsetMinutes: 0 } }
+  loadDeviceStats({ ...place, report: (news) => reports.push(news) }, away.source, true)
+  away.fail()
+  await run.settled()
+  expect(run.shown()).toBe(1)
+  expect(reports).toContainEqual({ isCoreLoading: false, error: undefined })
+})
+
+it('lets no earlier question bring the old name back', async () => {
+  const host = heldSource('mine', 1)
+  const run = load([host.source])
+  const changed = { name: 'Ada', handle: 'ada', avatarColor: 'red' }
+  await saveProfileIdentity('local', changed, true, async (identity) => ({
+    identity,
+    device: { id: 'mine' },
+  }))
+  host.answer()
+  await run.settled()
+  const { identity, core } = readProfileCache('local')
+  expect([identity, core.k!.identity]).toEqual([changed, changed])
+})
