@@ -4,6 +4,7 @@ import { ignoreFailure } from '../renderer/contracts/helpers/ignoreFailure.ts'
 import type { StoredKeybindings } from '../renderer/contracts/procedures/groups/desktop.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
 import { hostValues } from './hostValues.ts'
+import { openLink } from './link/openLink.ts'
 import { listenForLinks } from './link/listenForLinks.ts'
 import { callNativeFunction, NATIVE_EVENTS, nativeFunctions } from './link/nativeFunctions.ts'
 import { preloadScript } from './preload/preloadValues.ts'
@@ -119,7 +120,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 }
 
 function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof WindowsOptions, `on${string}`>> {
-  const { sideChats, threadWindows, quickComposer, system } = shell
+  const { sideChats, threadWindows, quickComposer } = shell
   return {
     onCall: (name, argument, caller) => callNativeFunction(name, argument, { ...caller, shell }),
     // A page that comes late, or whose link was lost, is told how things stand.
@@ -138,7 +139,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
       if (window.kind === 'browser') shell.host.context.browser.setExtracted(false)
       sideChats.windowClosed(window)
     },
-    onForeign: (address) => ignoreFailure(system.openExternal(address)),
+    onForeign: (address) => ignoreFailure(openLink(address, shell)),
   }
 }
 

@@ -10,6 +10,7 @@ import type { StoredKeybindings } from '../../renderer/contracts/procedures/grou
 import { keepPdf } from '../../host/browser/keepPdf.ts'
 import { probeCertificate } from '../httpBridge/pinnedAgent.ts'
 import type { Shell } from '../shell.ts'
+import { openLink } from './openLink.ts'
 
 type Rows = {
   [Name in ProcedureName]?: (
@@ -28,7 +29,7 @@ export const shellProcedures: Rows = {
   probeTlsCertificateFingerprint: ({ url }) => probeCertificate(url),
 
   pickFolder: (start, { system }) => system.pickFolder(start),
-  openExternal: (address, { system }) => system.openExternal(address),
+  openExternal: (address, shell) => openLink(address, shell),
   openExternalNative: (address, { system }) => system.openExternal(address),
   openMicrophoneSettings: (_, { system }) => system.openMicrophoneSettings(),
   revealProjectEntry: async ({ projectLocation, path }, { system }) =>

@@ -103,7 +103,8 @@ export function createDownloads(options: {
   }
 }
 
-function withoutPath({ path: _, ...download }: BrowserDownload & { path?: string }): BrowserDownload {
+function withoutPath(known: BrowserDownload & { path?: string }): BrowserDownload {
+  const { path: _, ...download } = known
   return download
 }
 

@@ -1,9 +1,4 @@
-import {
-  BROWSER_TAB_GROUP_COLORS,
-  type BrowserState,
-  type BrowserTab,
-  type BrowserTabGroup,
-} from '../../renderer/contracts/records/hosts/browser.ts'
+import type { BrowserState, BrowserTab, BrowserTabGroup } from '../../renderer/contracts/records/hosts/browser.ts'
 
 /* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
 
@@ -55,12 +50,6 @@ export function ungroup(state: Tabs, groupId: string): Tabs {
     return ungrouped
   })
   return withoutEmptyGroups({ ...state, tabs })
-}
-
-/** The colour that is used least, in the order of the palette. */
-export function nextGroupColor(groups: readonly BrowserTabGroup[]) {
-  const uses = (color: string) => groups.filter((group) => group.color === color).length
-  return BROWSER_TAB_GROUP_COLORS.toSorted((a, b) => uses(a) - uses(b))[0]!
 }
 
 function withoutEmptyGroups(state: Tabs): Tabs {

@@ -31,7 +31,7 @@ export function addPendingTabEdit(edit: BrowserTabEdit, onChange: () => void): P
   onChange()
   const isPending = () => pending.includes(entry)
   return {
-    key: `browser:${edit.kind}:${crypto.randomUUID()}`,
+    key: `browser:${edit.kind}:${edit.kind === 'close' ? edit.tabId : crypto.randomUUID()}`,
     dispatch() {
       entry.isDispatched = true
       return isPending()

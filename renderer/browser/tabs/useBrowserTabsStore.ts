@@ -22,12 +22,14 @@ interface ActivationIntent {
   previousTabId: string | null
   isDispatched: boolean
 }
-interface PickerAttachment {
+export interface PickerAttachment {
   path: string
-  name?: string
-  mimeType?: string
-  selector?: string
-  sourceUrl?: string
+  name: string
+  mimeType: string
+  selector: string
+  sourceUrl: string
+  /** Just below the element, in window coordinates. */
+  anchor?: { x: number; y: number }
 }
 
 interface BrowserTabsState {
@@ -53,7 +55,7 @@ interface BrowserTabsState {
   automationActive: boolean
   /** An element that the user picked, on its way into the composer. */
   pendingPickerAttachment: PickerAttachment | null
-  usageLoginConfirmation: { requestId: string; provider: string } | null
+  usageLoginConfirmation: { requestId: string; providerLabel: string } | null
   usageLoginDeviceCode: { providerId: string; providerLabel: string; code: string } | null
 }
 

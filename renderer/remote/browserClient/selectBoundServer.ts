@@ -1,3 +1,4 @@
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer, RemoteServersState } from '../servers/types.ts'
@@ -54,7 +55,9 @@ export function selectBrowserBridgeClientServer(state: State): RemoteServer | un
   return hasBeenOnline || isOnline || !standard ? candidate : standard
 }
 
+/** Whether this window has a browser to show: its own machine's, or a picture of its host's. */
 export function selectBrowserPanelAvailable(state: State): boolean {
+  if (hasClientCapability('nativeBrowserWebContents')) return true
   return selectBrowserBridgeClientServer(state)?.hostCapabilities?.browserPanel === true
 }
 

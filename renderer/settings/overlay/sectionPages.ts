@@ -64,7 +64,7 @@ export const SETTINGS_SECTION_PAGES: {
   git: page(() => import('../pages/GitSettingsPage.tsx').then((m) => m.GitSettingsPage)),
   worktrees: page(() => import('../pages/WorktreesSettingsPage.tsx').then((m) => m.WorktreesSettingsPage)),
   search: page(() => import('../pages/SearchSettingsPage.tsx').then((m) => m.SearchSettingsPage)),
-  browser: notBuiltPage('browser'),
+  browser: page(() => import('../pages/BrowserSettingsPage.tsx').then((m) => m.BrowserSettingsPage)),
   archived: page(() =>
     import('../pages/archived/ArchivedThreadsSettingsSection.tsx').then(
       (m) => m.ArchivedThreadsSettingsSection,
@@ -81,7 +81,7 @@ export const SETTINGS_SECTION_PAGES: {
   skills: page(() =>
     import('../../extensions/skills/page/SkillsSettingsSection.tsx').then((m) => m.SkillsSettingsSection),
   ),
-  memory: notBuiltPage('memory'),
+  memory: page(() => import('../../extensions/memory/MemorySettings.tsx').then((m) => m.MemorySettings)),
   mcpServers: page(() =>
     import('../../extensions/mcp/McpServersSettingsSection.tsx').then((m) => m.McpServersSettingsSection),
   ),

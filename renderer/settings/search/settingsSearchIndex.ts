@@ -3,10 +3,12 @@ import { AGENTS_GENERAL_ROWS } from './rows/agentsGeneral.ts'
 import { AI_ROWS } from './rows/ai.ts'
 import { APPEARANCE_ROWS } from './rows/appearance.ts'
 import { AUDIO_ROWS } from './rows/audio.ts'
+import { BROWSER_ROWS } from './rows/browser.ts'
 import { DEV_ROWS } from './rows/dev.ts'
 import { GENERAL_ROWS } from './rows/general.ts'
 import { GIT_ROWS } from './rows/git.ts'
 import { MCP_SERVERS_ROWS } from './rows/mcpServers.ts'
+import { MEMORY_ROWS } from './rows/memory.ts'
 import { NOTIFICATION_ROWS } from './rows/notifications.ts'
 import { PRIVACY_ROWS } from './rows/privacy.ts'
 import { SEARCH_ROWS } from './rows/search.ts'
@@ -28,8 +30,10 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   GIT_ROWS,
   WORKTREES_ROWS,
   SEARCH_ROWS,
+  BROWSER_ROWS,
   AGENTS_GENERAL_ROWS,
   AI_ROWS,
+  MEMORY_ROWS,
   MCP_SERVERS_ROWS,
   USAGE_ROWS,
   TERMINAL_ROWS,

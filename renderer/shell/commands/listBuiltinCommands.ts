@@ -1,3 +1,5 @@
+import { BROWSER_START_PAGE } from '../../browser/address.ts'
+import { openNewBrowserTab } from '../../browser/commands.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import {
@@ -9,7 +11,7 @@ import { msg } from '../../frame/text/t.ts'
 import { addExistingProjectFolder } from '../../projects/create/localProjects.ts'
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
-import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { readBridge } from '../../runtime/bridge.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -54,7 +56,6 @@ const BROWSER = msg('Browser')
 const ROW_FOCUS = 'hasThread && (sidebarFocus || panelFocus)'
 const NAVIGATION = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
 const TAB_FOCUS = 'editorFocus || terminalFocus'
-const BROWSER_START_URL = 'https://duckduckgo.com/'
 
 const withProject =
   (run: (project: Project, target: CommandTarget, args: unknown) => unknown) => (args: unknown) => {
@@ -324,6 +325,6 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     subtitle: msg('In the built-in browser'),
     when: 'browserFocus',
     isOffered: () => readBridge()?.browserCreateTab !== undefined,
-    run: () => callHost('browserCreateTab', { url: BROWSER_START_URL, activate: true }),
+    run: () => openNewBrowserTab(BROWSER_START_PAGE),
   },
 ]

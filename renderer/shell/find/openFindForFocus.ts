@@ -1,6 +1,9 @@
+import { useBrowserFindStore } from '../../browser/stores/useBrowserFindStore.ts'
+import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import { openEditorFind } from '../../files/editor/editorFindBridge.ts'
 import { isInCodeEditor, isInTerminal, resolveFocusTarget } from '../../frame/util/focusTargets.ts'
 import { useGitFindStore } from '../../git/find/useGitFindStore.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -15,10 +18,11 @@ export type FindScope = 'editor' | 'terminal' | 'git' | 'settings' | 'tree' | 'c
 /** There is one find command: it opens the find of the surface that the user is in. */
 export function openFindForFocus(target?: Element | null): void {
   const scope = resolveFindScope(target)
-  if (scope) OPENERS[scope]?.()
+  if (scope) OPENERS[scope]()
 }
 
-const OPENERS: Partial<Record<FindScope, () => unknown>> = {
+const OPENERS: Record<FindScope, () => unknown> = {
+  browser: findInBrowser,
   editor: openEditorFind,
   terminal: openTerminalFind,
   git: () => useGitFindStore.getState().open(),
@@ -28,6 +32,14 @@ const OPENERS: Partial<Record<FindScope, () => unknown>> = {
     const { thread } = resolveCommandTarget()
     if (thread) useChatFindStore.getState().open(thread.id)
   },
+}
+
+function findInBrowser(): void {
+  const { tabs, activeTabId } = useBrowserTabsStore.getState()
+  const tab = tabs.find(({ tabId }) => tabId === activeTabId)
+  if (tab && !tab.internalPage && hasClientCapability('nativeBrowserWebContents')) {
+    useBrowserFindStore.getState().open(tab.tabId)
+  }
 }
 
 const MARKED_SCOPES = ['git', 'settings', 'tree', 'chat'] as const

@@ -1,8 +1,6 @@
 import { type ComponentType, type ReactNode, Suspense } from 'react'
-import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
-import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
 import { PortsPanel } from '../../files/ports/PortsPanel.tsx'
-import { PullRequestsView } from '../../forge/PullRequestsView.tsx'
+import { PullRequestsView } from '../../forge/pull-requests/list/PullRequestsView.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
 import { DeferredDevTerminalPanel } from '../../frame/deferred/deferredFeatures.ts'
@@ -26,6 +24,10 @@ const SchedulesView = createDeferredComponent(
 
 const ProfileSettings = createDeferredComponent(
   async () => (await import('../../usage/profile/ProfileSettings.tsx')).ProfileSettings,
+)
+
+const BrowserPhonePage = createDeferredComponent(
+  async () => (await import('../../browser/BrowserPhonePage.tsx')).BrowserPhonePage,
 )
 
 const PAGES: Partial<Record<string, ComponentType>> = {
@@ -87,13 +89,14 @@ function ProfilePage() {
 
 function BrowserPage() {
   const machine = useCurrentMachine()
-  const isExtracted = useBrowserTabsStore((state) => state.extracted)
   return (
     <>
       <MobilePageHeaderActions>
         {machine && <RemoteServerPicker opensUpward value={machine.key} onChange={chooseMachine} />}
       </MobilePageHeaderActions>
-      <BrowserDockSlot extracted={isExtracted} />
+      <Suspense fallback={<CenteredLoader />}>
+        <BrowserPhonePage />
+      </Suspense>
     </>
   )
 }

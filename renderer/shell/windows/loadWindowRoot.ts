@@ -10,6 +10,8 @@ export async function loadWindowRoot(): Promise<ComponentType> {
       return (await import('../../thread-pane/side-chat/SideChatWindowApp.tsx')).SideChatWindowApp
     case 'thread':
       return (await import('../../thread-pane/windows/ThreadWindowApp.tsx')).ThreadWindowApp
+    case 'browser':
+      return (await import('../../browser/BrowserExtractWindowApp.tsx')).BrowserExtractWindowApp
     default:
       return (await import('./MainWindowApp.tsx')).MainWindowApp
   }

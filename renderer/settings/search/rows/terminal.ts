@@ -1,4 +1,3 @@
-import { notBuiltPort } from '../../../contracts/notBuilt.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
@@ -48,7 +47,6 @@ export const TERMINAL_ROWS = defineRows('terminal', {
     description: msg('For threads whose agent runs in a terminal.'),
     keywords: 'cli picker browser',
     desktopOnly: true,
-    isOffered: notBuiltPort('element picker', () => false),
   },
   terminalFontFamily: {
     title: msg('Terminal font'),

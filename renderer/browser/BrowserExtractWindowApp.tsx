@@ -1,0 +1,17 @@
+import { AppProvider } from '../frame/provider/AppProvider.tsx'
+import { useKeybindingDispatcher } from '../shell/keys/useKeybindingDispatcher.ts'
+import { BrowserPanel } from './panel/BrowserPanel.tsx'
+import { useBrowserSync } from './useBrowserSync.ts'
+
+/** The root of the browser's own window. */
+export function BrowserExtractWindowApp() {
+  useBrowserSync()
+  useKeybindingDispatcher()
+  return (
+    <AppProvider contentReady syncWindowChrome={false}>
+      <main className="h-full overflow-hidden bg-content">
+        <BrowserPanel visible surface="window" />
+      </main>
+    </AppProvider>
+  )
+}

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { completeAddress, normalizeBrowserAddress, stripAddressScheme } from './address.ts'
+
+it.each([
+  ['localhost:5173/cart?a=1', 'http://localhost:5173/cart?a=1'],
+  ['192.168.0.7', 'http://192.168.0.7'],
+  ['[::1]:80/', 'http://[::1]:80/'],
+  ['localhost5173', 'https://duckduckgo.com/?q=localhost5173'],
+  ['example.com/a?b', 'https://example.com/a?b'],
+  ['what is node.js', 'https://duckduckgo.com/?q=what%20is%20node.js'],
+  ['  HTTP://a.b ', 'HTTP://a.b'],
+  ['about:blank', 'about:blank'],
+  ['   ', ''],
+])('opens %j as %s', (typed, address) => {
+  expect(normalizeBrowserAddress(typed)).toBe(address)
+})
+
+it('completes the whole address or its short form, in the letters that were typed', () => {
+  expect(completeAddress('Exa', 'https://www.example.com/a')).toBe('mple.com/a')
+  expect(completeAddress('https://w', 'https://www.example.com/a')).toBe('ww.example.com/a')
+  expect(completeAddress('b', 'https://www.example.com/a')).toBeUndefined()
+  expect(stripAddressScheme('ftp://www.a.b')).toBe('ftp://www.a.b')
+})

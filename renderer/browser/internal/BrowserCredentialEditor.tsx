@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+/** A new one has no id. */
+export type BrowserCredentialFields = { id?: string; origin: string; username: string; password: string }
+
+type Props = { initial: BrowserCredentialFields; onClose: () => void; onSaved: () => void }
+
+export function BrowserCredentialEditor({ initial, onClose, onSaved }: Props) {
+  const [fields, setFields] = useState(initial)
+  const [isSaving, setSaving] = useState(false)
+  const { id, origin, username, password } = fields
+  const change = (name: keyof BrowserCredentialFields) => (value: string) =>
+    setFields((known) => ({ ...known, [name]: value }))
+
+  const save = async () => {
+    setSaving(true)
+    const credential = { ...(id && { id }), origin: origin.trim(), username, password }
+    await callHost('browserUpsertCredential', credential).then(onSaved, showFailure)
+    setSaving(false)
+  }
+  return (
+    <Modal
+      isOpen
+      isLocked={isSaving}
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      title={id ? t('Edit password') : t('Add password')}
+      footer={
+        <>
+          <Button variant="ghost" isDisabled={isSaving} onPress={onClose}>
+            {t('Cancel')}
+          </Button>
+          <Button isDisabled={!origin.trim() || !password} isPending={isSaving} onPress={() => void save()}>
+            {t('Save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <TextField
+          id="browser-credential-origin"
+          label={t('Website')}
+          inputMode="url"
+          placeholder="https://example.com"
+          value={origin}
+          onChange={change('origin')}
+        />
+        <TextField
+          id="browser-credential-username"
+          label={t('User name')}
+          autoComplete="username"
+          value={username}
+          onChange={change('username')}
+        />
+        <TextField
+          id="browser-credential-password"
+          label={t('Password')}
+          type="password"
+          autoComplete="new-password"
+          value={password}
+          onChange={change('password')}
+        />
+      </div>
+    </Modal>
+  )
+}

@@ -1,0 +1,20 @@
+import type { BrowserDownload } from '../../contracts/records/hosts/browser.ts'
+
+/** The name of an address's host, or the address itself when it has none. */
+export const urlHostLabel = (address: string): string =>
+  (URL.canParse(address) && new URL(address).hostname) || address
+
+export function matchesDownload({ filename, url }: BrowserDownload, search: string): boolean {
+  const query = search.trim().toLowerCase()
+  return !query || [filename, urlHostLabel(url), url].some((text) => text.toLowerCase().includes(query))
+}
+
+/** None while nobody knows how much there is to come. */
+export function downloadPercent({
+  state,
+  receivedBytes,
+  totalBytes,
+}: Pick<BrowserDownload, 'state' | 'receivedBytes' | 'totalBytes'>): number | undefined {
+  if (totalBytes > 0) return Math.min(100, Math.round((receivedBytes / totalBytes) * 100))
+  return state === 'completed' ? 100 : undefined
+}

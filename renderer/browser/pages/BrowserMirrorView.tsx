@@ -1,0 +1,162 @@
+import { type KeyboardEvent, type PointerEvent, useEffect, useEffectEvent, useRef } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { t } from '../../frame/text/t.ts'
+import {
+  pauseBrowserMirror,
+  resumeBrowserMirror,
+  sendBrowserMirrorInput,
+  unwatchBrowserMirror,
+  useBrowserMirrorStore,
+  watchBrowserMirror,
+} from '../tabs/useBrowserMirrorStore.ts'
+import { isCharacter } from './keyInput.ts'
+import { createMirrorTyping, MIRROR_KEY_NAMES } from './mirrorTyping.ts'
+import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
+
+const MIRROR_TAP_SLOP = 8
+const MIRROR_TAP_MAX_MS = 600
+
+type Gesture = {
+  pointerId: number
+  start: { x: number; y: number }
+  last: { x: number; y: number }
+  startedAt: number
+  hasScrolled: boolean
+}
+
+/** The active tab of another machine's browser, as a picture that takes taps, scrolls and keys. */
+export function BrowserMirrorView({
+  activeTabId,
+  visible,
+}: {
+  activeTabId: string | null
+  visible: boolean
+}) {
+  const shown = useBrowserMirrorStore(({ frame }) => (frame?.tabId === activeTabId ? frame : null))
+  const status = useBrowserMirrorStore((state) => state.status)
+  const view = useRef<HTMLDivElement>(null)
+  const image = useRef<HTMLImageElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+  const gesture = useRef<Gesture>(undefined)
+
+  useEffect(() => {
+    if (!visible) return pauseBrowserMirror()
+    const followPage = () => (document.hidden ? pauseBrowserMirror() : resumeBrowserMirror())
+    watchBrowserMirror()
+    document.addEventListener('visibilitychange', followPage)
+    return () => {
+      document.removeEventListener('visibilitychange', followPage)
+      unwatchBrowserMirror()
+    }
+  }, [visible])
+
+  const pointAt = (x: number, y: number) =>
+    shown && mirrorPointToPage(image.current?.getBoundingClientRect(), shown.metadata, x, y)
+
+  const press = (event: PointerEvent<HTMLDivElement>) => {
+    const point = pointAt(event.clientX, event.clientY)
+    if (!point) return
+    view.current?.focus({ preventScroll: true })
+    event.currentTarget.setPointerCapture(event.pointerId)
+    const { pointerId, timeStamp: startedAt } = event
+    gesture.current = { pointerId, start: point, last: point, startedAt, hasScrolled: false }
+  }
+  const move = (event: PointerEvent) => {
+    const current = gesture.current
+    const point = pointAt(event.clientX, event.clientY)
+    if (current?.pointerId !== event.pointerId || !point) return
+    const { start, last } = current
+    if (!current.hasScrolled && Math.hypot(point.x - start.x, point.y - start.y) < MIRROR_TAP_SLOP) return
+    const [deltaX, deltaY] = [last.x - point.x, last.y - point.y]
+    gesture.current = { ...current, last: point, hasScrolled: true }
+    if (deltaX || deltaY) sendBrowserMirrorInput({ kind: 'scroll', ...start, deltaX, deltaY })
+  }
+  const release = (event: PointerEvent) => {
+    const current = gesture.current
+    if (current?.pointerId !== event.pointerId) return
+    gesture.current = undefined
+    const isTap =
+      event.type === 'pointerup' &&
+      !current.hasScrolled &&
+      event.timeStamp - current.startedAt <= MIRROR_TAP_MAX_MS
+    const point = isTap && pointAt(event.clientX, event.clientY)
+    if (!point) return
+    sendBrowserMirrorInput({ kind: 'tap', ...point })
+    // Typing goes there from now on, and on a phone the keyboard opens.
+    field.current?.focus({ preventScroll: true })
+  }
+
+  const scroll = useEffectEvent((event: WheelEvent) => {
+    const point = pointAt(event.clientX, event.clientY)
+    if (!point) return
+    event.preventDefault()
+    sendBrowserMirrorInput({ kind: 'scroll', ...point, ...wheelPixels(event, shown!.metadata.deviceHeight) })
+  })
+  useEffect(() => {
+    const element = view.current
+    const listener = (event: WheelEvent) => scroll(event)
+    element?.addEventListener('wheel', listener, { passive: false })
+    return () => element?.removeEventListener('wheel', listener)
+  }, [])
+
+  useEffect(() => (field.current ? createMirrorTyping(field.current, sendBrowserMirrorInput) : undefined), [])
+
+  const pressKey = (event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return
+    const key = MIRROR_KEY_NAMES[event.key]
+    const isInField = event.target === field.current
+    // The field's own listener knows these keys from the on-screen keyboard too.
+    if (isInField) return
+    if (key) sendBrowserMirrorInput({ kind: 'key', key })
+    else if (isCharacter(event.key)) sendBrowserMirrorInput({ kind: 'insert-text', text: event.key })
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <div
+      ref={view}
+      role="application"
+      aria-label={t('Browser')}
+      tabIndex={0}
+      className="absolute inset-0 touch-none bg-surface-secondary outline-none select-none"
+      onPointerDown={press}
+      onPointerMove={move}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onKeyDown={pressKey}
+    >
+      {shown && (
+        <img ref={image} src={shown.dataUrl} alt="" draggable={false} className="size-full object-contain" />
+      )}
+      <input
+        ref={field}
+        tabIndex={-1}
+        aria-label={t('Browser')}
+        autoCapitalize="off"
+        autoComplete="off"
+        autoCorrect="off"
+        spellCheck={false}
+        className="pointer-events-none absolute top-0 left-0 size-px opacity-0"
+      />
+      <MirrorVeil reason={status?.status === 'unavailable' ? (status.reason ?? '') : undefined}>
+        {activeTabId !== null && !shown && <CenteredLoader />}
+      </MirrorVeil>
+    </div>
+  )
+}
+
+function MirrorVeil({ reason, children }: { reason: string | undefined; children: React.ReactNode }) {
+  if (reason === undefined) return children
+  return (
+    <div className="absolute inset-0 bg-content">
+      <EmptyState title={t('The page can’t be shown.')} description={reason}>
+        <Button variant="secondary" onPress={watchBrowserMirror}>
+          {t('Try again')}
+        </Button>
+      </EmptyState>
+    </div>
+  )
+}

@@ -1,0 +1,182 @@
+import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { PageInput, PageQuestion, PageViewNews } from '../../contracts/shell/pageView.ts'
+import type { BrowserFrameMetadata } from '../../contracts/wire/frames.ts'
+import { t } from '../../frame/text/t.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { browserShortcut } from '../panel/browserShortcut.ts'
+import { keyInput, modifierBits } from './keyInput.ts'
+import { mirrorPointToPage, wheelPixels } from './pagePoint.ts'
+import { PageQuestionDialog } from './PageQuestionDialog.tsx'
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
+
+/**
+ * A web page, drawn by the host's own browser. Pictures come in, and the user's hands go out: a field that nobody sees
+ * takes the keys, so that compositions and the clipboard work as in any other field.
+ */
+export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boolean }) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const metadata = useRef<BrowserFrameMetadata>(undefined)
+  const [viewId] = useState(() => crypto.getRandomValues(new Uint32Array(1))[0]! >>> 1)
+  const [question, setQuestion] = useState<PageQuestion | null>(null)
+
+  const send = (input: PageInput) => ignoreFailure(callHost('sendPageInput', { viewId, input }))
+
+  const take = useEffectEvent((news: PageViewNews) => {
+    if (news.viewId !== viewId) return
+    if (news.kind === 'cursor') canvas.current!.style.cursor = news.cursor
+    else if (news.kind === 'question') setQuestion(news.question)
+    else if (news.tabId === tabId) {
+      metadata.current = news.metadata
+      drawNewest(canvas.current, news.image)
+    }
+  })
+  useEffect(() => readBridge()?.onPageView?.((news) => take(news)), [])
+
+  useEffect(() => {
+    const element = canvas.current
+    if (!visible || !element) return
+    const show = () => {
+      const { clientWidth: width, clientHeight: height } = element
+      if (width && height)
+        ignoreFailure(callHost('showPage', { viewId, width, height, pixelRatio: devicePixelRatio }))
+    }
+    const watcher = new ResizeObserver(show)
+    watcher.observe(element)
+    ignoreFailure(callHost('browserAttachWebContents', { tabId, webContentsId: viewId }))
+    return () => {
+      watcher.disconnect()
+      ignoreFailure(callHost('hidePage', viewId))
+    }
+  }, [tabId, viewId, visible])
+
+  const pointAt = (x: number, y: number) =>
+    metadata.current && mirrorPointToPage(canvas.current?.getBoundingClientRect(), metadata.current, x, y)
+
+  const sendMouse = (event: PointerEvent, action: 'pressed' | 'released' | 'moved') => {
+    const point = pointAt(event.clientX, event.clientY)
+    if (!point) return
+    const button = action === 'moved' ? 'none' : (BUTTONS[event.button] ?? 'none')
+    const { buttons } = event
+    send({
+      kind: 'mouse',
+      action,
+      ...point,
+      button,
+      buttons,
+      clicks: action === 'moved' ? 0 : clicks.current,
+      modifiers: modifierBits(event),
+    })
+  }
+
+  // Pointer events don't count clicks.
+  const clicks = useRef(1)
+  const lastPress = useRef({ at: 0, x: 0, y: 0 })
+  const press = (event: PointerEvent<HTMLCanvasElement>) => {
+    event.preventDefault()
+    field.current?.focus({ preventScroll: true })
+    event.currentTarget.setPointerCapture(event.pointerId)
+    const { timeStamp: at, clientX: x, clientY: y } = event
+    const last = lastPress.current
+    const isAgain = at - last.at < 500 && Math.hypot(x - last.x, y - last.y) < 5
+    clicks.current = isAgain ? clicks.current + 1 : 1
+    lastPress.current = { at, x, y }
+    sendMouse(event, 'pressed')
+  }
+
+  const scroll = useEffectEvent((event: WheelEvent) => {
+    const point = pointAt(event.clientX, event.clientY)
+    if (!point) return
+    event.preventDefault()
+    const deltas = wheelPixels(event, metadata.current!.deviceHeight)
+    send({ kind: 'wheel', ...point, ...deltas, modifiers: modifierBits(event) })
+  })
+  useEffect(() => {
+    const element = canvas.current
+    const listener = (event: WheelEvent) => scroll(event)
+    // React's own listener may not keep the window from scrolling.
+    element?.addEventListener('wheel', listener, { passive: false })
+    return () => element?.removeEventListener('wheel', listener)
+  }, [])
+
+  const handleKey = (event: KeyboardEvent) => {
+    const input = browserShortcut(event) ? undefined : keyInput(event)
+    if (!input) return
+    event.preventDefault()
+    const isCopy = (event.ctrlKey || event.metaKey) && ['c', 'x'].includes(event.key.toLowerCase())
+    if (isCopy && input.action === 'down') {
+      const copied = callHost('readPageSelection', viewId).then((text) => (text ? copyText(text) : undefined))
+      // Only then may the page cut it out.
+      return ignoreFailure(copied.then(() => send(input)))
+    }
+    send(input)
+  }
+
+  const typeWhatStands = () => {
+    const typed = field.current?.value
+    if (!typed) return
+    field.current!.value = ''
+    send({ kind: 'text', text: typed })
+  }
+
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        data-tab-id={tabId}
+        className="block size-full touch-none bg-white"
+        onPointerDown={press}
+        onPointerUp={(event) => sendMouse(event, 'released')}
+        onPointerMove={(event) => sendMouse(event, 'moved')}
+        onContextMenu={(event) => event.preventDefault()}
+      />
+      <textarea
+        ref={field}
+        aria-label={t('Web page')}
+        tabIndex={visible ? 0 : -1}
+        autoCapitalize="off"
+        autoComplete="off"
+        autoCorrect="off"
+        spellCheck={false}
+        className="pointer-events-none absolute top-0 left-0 size-px resize-none opacity-0"
+        onKeyDown={(event) => handleKey(event.nativeEvent)}
+        onKeyUp={(event) => handleKey(event.nativeEvent)}
+        onInput={(event) => !(event.nativeEvent as InputEvent).isComposing && typeWhatStands()}
+        onCompositionEnd={typeWhatStands}
+      />
+      <PageQuestionDialog
+        question={question}
+        onAnswer={(answer) => ignoreFailure(callHost('answerPage', { viewId, ...answer }))}
+      />
+    </>
+  )
+}
+
+const decoding = new WeakMap<HTMLCanvasElement, { next?: Uint8Array<ArrayBuffer> }>()
+
+/** While a picture is decoded, only the newest of those that come is kept. */
+function drawNewest(canvas: HTMLCanvasElement | null, image: Uint8Array<ArrayBuffer>): void {
+  if (!canvas) return
+  const busy = decoding.get(canvas)
+  if (busy) {
+    busy.next = image
+    return
+  }
+  const state: { next?: Uint8Array<ArrayBuffer> } = {}
+  decoding.set(canvas, state)
+  const drawn = createImageBitmap(new Blob([image], { type: 'image/jpeg' })).then((bitmap) => {
+    if (canvas.width !== bitmap.width) canvas.width = bitmap.width
+    if (canvas.height !== bitmap.height) canvas.height = bitmap.height
+    canvas.getContext('2d', { alpha: false })?.drawImage(bitmap, 0, 0)
+    bitmap.close()
+  })
+  ignoreFailure(
+    drawn.finally(() => {
+      decoding.delete(canvas)
+      if (state.next) drawNewest(canvas, state.next)
+    }),
+  )
+}

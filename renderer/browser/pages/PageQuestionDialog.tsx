@@ -1,0 +1,61 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { PageAnswer, PageQuestion } from '../../contracts/shell/pageView.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+type Answer = Omit<PageAnswer, 'viewId'>
+type Props = { question: PageQuestion | null; onAnswer: (answer: Answer) => void }
+
+/** What a page asks in a dialog of its own, and the choice of files for it. The page stands still meanwhile. */
+export function PageQuestionDialog({ question, onAnswer }: Props) {
+  const chooseFiles = useEffectEvent(async () => {
+    const paths = await callHost('pickFiles', {}).catch(() => null)
+    onAnswer(paths ? { isAccepted: true, paths } : { isAccepted: false })
+  })
+  const wantsFiles = question?.kind === 'files'
+  useEffect(() => {
+    if (wantsFiles) void chooseFiles()
+  }, [wantsFiles])
+
+  if (!question || question.kind === 'files') return null
+  return <ScriptDialog key={question.message} question={question} onAnswer={onAnswer} />
+}
+
+function ScriptDialog({
+  question,
+  onAnswer,
+}: {
+  question: Exclude<PageQuestion, { kind: 'files' }>
+  onAnswer: (answer: Answer) => void
+}) {
+  const isPrompt = question.kind === 'prompt'
+  const [text, setText] = useState(isPrompt ? question.suggestion : '')
+  const accept = () => onAnswer(isPrompt ? { isAccepted: true, text } : { isAccepted: true })
+  const refuse = () => onAnswer({ isAccepted: question.kind === 'alert' })
+  const isLeaving = question.kind === 'leave'
+  return (
+    <Modal
+      isOpen
+      onOpenChange={(isOpen) => !isOpen && refuse()}
+      title={isLeaving ? t('Leave this page?') : t('This page says')}
+      footer={
+        <>
+          {question.kind !== 'alert' && (
+            <Button variant="secondary" onPress={refuse}>
+              {isLeaving ? t('Stay') : t('Cancel')}
+            </Button>
+          )}
+          <Button onPress={accept}>{isLeaving ? t('Leave') : t('OK')}</Button>
+        </>
+      }
+    >
+      <p className="break-words whitespace-pre-wrap">
+        {isLeaving ? t('What you have entered there may be lost.') : question.message}
+      </p>
+      {isPrompt && <TextField label={t('Answer')} value={text} onChange={setText} autoFocus />}
+    </Modal>
+  )
+}

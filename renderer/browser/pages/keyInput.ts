@@ -1,0 +1,28 @@
+import type { PageInput } from '../../contracts/shell/pageView.ts'
+
+type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
+
+export const modifierBits = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number =>
+  (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0)
+
+/** A key that is part of a composition, or stands for the clipboard, does its work in the field of this window. */
+export function keyInput(event: KeyboardEvent): Extract<PageInput, { kind: 'key' }> | undefined {
+  const { key, code, keyCode, repeat, type } = event
+  const isCommand = event.ctrlKey || event.metaKey
+  if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
+  if (isCommand && key.toLowerCase() === 'v') return undefined
+  const typed = key === 'Enter' ? '\r' : isCharacter(key) ? key : undefined
+  return {
+    kind: 'key',
+    action: type === 'keyup' ? 'up' : 'down',
+    key,
+    code,
+    keyCode,
+    isRepeat: repeat,
+    modifiers: modifierBits(event),
+    ...(typed !== undefined && !isCommand && type === 'keydown' && { text: typed }),
+  }
+}
+
+/** Other keys have names of several letters. */
+export const isCharacter = (key: string): boolean => /^.$/su.test(key)

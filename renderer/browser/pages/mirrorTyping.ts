@@ -1,0 +1,115 @@
+import type { BrowserInput } from '../../contracts/wire/frames.ts'
+
+type NamedKey = Extract<BrowserInput, { kind: 'key' }>['key']
+
+export const MIRROR_KEY_NAMES: Readonly<Record<string, NamedKey | undefined>> = {
+  Enter: 'enter',
+  Backspace: 'backspace',
+  Tab: 'tab',
+  Escape: 'escape',
+  ArrowUp: 'arrow-up',
+  ArrowDown: 'arrow-down',
+  ArrowLeft: 'arrow-left',
+  ArrowRight: 'arrow-right',
+}
+
+const MOST_UNITS = 1024
+
+/**
+ * Turns what happens in a hidden field into input for a mirrored page. One letter of an on-screen keyboard comes as a
+ * key, as an input and as part of a composition; each must count once. Returns the end of listening.
+ */
+export function createMirrorTyping(field: HTMLInputElement, send: (input: BrowserInput) => void): () => void {
+  const listening = new AbortController()
+  const { signal } = listening
+  let isComposing = false
+  let justCommitted: string | undefined
+  const sentKeys = new Set<NamedKey>()
+
+  /** A key reaches the key handler and the field within one turn. */
+  const sendKey = (key: NamedKey) => {
+    if (sentKeys.has(key)) return
+    sentKeys.add(key)
+    setTimeout(() => sentKeys.delete(key))
+    send({ kind: 'key', key })
+  }
+  const sendText = (text: string) => {
+    for (const part of splitText(text)) send({ kind: 'insert-text', text: part })
+  }
+  const takeText = (data: string | null) => {
+    const text = field.value || data || ''
+    field.value = ''
+    return text
+  }
+  const keyOf = (inputType: string): NamedKey | undefined => {
+    if (inputType.startsWith('delete') && inputType.endsWith('Backward')) return 'backspace'
+    return inputType === 'insertLineBreak' || inputType === 'insertParagraph' ? 'enter' : undefined
+  }
+
+  field.addEventListener(
+    'keydown',
+    (event) => {
+      const key = MIRROR_KEY_NAMES[event.key]
+      if (!key || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
+      event.preventDefault()
+      event.stopPropagation()
+      sendKey(key)
+    },
+    { signal },
+  )
+  field.addEventListener(
+    'beforeinput',
+    (event) => {
+      const key = isComposing ? undefined : keyOf(event.inputType)
+      if (!key) return
+      event.preventDefault()
+      sendKey(key)
+    },
+    { signal },
+  )
+  field.addEventListener(
+    'input',
+    (event) => {
+      const { inputType, isComposing: composes, data } = event as InputEvent
+      const key = keyOf(inputType)
+      if (isComposing || composes) return
+      const text = takeText(data)
+      if (key) return sendKey(key)
+      if (text && text !== justCommitted) sendText(text)
+    },
+    { signal },
+  )
+  field.addEventListener(
+    'compositionstart',
+    () => {
+      isComposing = true
+      justCommitted = undefined
+    },
+    { signal },
+  )
+  field.addEventListener(
+    'compositionend',
+    ({ data }) => {
+      isComposing = false
+      const text = data || field.value
+      field.value = ''
+      justCommitted = text
+      setTimeout(() => (justCommitted = undefined))
+      if (text) sendText(text)
+    },
+    { signal },
+  )
+  return () => listening.abort()
+}
+
+/** Hosts take so many UTF-16 units at once. No character is torn apart. */
+export function splitText(text: string): string[] {
+  const parts: string[] = []
+  for (let start = 0; start < text.length;) {
+    let end = Math.min(text.length, start + MOST_UNITS)
+    if (end < text.length && /[\uD800-\uDBFF]/.test(text[end - 1]!)) end -= 1
+    parts.push(text.slice(start, end))
+    start = end
+  }
+  return parts
+}

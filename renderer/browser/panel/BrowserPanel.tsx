@@ -1,0 +1,135 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { BROWSER_START_PAGE } from '../address.ts'
+import { openNewBrowserTab, runBrowserNavigation } from '../commands.ts'
+import { BrowserDownloadsPage } from '../internal/BrowserDownloadsPage.tsx'
+import { BrowserPasswordsPage } from '../internal/BrowserPasswordsPage.tsx'
+import { BrowserMirrorView } from '../pages/BrowserMirrorView.tsx'
+import { BrowserPageHost, PagePreview } from '../pages/BrowserPageHost.tsx'
+import { useBrowserElementPicker } from '../picker/useBrowserElementPicker.ts'
+import { useBrowserFindStore } from '../stores/useBrowserFindStore.ts'
+import { BrowserEmptyState } from '../tabs/BrowserEmptyState.tsx'
+import { BrowserTabStrip } from '../tabs/BrowserTabStrip.tsx'
+import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
+import { BrowserBookmarkBar } from '../toolbar/BrowserBookmarkBar.tsx'
+import { BrowserToolbar } from '../toolbar/BrowserToolbar.tsx'
+import { printBrowserTab } from '../toolbar/menuCommands.ts'
+import { BrowserDeviceToolbarGate } from '../tools/BrowserDeviceToolbar.tsx'
+import { BrowserFindBarGate } from '../tools/BrowserFindBar.tsx'
+import { BrowserImportDialogGate } from '../tools/BrowserImportDialog.tsx'
+import { BrowserHeader } from './BrowserHeader.tsx'
+import { browserShortcut } from './browserShortcut.ts'
+
+const openTab = () => openNewBrowserTab(BROWSER_START_PAGE)
+
+/** The embedded browser, wherever it is shown: docked, floating, in its own window or on a phone's page. */
+export function BrowserPanel({ visible, surface }: { visible: boolean; surface?: 'window' }) {
+  const isWindow = surface === 'window'
+  const isPhone = useCompactLayout()
+  const isFloating = usePanelStore((state) => state.browserOverlayOpen)
+  const isMaximized = usePanelStore((state) => state.browserOverlayMaximized)
+  const isShown = visible || isFloating || isWindow
+  const hasTabsInHeader = isWindow || (isFloating && isMaximized)
+  const [preview, setPreview] = useState<string | null>(null)
+  const root = useRef<HTMLDivElement>(null)
+
+  useFirstTab(isShown)
+  useEffect(() => {
+    if (isFloating || isWindow) root.current?.focus({ preventScroll: true })
+  }, [isFloating, isWindow])
+
+  const toolbar = <BrowserToolbar picker={useBrowserElementPicker()} onPreviewChange={setPreview} />
+  const tabs = <BrowserTabStrip variant={hasTabsInHeader ? 'header' : 'row'} onCreateTab={openTab} />
+  const hasHeader = isFloating || isWindow
+  return (
+    <div
+      ref={root}
+      data-quorvane-browser
+      role="group"
+      aria-label={t('Browser')}
+      tabIndex={-1}
+      className="flex size-full min-h-0 flex-col bg-content outline-none"
+      onKeyDown={handleShortcut}
+    >
+      {hasHeader && <BrowserHeader isWindow={isWindow} {...(hasTabsInHeader && { tabStrip: tabs })} />}
+      {!isPhone && (
+        <>
+          {toolbar}
+          {!hasTabsInHeader && tabs}
+          <BrowserBookmarkBar />
+        </>
+      )}
+      {hasClientCapability('nativeBrowserWebContents') && <BrowserDeviceToolbarGate />}
+      <PageArea isShown={isShown} preview={preview} />
+      {isPhone && (
+        <div data-mobile-browser-chrome className="quorvane-mobile-browser-chrome flex shrink-0 flex-col">
+          {!hasTabsInHeader && tabs}
+          <BrowserBookmarkBar />
+          {toolbar}
+        </div>
+      )}
+      {hasClientCapability('nativeBrowserWebContents') && <BrowserImportDialogGate />}
+    </div>
+  )
+}
+
+function PageArea({ isShown, preview }: { isShown: boolean; preview: string | null }) {
+  const isNative = hasClientCapability('nativeBrowserWebContents')
+  const residentTabs = useBrowserTabsStore((state) => state.residentTabs)
+  const activeTabId = useBrowserTabsStore((state) => state.activeTabId)
+  const active = useBrowserTabsStore(({ tabs }) => tabs.find(({ tabId }) => tabId === activeTabId))
+  return (
+    <div className="relative min-h-0 flex-1 overflow-hidden">
+      {isNative &&
+        residentTabs
+          .filter(({ internalPage }) => !internalPage)
+          .map(({ tabId, deviceEmulation }) => (
+            <BrowserPageHost
+              key={tabId}
+              tabId={tabId}
+              visible={isShown && tabId === activeTabId}
+              emulation={deviceEmulation}
+              previewDataUrl={tabId === activeTabId ? preview : null}
+            />
+          ))}
+      {!isNative && <BrowserMirrorView activeTabId={activeTabId} visible={isShown && !preview} />}
+      {!isNative && preview && <PagePreview dataUrl={preview} />}
+      {isNative && active?.internalPage === 'downloads' && <BrowserDownloadsPage />}
+      {isNative && active?.internalPage === 'passwords' && <BrowserPasswordsPage />}
+      {isNative && <BrowserFindBarGate />}
+      {!active && <BrowserEmptyState onCreateTab={openTab} />}
+    </div>
+  )
+}
+
+/** An empty browser opens a first page by itself. One whose last tab the user has closed doesn't. */
+function useFirstTab(isShown: boolean): void {
+  const isEmpty = useBrowserTabsStore(({ initialized, tabs }) => initialized && tabs.length === 0)
+  const hasTab = useBrowserTabsStore(({ tabs }) => tabs.length > 0)
+  const hadTab = useRef(false)
+  useEffect(() => {
+    if (hasTab) hadTab.current = true
+    else if (isShown && isEmpty && !hadTab.current) openTab()
+  }, [isShown, isEmpty, hasTab])
+}
+
+function handleShortcut(event: KeyboardEvent): void {
+  const { tabs, activeTabId: tabId } = useBrowserTabsStore.getState()
+  const tab = tabs.find((each) => each.tabId === tabId)
+  const shortcut = browserShortcut(event)
+  if (!shortcut || !tab || !tabId || tab.internalPage) return
+  // A mirror's host takes a plain reload only.
+  if (shortcut !== 'reload' && !hasClientCapability('nativeBrowserWebContents')) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (shortcut === 'find') useBrowserFindStore.getState().open(tabId)
+  else if (shortcut === 'print') printBrowserTab(tabId)
+  else {
+    const name = shortcut === 'reload' ? 'browserReload' : 'browserHardReload'
+    runBrowserNavigation(tabId, () => callHost(name, { tabId }))
+  }
+}

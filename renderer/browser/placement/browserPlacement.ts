@@ -1,0 +1,17 @@
+import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { usePanelTabShown } from '../../state/selectors/panels.ts'
+
+/** Where the main window shows its one browser. "background": laid out but unseen, while an agent uses it. */
+export type BrowserPlacementMode = 'hidden' | 'fullscreen' | 'drawer' | 'docked' | 'background'
+
+export function useBrowserPlacement(): BrowserPlacementMode {
+  const isExtracted = useBrowserTabsStore((state) => state.extracted)
+  const isFloating = usePanelStore((state) => state.browserOverlayOpen)
+  const isMaximized = usePanelStore((state) => state.browserOverlayMaximized)
+  const isPanelOpen = usePanelStore((state) => state.browserPanelOpen)
+  const isTabShown = usePanelTabShown('browser')
+  if (isExtracted) return 'hidden'
+  if (isFloating) return isMaximized ? 'fullscreen' : 'drawer'
+  return isPanelOpen && isTabShown ? 'docked' : 'background'
+}

@@ -1,0 +1,83 @@
+import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
+
+/** Above a side panel that floats over the panes. */
+const ABOVE_FLOATING_PANEL = '55'
+
+/**
+ * Keeps the browser over its slot, which moves with its panel: also in the middle of a transition, frame by frame.
+ * Returns the end of following.
+ */
+export function followDockSlot(wrapper: HTMLElement): () => void {
+  let frame = 0
+  let moving = 0
+  let written = ''
+  let leaveSlot = () => {}
+
+  const request = () => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      measure()
+      if (moving > 0) request()
+    })
+  }
+
+  function measure() {
+    const slot = useBrowserDockStore.getState().slotEl
+    if (!slot) return
+    const panel = slot.closest('aside')
+    const isFloating = panel !== null && getComputedStyle(panel).position === 'fixed'
+    wrapper.style.zIndex = isFloating ? ABOVE_FLOATING_PANEL : ''
+    const { top, left, width, height } = slot.getBoundingClientRect()
+    const place = [top, left, width, height].join()
+    if (place === written) return
+    written = place
+    const px = (value: number) => `${value}px`
+    Object.assign(wrapper.style, {
+      top: px(top),
+      left: px(left),
+      width: px(width),
+      height: px(height),
+      right: 'auto',
+      bottom: 'auto',
+      maxWidth: 'none',
+    })
+  }
+
+  function enterSlot(slot: HTMLElement | null) {
+    leaveSlot()
+    cancelAnimationFrame(frame)
+    frame = 0
+    moving = 0
+    if (!slot) return
+    const panel = slot.closest('aside')
+    const sizes = new ResizeObserver(request)
+    sizes.observe(slot)
+    const listening = new AbortController()
+    const { signal } = listening
+    const onMove = (change: number) => (event: Event) => {
+      if (event.target !== panel) return
+      moving = Math.max(0, moving + change)
+      request()
+    }
+    panel?.addEventListener('transitionstart', onMove(1), { signal })
+    panel?.addEventListener('transitionend', onMove(-1), { signal })
+    panel?.addEventListener('transitioncancel', onMove(-1), { signal })
+    leaveSlot = () => {
+      sizes.disconnect()
+      listening.abort()
+    }
+    measure()
+  }
+
+  enterSlot(useBrowserDockStore.getState().slotEl)
+  const unsubscribe = useBrowserDockStore.subscribe(({ slotEl }, previous) => {
+    if (slotEl !== previous.slotEl) enterSlot(slotEl)
+  })
+  addEventListener('resize', request)
+  return () => {
+    unsubscribe()
+    removeEventListener('resize', request)
+    leaveSlot()
+    cancelAnimationFrame(frame)
+  }
+}

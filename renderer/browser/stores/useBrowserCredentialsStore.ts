@@ -1,0 +1,21 @@
+import { create } from 'zustand'
+import type { BrowserCredential } from '../../contracts/records/hosts/browser.ts'
+
+interface BrowserCredentials {
+  credentials: readonly BrowserCredential[]
+  /** Raised when the host's list has changed: read it again. */
+  revision: number
+  deletingId: string | null
+  setCredentials: (credentials: readonly BrowserCredential[]) => void
+  invalidate: () => void
+  setDeletingId: (id: string | null) => void
+}
+
+export const useBrowserCredentialsStore = create<BrowserCredentials>()((set) => ({
+  credentials: [],
+  revision: 0,
+  deletingId: null,
+  setCredentials: (credentials) => set({ credentials }),
+  invalidate: () => set(({ revision }) => ({ revision: revision + 1 })),
+  setDeletingId: (deletingId) => set({ deletingId }),
+}))

@@ -1,0 +1,16 @@
+import type { BrowserTabGroupColor } from '../../contracts/records/hosts/browser.ts'
+
+/** In the order in which they are offered. */
+export const BROWSER_GROUP_COLORS = {
+  gray: '#9aa0a6',
+  blue: '#3b82f6',
+  red: '#ef4444',
+  yellow: '#eab308',
+  green: '#22c55e',
+  cyan: '#06b6d4',
+  purple: '#7d6cf6',
+  orange: '#f97316',
+} satisfies Record<BrowserTabGroupColor, string>
+
+export const browserGroupColor = (name: string): string =>
+  BROWSER_GROUP_COLORS[name as BrowserTabGroupColor] ?? BROWSER_GROUP_COLORS.gray

@@ -1,0 +1,195 @@
+import { Switch } from '@heroui/react/switch'
+import { Cookie, KeyRound } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import type { BrowserImportSource } from '../../contracts/records/hosts/browser.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { Select } from '../../frame/controls/select/Select.tsx'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useBrowserImportDialogStore } from '../stores/useBrowserImportDialogStore.ts'
+
+export function BrowserImportDialogGate() {
+  return useBrowserImportDialogStore((state) => state.open) && <BrowserImportDialog />
+}
+
+const close = () => useBrowserImportDialogStore.getState().setOpen(false)
+
+function BrowserImportDialog() {
+  const [sources, setSources] = useState<BrowserImportSource[]>()
+  const [choice, setChoice] = useState({
+    sourceId: '',
+    passwords: false,
+    cookies: false,
+    acknowledged: false,
+  })
+  const [isImporting, setImporting] = useState(false)
+  const source = sources?.find(({ id }) => id === choice.sourceId)
+
+  const choose = (next: BrowserImportSource | undefined) =>
+    setChoice({
+      sourceId: next?.id ?? '',
+      passwords: next?.supportsPasswords ?? false,
+      cookies: next?.supportsCookies ?? false,
+      acknowledged: false,
+    })
+  useEffect(() => {
+    let isClosed = false
+    callHost('browserListImportSources').then(
+      (found) => {
+        if (isClosed) return
+        setSources(found)
+        choose(found[0])
+      },
+      () => {
+        if (isClosed) return
+        setSources([])
+        toast.danger(t('The browsers of this computer could not be read.'))
+      },
+    )
+    return () => {
+      isClosed = true
+    }
+  }, [])
+
+  const passwords = choice.passwords && source?.supportsPasswords === true
+  const cookies = choice.cookies && source?.supportsCookies === true
+  const needsWord = source?.hasAppBoundData === true && (passwords || cookies)
+  const canImport = (passwords || cookies) && (!needsWord || choice.acknowledged)
+
+  const importData = async () => {
+    setImporting(true)
+    const { sourceId, acknowledged: acknowledgeProtectedData } = choice
+    const isDone = await runImport({ sourceId, passwords, cookies, acknowledgeProtectedData })
+    setImporting(false)
+    if (isDone) close()
+  }
+  return (
+    <Modal
+      isOpen
+      isLocked={isImporting}
+      onOpenChange={(isOpen) => !isOpen && close()}
+      title={t('Import browser data')}
+      footer={
+        <>
+          <Button variant="ghost" isDisabled={isImporting} onPress={close}>
+            {t('Cancel')}
+          </Button>
+          <Button isDisabled={!canImport} isPending={isImporting} onPress={() => void importData()}>
+            {t('Import')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <p className="text-muted">
+          {t('Takes over passwords and cookies from another browser on this computer.')}
+        </p>
+        {!sources && <CenteredLoader />}
+        {sources?.length === 0 && <p>{t('No browser was found that data can be imported from.')}</p>}
+        {source && (
+          <>
+            <Select
+              label={t('Import from')}
+              value={source.id}
+              options={sources!.map(({ id, browserLabel, profileLabel }) => ({
+                id,
+                label: `${browserLabel} — ${profileLabel}`,
+              }))}
+              onChange={(id) => choose(sources!.find((each) => each.id === id))}
+            />
+            <DataSwitch
+              icon={<KeyRound aria-hidden className="size-4" />}
+              label={t('Passwords')}
+              isSelected={passwords}
+              isDisabled={!source.supportsPasswords}
+              onChange={(on) => setChoice({ ...choice, passwords: on })}
+            />
+            <DataSwitch
+              icon={<Cookie aria-hidden className="size-4" />}
+              label={t('Cookies')}
+              isSelected={cookies}
+              isDisabled={!source.supportsCookies}
+              onChange={(on) => setChoice({ ...choice, cookies: on })}
+            />
+            {needsWord && (
+              <label className="flex gap-2 rounded-lg border border-warning p-3">
+                <input
+                  type="checkbox"
+                  checked={choice.acknowledged}
+                  onChange={(event) => setChoice({ ...choice, acknowledged: event.currentTarget.checked })}
+                />
+                {t('Some of this is protected by that browser and will be left out. Import the rest.')}
+              </label>
+            )}
+          </>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+type ImportRequest = {
+  sourceId: string
+  passwords: boolean
+  cookies: boolean
+  acknowledgeProtectedData: boolean
+}
+
+/** Tells what came of it, and whether anything did. */
+async function runImport(request: ImportRequest): Promise<boolean> {
+  const result = await callHost('browserImportData', request).catch(() => undefined)
+  if (!result) {
+    toast.danger(t('Nothing could be imported.'))
+    return false
+  }
+  const { passwordsImported, cookiesImported, passwordsSkipped, cookiesSkipped, protectedItemsSkipped } =
+    result
+  const tellSkipped = () =>
+    toast.warning(
+      t('{count, plural, one {# protected item was left out.} other {# protected items were left out.}}', {
+        count: protectedItemsSkipped,
+      }),
+    )
+  if (passwordsImported + cookiesImported === 0) {
+    if (protectedItemsSkipped > 0) tellSkipped()
+    else toast.danger(t('Nothing could be imported.'))
+    return false
+  }
+  toast.success(
+    t(
+      'Imported {passwords, plural, one {# password} other {# passwords}} and {cookies, plural, one {# cookie} other {# cookies}}.',
+      {
+        passwords: passwordsImported,
+        cookies: cookiesImported,
+      },
+    ),
+  )
+  if (passwordsSkipped + cookiesSkipped > 0 || result.errors.length > 0) tellSkipped()
+  return true
+}
+
+function DataSwitch(props: {
+  icon: ReactNode
+  label: string
+  isSelected: boolean
+  isDisabled: boolean
+  onChange: (isSelected: boolean) => void
+}) {
+  const { icon, label, ...state } = props
+  return (
+    <Switch size="sm" {...state} className="w-full">
+      <Switch.Content className="flex min-h-row w-full items-center justify-between gap-4 font-normal">
+        <span className="flex items-center gap-2">
+          {icon}
+          {label}
+        </span>
+        <Switch.Control>
+          <Switch.Thumb />
+        </Switch.Control>
+      </Switch.Content>
+    </Switch>
+  )
+}

@@ -1,0 +1,100 @@
+import { useEffect } from 'react'
+import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
+import { BrowserEventSchema, type BrowserEvent } from '../contracts/records/hosts/browser.ts'
+import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBoundServer.ts'
+import { useRemoteServersStore } from '../remote/servers/store.ts'
+import { callHost, readBridge } from '../runtime/bridge.ts'
+import { isAnyOverlayOpen } from '../state/panels/overlays.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { useBrowserCredentialsStore } from './stores/useBrowserCredentialsStore.ts'
+import { useBrowserDownloadsStore } from './stores/useBrowserDownloadsStore.ts'
+import { useBrowserFindStore } from './stores/useBrowserFindStore.ts'
+import { useBrowserTabsStore } from './tabs/useBrowserTabsStore.ts'
+
+/** Keeps this window's copy of its host's browser. Each window that shows it runs this once. */
+export function useBrowserSync(): void {
+  const isAvailable = useRemoteServersStore(selectBrowserPanelAvailable)
+  useEffect(() => (isAvailable ? followBrowser() : undefined), [isAvailable])
+}
+
+function followBrowser(): () => void {
+  let isStopped = false
+  let hasState = false
+  const unsubscribe = readBridge()?.onBrowserEvent?.((event) => {
+    const parsed = BrowserEventSchema.safeParse(event)
+    if (!parsed.success) return
+    if (parsed.data.type === 'state') hasState = true
+    applyBrowserEvent(parsed.data)
+  })
+  ignoreFailure(
+    callHost('browserGetState').then((state) => {
+      // What the host has said since is newer than this answer.
+      if (!isStopped && !hasState) useBrowserTabsStore.getState().setState(state)
+    }),
+  )
+  return () => {
+    isStopped = true
+    unsubscribe?.()
+  }
+}
+
+export function applyBrowserEvent(event: BrowserEvent): void {
+  const tabs = useBrowserTabsStore.getState()
+  switch (event.type) {
+    case 'state': {
+      const panels = usePanelStore.getState()
+      const hadTabs = tabs.tabs.length > 0
+      tabs.setState(event.state)
+      if (event.state.extracted && isMainWindow()) panels.setBrowserOverlayOpen(false)
+      if (hadTabs && event.state.tabs.length === 0) {
+        panels.setBrowserOverlayOpen(false)
+        panels.setBrowserPanelOpen(false)
+      }
+      return
+    }
+    case 'open-panel':
+      if (isMainWindow() && !tabs.extracted) showBrowser(event.mode)
+      return
+    case 'tab-updated':
+      return tabs.upsertTab(event.tab)
+    case 'tab-attention':
+      return tabs.setAttention(event.tabId)
+    case 'find-open-requested':
+      return useBrowserFindStore.getState().open(event.tabId)
+    case 'find-result':
+      return useBrowserFindStore.getState().applyResult(event.result)
+    case 'download-updated':
+      return useBrowserDownloadsStore.getState().upsertDownload(event.download)
+    case 'download-removed':
+      return useBrowserDownloadsStore.getState().removeDownload(event.downloadId)
+    case 'credentials-updated':
+      return useBrowserCredentialsStore.getState().invalidate()
+    case 'automation-active':
+      return tabs.setAutomationActive(event.active)
+    case 'picker-cancelled':
+      return tabs.setPickerActive(false)
+    case 'usage-login-confirmation':
+      return tabs.setUsageLoginConfirmation(event.request)
+    case 'usage-login-confirmation-closed':
+      return tabs.clearUsageLoginConfirmation(event.requestId)
+    case 'usage-login-device-code':
+      return tabs.setUsageLoginDeviceCode(event.deviceCode)
+    case 'usage-login-device-code-cleared':
+      return tabs.clearUsageLoginDeviceCode(event.providerId)
+  }
+}
+
+const isMainWindow = () => readBridge()?.windowKind === 'main'
+
+/** Whole for "overlay". Over a screen that covers the panes, as a drawer; else beside them. */
+function showBrowser(mode: string): void {
+  const panels = usePanelStore.getState()
+  if (mode === 'overlay' || isAnyOverlayOpen()) {
+    if (panels.browserPanelOpen) panels.setRightPanelTab('browser')
+    panels.setBrowserOverlayMaximized(mode === 'overlay')
+    panels.setBrowserOverlayOpen(true)
+    return
+  }
+  if (mode === 'panel') panels.setBrowserOverlayOpen(false)
+  panels.openBrowserPanel()
+}

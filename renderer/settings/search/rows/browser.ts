@@ -1,0 +1,17 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const BROWSER_ROWS = defineRows('browser', {
+  linkOpenTarget: {
+    title: msg('Open links'),
+    description: msg('Where web pages open that threads and files link to.'),
+    keywords: 'url external internal',
+    desktopOnly: true,
+  },
+  linkPresentationMode: {
+    title: msg('Show opened links'),
+    description: msg('How the built-in browser comes into sight.'),
+    keywords: 'panel overlay',
+    desktopOnly: true,
+  },
+})
