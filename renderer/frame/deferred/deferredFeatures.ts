@@ -34,7 +34,7 @@ export const DeferredThreadForkDialog = createDeferredComponent(() =>
   import('../../threads/actions/ThreadForkDialog.tsx').then(({ ThreadForkDialog }) => ThreadForkDialog),
 )
 export const DeferredMoveThreadDialog = createDeferredComponent(() =>
-  import('../../threads/actions/MoveThreadDialog.tsx').then(({ MoveThreadDialog }) => MoveThreadDialog),
+  import('../../threads/transfer/MoveThreadDialog.tsx').then(({ MoveThreadDialog }) => MoveThreadDialog),
 )
 export const DeferredDeviceWorkspace = createDeferredComponent(() =>
   import('../../browser/DeviceWorkspace.tsx').then(({ DeviceWorkspace }) => DeviceWorkspace),
@@ -97,7 +97,7 @@ export const DeferredGitReviewOverlay = createDeferredComponent(() =>
   import('../../git/GitReviewOverlay.tsx').then(({ GitReviewOverlay }) => GitReviewOverlay),
 )
 export const DeferredPullRequestsOverlay = createDeferredComponent(() =>
-  import('../../forge/PullRequestsOverlay.tsx').then(({ PullRequestsOverlay }) => PullRequestsOverlay),
+  import('../../forge/pull-requests/overlay/PullRequestsOverlay.tsx').then(({ PullRequestsOverlay }) => PullRequestsOverlay),
 )
 export const DeferredGitHubActionsView = createDeferredComponent(() =>
   import('../../forge/ci/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),
