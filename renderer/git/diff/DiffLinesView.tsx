@@ -33,7 +33,7 @@ export type DiffLinesViewProps<Comments = never> = {
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
   /** What stands under which lines. */
   comments?: DiffViewProps<Comments>['extendData']
-  renderComments?: (comments: Comments) => ReactNode
+  renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
 }
 
 /** The lines of one file's diff, which may take comments and show them. */
@@ -46,18 +46,21 @@ export function DiffLinesView<Comments>({
   comments,
   renderComments,
 }: DiffLinesViewProps<Comments>) {
-  // A newer diff would take the box away with what is typed in it, so it waits.
-  const [isEditing, setEditing] = useState(false)
+  // A newer diff would take the boxes away with what is typed in them, so it waits.
+  const [openBoxes, setOpenBoxes] = useState(0)
+  const isEditing = openBoxes > 0
   const [shown, setShown] = useState(diffFile)
   if (!isEditing && shown !== diffFile) setShown(diffFile)
 
   const handleEditingChange = useCallback(
-    (isOn: boolean) => {
-      setEditing(isOn)
-      onEditingChange?.(isOn)
-    },
-    [onEditingChange],
+    (isOpen: boolean) => setOpenBoxes((count) => count + (isOpen ? 1 : -1)),
+    [],
   )
+  useEffect(() => {
+    if (!isEditing) return undefined
+    onEditingChange?.(true)
+    return () => onEditingChange?.(false)
+  }, [isEditing, onEditingChange])
   const renderWidgetLine = useCallback(
     ({ lineNumber, side, onClose }: { lineNumber: number; side: SplitSide; onClose: () => void }) =>
       renderNewComment?.({
@@ -69,8 +72,8 @@ export function DiffLinesView<Comments>({
     [renderNewComment, handleEditingChange],
   )
   const renderExtendLine = useCallback(
-    ({ data }: { data: Comments }) => renderComments?.(data),
-    [renderComments],
+    ({ data }: { data: Comments }) => renderComments?.(data, handleEditingChange),
+    [renderComments, handleEditingChange],
   )
 
   const view = useRef<HTMLDivElement>(null)

@@ -2,7 +2,7 @@ import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { iterateDiffLines } from '../diff/iterateDiffLines.ts'
 import { type GitDiffEntry, isEntryTooLarge, layoutOfEntry } from '../overlay/diffEntries.ts'
 
-/* Everything that the find knows of the diff view's markup stands here. */
+/* Everything that we know of the diff view's markup stands here, but for its keys. */
 
 /** `selector` finds the line's text inside the section of its file. */
 export type DiffSearchLine = { selector: string; text: string }
@@ -47,6 +47,11 @@ export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | und
   const name = section.querySelector(FILE_NAME)?.textContent
   return name ? [{ selector: FILE_NAME, text: name }, ...cells] : cells
 }
+
+export const findDiffLineRow = (section: Element, side: 'old' | 'new', line: number): Element | null =>
+  section
+    .querySelector(`${lineSelector('split', side, line)}, ${lineSelector('unified', side, line)}`)
+    ?.closest('tr') ?? null
 
 function lineSelector(layout: DiffLayout, side: 'old' | 'new', number: number): string {
   const numbers =

@@ -17,11 +17,22 @@ const DraftSchema = z.object({
 /** A comment on a line that waits for the review. It belongs to the commit that it was written on. */
 export type PrDraftComment = z.infer<typeof DraftSchema>
 
-const StoredSchema = z.record(z.string(), z.array(DraftSchema)).catch({})
+const StoredSchema = z
+  .object({
+    drafts: z.record(z.string(), z.array(DraftSchema)).catch({}),
+    bodies: z.record(z.string(), z.string()).catch({}),
+  })
+  .catch({ drafts: {}, bodies: {} })
 
-type DraftCommentState = {
-  /** By draft key: one list for each pull request and source. */
+/** Both by draft key: one for each pull request and source. */
+type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
+  /** What the user has to say about the whole. */
+  bodies: Readonly<Record<string, string>>
+}
+
+type DraftCommentState = Stored & {
+  setBody: (draftKey: string, body: string) => void
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
   removeMany: (draftKey: string, ids: readonly string[]) => void
@@ -30,16 +41,23 @@ type DraftCommentState = {
 
 /** What the user wrote must outlast a reload, and be there in every window. */
 export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => {
+  function keep(part: Partial<Stored>): void {
+    set(part)
+    const { drafts, bodies } = get()
+    writeStoredJson(STORAGE_KEY, { drafts, bodies })
+  }
   function change(draftKey: string, next: (drafts: readonly PrDraftComment[]) => PrDraftComment[]): void {
     const { [draftKey]: held = [], ...others } = get().drafts
     const changed = next(held)
-    const drafts = changed.length > 0 ? { ...others, [draftKey]: changed } : others
-    set({ drafts })
-    writeStoredJson(STORAGE_KEY, drafts)
+    keep({ drafts: changed.length > 0 ? { ...others, [draftKey]: changed } : others })
   }
-  globalThis.addEventListener?.('storage', ({ key }) => key === STORAGE_KEY && set({ drafts: readStored() }))
+  globalThis.addEventListener?.('storage', ({ key }) => key === STORAGE_KEY && set(readStored()))
   return {
-    drafts: readStored(),
+    ...readStored(),
+    setBody(draftKey, body) {
+      const { [draftKey]: _, ...others } = get().bodies
+      keep({ bodies: body ? { ...others, [draftKey]: body } : others })
+    },
     add: (draftKey, draft) => change(draftKey, (held) => [...held, { ...draft, id: crypto.randomUUID() }]),
     update: (draftKey, id, body) =>
       change(draftKey, (held) => held.map((draft) => (draft.id === id ? { ...draft, body } : draft))),
@@ -55,4 +73,4 @@ const NO_DRAFTS: readonly PrDraftComment[] = []
 export const usePrDraftComments = (draftKey: string): readonly PrDraftComment[] =>
   usePrDraftCommentStore((state) => state.drafts[draftKey] ?? NO_DRAFTS)
 
-const readStored = () => StoredSchema.parse(readStoredJson(STORAGE_KEY) ?? {})
+const readStored = (): Stored => StoredSchema.parse(readStoredJson(STORAGE_KEY) ?? {})

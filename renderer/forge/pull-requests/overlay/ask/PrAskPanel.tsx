@@ -1,0 +1,149 @@
+import { MessageCircleQuestion, SquareArrowOutUpRight, X } from 'lucide-react'
+import { Suspense, useEffect, useRef, useState } from 'react'
+import { ThreadComposer } from '../../../../composer/controls/ThreadComposer.tsx'
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../../../frame/controls/EmptyState.tsx'
+import { FormError } from '../../../../frame/controls/FormError.tsx'
+import { IconButton } from '../../../../frame/controls/IconButton.tsx'
+import { DeferredThreadPaneContainer } from '../../../../frame/deferred/deferredFeatures.ts'
+import { t } from '../../../../frame/text/t.ts'
+import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import type { PrAskSession } from './askSession.ts'
+
+type Props = { prNumber: number; session: PrAskSession; variant?: 'panel' | 'page' }
+
+/** A conversation with an agent about the pull request beside it, or on a phone in its place. */
+export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
+  const { threadId, error, starting } = session
+  return (
+    <div
+      data-pr-ask-chat=""
+      // The conversation takes Escape for itself.
+      data-overlay-escape-owner=""
+      className="flex size-full min-h-0 flex-col bg-content"
+    >
+      {variant === 'panel' && <PrAskPanelHeader prNumber={prNumber} session={session} />}
+      {threadId && !error ? (
+        <div className="min-h-0 flex-1">
+          <StaticDndProvider>
+            <Suspense fallback={<CenteredLoader />}>
+              <DeferredThreadPaneContainer threadId={threadId} paneCount={1} chatOnly />
+            </Suspense>
+          </StaticDndProvider>
+        </div>
+      ) : (
+        <>
+          <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto p-4">
+            {error ? (
+              <div className="flex flex-col items-center gap-3">
+                <FormError text={error.message} />
+                <Button variant="secondary" isDisabled={starting} onPress={session.retry}>
+                  {t('Try again')}
+                </Button>
+              </div>
+            ) : starting ? (
+              <CenteredLoader size="sm" />
+            ) : (
+              <EmptyState
+                icon={MessageCircleQuestion}
+                title={t('Ask about this pull request')}
+                description={t('An agent reads the changes and answers. It changes nothing.')}
+              />
+            )}
+          </div>
+          <PrAskComposer session={session} focusOnMount={variant === 'panel'} />
+        </>
+      )}
+    </div>
+  )
+}
+
+const panelTitle = (prNumber: number) => t('Ask about #{number}', { number: String(prNumber) })
+
+function PrAskPanelHeader({ prNumber, session }: Omit<Props, 'variant'>) {
+  return (
+    <header className="flex h-toolbar shrink-0 items-center gap-1 border-b border-border ps-3 pe-2">
+      <h2 className="min-w-0 flex-1 truncate text-sm font-medium">{panelTitle(prNumber)}</h2>
+      <PrAskTopBarButton session={session} />
+      <IconButton label={t('Close')} onPress={() => session.setOpen(false)}>
+        <X />
+      </IconButton>
+    </header>
+  )
+}
+
+function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focusOnMount: boolean }) {
+  const { readOnly } = usePrScope()
+  const [isSending, setSending] = useState(false)
+  const { draft, starting, busy } = session
+  const draftNow = useRef(draft)
+  useEffect(() => {
+    draftNow.current = draft
+  })
+  const status = statusOf(session, readOnly)
+
+  async function submit(): Promise<void> {
+    const question = draft.trim()
+    if (status || isSending || starting || busy || !question) return
+    setSending(true)
+    const isSent = await session.send(question).finally(() => setSending(false))
+    // What was typed meanwhile is the next question.
+    if (isSent && draftNow.current.trim() === question) session.setDraft('')
+  }
+
+  return (
+    <div data-pr-ask-composer="" className="shrink-0 p-3">
+      {status && (
+        <p role="status" className="px-1 pb-2 text-xs text-muted">
+          {status}
+        </p>
+      )}
+      <ThreadComposer
+        variant="active"
+        controls={[]}
+        prompt={draft}
+        placeholder={t('What do you want to know?')}
+        autoFocus={focusOnMount && !status}
+        onPromptChange={session.setDraft}
+        submitLabel={t('Ask')}
+        submitDisabled={Boolean(status) || isSending || starting || busy || !draft.trim()}
+        onSubmit={() => void submit()}
+      />
+    </div>
+  )
+}
+
+function statusOf({ available, error }: PrAskSession, readOnly: boolean): string | undefined {
+  if (!available) return t('No agent can be asked now.')
+  if (readOnly) return t('The pull request can be asked about once it is up to date.')
+  if (error?.uncertain) return t('The agent may have started. Look among your threads before you try again.')
+  return error && t('The agent did not start.')
+}
+
+/** Over the pull request, while nobody asks. */
+export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
+  if (!session.available || session.open) return null
+  return (
+    <IconButton
+      size="lg"
+      label={t('Ask about this pull request')}
+      tooltipPlacement="left"
+      className="quorvane-floating-chrome absolute end-5 bottom-5 z-5 rounded-full"
+      onPress={() => session.setOpen(true)}
+    >
+      <MessageCircleQuestion />
+    </IconButton>
+  )
+}
+
+export const PrAskTopBarButton = ({ session }: { session: PrAskSession }) => (
+  <IconButton
+    label={t('Open as a thread')}
+    isDisabled={!session.threadId || session.starting}
+    onPress={session.openAsThread}
+  >
+    <SquareArrowOutUpRight />
+  </IconButton>
+)

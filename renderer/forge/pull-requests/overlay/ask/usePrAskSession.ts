@@ -1,0 +1,187 @@
+import { useEffect, useRef, useState } from 'react'
+import { useHostAgentStatuses } from '../../../../agents/statuses/hostAgentStatuses.ts'
+import { useSharedSettingsStore } from '../../../../contracts/settings/sharedSettingsStore.ts'
+import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
+import { t } from '../../../../frame/text/t.ts'
+import { toast } from '../../../../frame/toast/toast.ts'
+import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { getThread, useProject, useThread } from '../../../../state/selectors/records.ts'
+import { sendPromptToThread } from '../../../../threads/actions/input/sendPromptToThread.ts'
+import { navigateToThread } from '../../../../threads/actions/navigation/navigateToThread.ts'
+import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { retainThreadHistory } from '../../../../threads/history/retainThreadHistory.ts'
+import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
+import { quoteForAgent } from '../../parts/quoteForAgent.ts'
+import type { PrOverlayScope } from '../../scope/usePrOverlayScope.ts'
+import type { PrAskSession } from './askSession.ts'
+import { buildPrAskPrompt, MAX_MATERIAL, type PrAskPromptInput } from './buildPrAskPrompt.ts'
+import { choosePrAskAgent } from './choosePrAskAgent.ts'
+import { launchPrAskThread, PrAskLaunchError } from './launchPrAskThread.ts'
+
+/** What was asked about one pull request. It lasts as long as the overlay. */
+type Conversation = {
+  threadId?: string | undefined
+  /** The agent has the first question: later ones are ordinary messages. */
+  isLaunched?: boolean
+  isStarting?: boolean
+  draft?: string
+  failure?: { message: string; uncertain: boolean; prompt: string } | undefined
+}
+
+const MAX_TITLE = 80
+const NOTHING: Conversation = {}
+
+export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession {
+  const key = scope?.cacheKey ?? ''
+  const [conversations, setConversations] = useState<ReadonlyMap<string, Conversation>>(new Map())
+  const [openKey, setOpenKey] = useState<string>()
+  const inFlight = useRef(new Set<string>())
+  const latest = useRef(conversations)
+  const change = (of: string, part: Partial<Conversation>) => {
+    latest.current = new Map([...latest.current, [of, { ...latest.current.get(of), ...part }]])
+    setConversations(latest.current)
+  }
+  const own = conversations.get(key) ?? NOTHING
+
+  const project = useProject(scope?.projectId)
+  const isUnreachable = useIsProjectUnreachable(project)
+  const agents = useHostAgentStatuses(project?.remoteServerId, project?.location)
+  const disabledAgents = useSharedSettingsStore((all) => all.disabledAgents)
+  const providerConfigs = useSharedSettingsStore((all) => all.providerConfigs)
+  const providerModelPreferences = useSharedSettingsStore((all) => all.providerModelPreferences)
+  const agent =
+    project &&
+    choosePrAskAgent({
+      agents,
+      disabledAgents,
+      providerConfigs,
+      providerModelPreferences,
+      location: project.location,
+      ...(project.lastDraftConfig && { lastDraftConfig: project.lastDraftConfig }),
+    })
+  const thread = useThread(own.threadId)
+  const available = scope !== undefined && agent !== undefined && !isUnreachable
+
+  const threadId = thread?.id
+  useEffect(() => {
+    if (threadId === undefined) return undefined
+    return retainThreadHistory(threadId).release
+  }, [threadId])
+
+  async function launch(prompt: string): Promise<boolean> {
+    if (!project || !agent || !scope) return false
+    change(key, { isStarting: true, failure: undefined })
+    const title = useGitStatusStore.getState().prDetails[key]?.title
+    const name = t('About pull request #{number}', { number: String(scope.prNumber) })
+    try {
+      await launchPrAskThread({
+        project,
+        agent,
+        prompt,
+        title: (title ? `${name}: ${title}` : name).slice(0, MAX_TITLE),
+        worktreePath: scope.worktreePath,
+        threadId: latest.current.get(key)?.threadId,
+        reserve: (id) => change(key, { threadId: id }),
+      })
+      change(key, { isLaunched: true, isStarting: false })
+      return true
+    } catch (error) {
+      const uncertain = error instanceof PrAskLaunchError && error.uncertain
+      const message = error instanceof PrAskLaunchError ? error.message : translateErrorMessage(error)
+      change(key, { isStarting: false, failure: { message, uncertain, prompt } })
+      return false
+    }
+  }
+
+  async function followUp(id: string, question: string, material: string | undefined): Promise<boolean> {
+    const status = getThread(id)?.status
+    if (status === 'working' || status === 'launching') {
+      toast.warning(t('The agent is still answering. Wait until it is done, then ask again.'))
+      return false
+    }
+    const text = material
+      ? `${question}\n\n${quoteForAgent('Review material', material, MAX_MATERIAL)}`
+      : question
+    change(key, { isStarting: true })
+    try {
+      await sendPromptToThread(id, text)
+      return true
+    } catch (error) {
+      // It may have arrived, and must not be sent twice.
+      if (isOutcomeUncertainError(error)) return true
+      toast.danger(translateErrorMessage(error))
+      return false
+    } finally {
+      change(key, { isStarting: false })
+    }
+  }
+
+  async function once(work: () => Promise<boolean>): Promise<boolean> {
+    if (inFlight.current.has(key)) return false
+    inFlight.current.add(key)
+    return work().finally(() => inFlight.current.delete(key))
+  }
+
+  const send = useStableCallback(async (question: string, material?: string): Promise<boolean> => {
+    const asked = question.trim()
+    if (!available || !asked) return false
+    setOpenKey(key)
+    return once(() => {
+      const { threadId: id, isLaunched } = latest.current.get(key) ?? NOTHING
+      if (id !== undefined && !getThread(id)) change(key, { threadId: undefined, isLaunched: false })
+      else if (id !== undefined && isLaunched) return followUp(id, asked, material)
+      return launch(buildPrAskPrompt({ ...promptInput(scope), question: asked, context: material }))
+    })
+  })
+
+  const { failure } = own
+  return {
+    available,
+    open: openKey === key && scope !== undefined,
+    setOpen: (isOpen) => setOpenKey(isOpen ? key : undefined),
+    send,
+    threadId,
+    starting: own.isStarting ?? false,
+    busy: thread?.status === 'working' || thread?.status === 'launching',
+    draft: own.draft ?? '',
+    setDraft: (draft) => change(key, { draft }),
+    error: failure,
+    retry() {
+      if (available && failure) void once(() => launch(failure.prompt))
+    },
+    openAsThread() {
+      if (threadId === undefined) return
+      scope?.onClose()
+      navigateToThread(threadId, { focusComposer: true })
+    },
+  }
+}
+
+function promptInput(scope: PrOverlayScope): Omit<PrAskPromptInput, 'question'> {
+  const { cacheKey, prKey, prNumber, headSha, source } = scope
+  const { prData, prDetails, prFiles } = useGitStatusStore.getState()
+  const [summary, details] = [prData[prKey], prDetails[cacheKey]]
+  return {
+    repository: source?.repository,
+    url: summary?.url,
+    prNumber,
+    headSha,
+    baseBranch: details?.baseBranch ?? summary?.baseBranch,
+    title: details?.title ?? summary?.title,
+    description: details?.body,
+    files: prFiles[cacheKey],
+    checkout: checkoutOf(scope, details?.headBranch),
+  }
+}
+
+/** Whether the folder that the agent works in shows what the pull request changes. */
+function checkoutOf(
+  { projectId, worktreePath, headSha }: PrOverlayScope,
+  headBranch: string | undefined,
+): PrAskPromptInput['checkout'] {
+  const { statuses, worktreeStatuses } = useGitStatusStore.getState()
+  const status = worktreePath === undefined ? statuses[projectId] : worktreeStatuses[worktreePath]
+  if (headSha && status?.headSha === headSha) return 'head'
+  return worktreePath !== undefined || (status && status.branch === headBranch) ? 'unverified' : undefined
+}

@@ -1,0 +1,223 @@
+import { ChevronRight } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import { groupBy } from '../../../../contracts/helpers/groupBy.ts'
+import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
+import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import type { DiffLayout } from '../../../../git/diff/DiffLinesView.tsx'
+import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
+import { PrErrorCard } from '../../parts/PrErrorCard.tsx'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrReviewHidden } from '../../scope/usePrSummary.ts'
+import { usePrFlowRoot } from '../prFlowRoot.ts'
+import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
+import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
+import { usePrDraftComments } from '../review/usePrDraftCommentStore.ts'
+import { ChangedFilesTree } from './ChangedFilesTree.tsx'
+import { buildChangedFileEntries } from './changedFiles.ts'
+import { PrChangedFileList } from './PrChangedFileList.tsx'
+import type { DiffViewOptions } from './PrFileDiffSection.tsx'
+import { commitDiffFiles, splitRawDiffByFile } from './rawDiff.ts'
+import { PrChangesPhoneToolbar, PrChangesToolbar } from './toolbars.tsx'
+import { useChangesNavigation } from './useChangesNavigation.ts'
+import { usePrCommitDiff } from './usePrCommitDiff.ts'
+
+const TREE_FROM_PX = 900
+const SPLIT_FROM_PX = 840
+const TREE_PX = 280
+
+const NO_FILES: PrFile[] = []
+
+/** All that a pull request changes, file by file, to read and to comment on. */
+export function PrChangesTab() {
+  const scope = usePrScope()
+  const { cacheKey, prKey, draftKey, headSha, scoped, readOnly, contentReady, loadError, viewed } = scope
+  const place = usePrOverlayNavigation()
+  const isFlow = usePrFlowRoot() !== undefined
+  const details = useGitStatusStore((state) => state.prDetails[cacheKey])
+  const storedFiles = useGitStatusStore((state) => state.prFiles[cacheKey])
+  const storedDiff = useGitStatusStore((state) => state.prDiffs[cacheKey])
+  const isReviewHidden = usePrReviewHidden(prKey)
+  const allDrafts = usePrDraftComments(draftKey)
+
+  const commits = scoped?.capabilities.commitDiffs ? details?.commits : undefined
+  const commit = commits?.find(({ oid }) => oid === place.commitScope)?.oid
+  const commitDiff = usePrCommitDiff(commit)
+  const commitText = commitDiff.state.status === 'ready' ? commitDiff.state.diff : undefined
+
+  // Between two sources of one number, what is stored may still be the other's.
+  const isOwn = prSourceKey(scope.source) === prSourceKey(details?.source)
+  const entries = useMemo(() => {
+    const patches = splitRawDiffByFile(commit ? (commitText ?? '') : isOwn ? (storedDiff ?? '') : '')
+    const files = commit ? commitDiffFiles(patches) : isOwn ? (storedFiles ?? NO_FILES) : NO_FILES
+    return buildChangedFileEntries(files, patches)
+  }, [commit, commitText, isOwn, storedDiff, storedFiles])
+  const isLoading = commit ? commitDiff.state.status === 'loading' : entries.length === 0 && !contentReady
+
+  const states = entries.map(({ file, fingerprint }) => viewed.state(file.path, fingerprint)).join()
+  const viewStates = useMemo(
+    () =>
+      commit
+        ? undefined
+        : new Map(entries.map(({ file, fingerprint }) => [file.path, viewed.state(file.path, fingerprint)])),
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- as text, the states tell when one has changed
+    [commit, entries, states],
+  )
+  const navigation = useChangesNavigation({
+    resetKey: `${cacheKey}:${commit ?? ''}`,
+    entries,
+    viewStates,
+    focusedFile: place.focusedFile,
+  })
+  const viewedDisabled = readOnly || viewed.loading
+  const toggleViewed = useStableCallback((path: string) => {
+    const entry = entries.find(({ file }) => file.path === path)
+    if (readOnly || !isOwn || !entry) return
+    if (viewStates?.get(path) === 'viewed') viewed.clear(path)
+    else viewed.mark(path, entry.fingerprint)
+    navigation.followDefault(path)
+  })
+
+  const hasDrafts = scoped?.capabilities.reviewDrafts === true
+  const threadsByPath = useMemo(
+    () => groupBy(commit ? [] : (details?.reviewThreads ?? []), ({ path }) => path),
+    [commit, details?.reviewThreads],
+  )
+  const draftsByPath = useMemo(
+    () => groupBy(commit || !hasDrafts ? [] : allDrafts, ({ path }) => path),
+    [commit, hasDrafts, allDrafts],
+  )
+
+  const { root, options, setOptions, isTreeOpen, setTreeOpen } = useLayoutChoices(isFlow)
+  const toolbar = {
+    options,
+    onOptions: setOptions,
+    allCollapsed: navigation.allCollapsed,
+    onCollapseAll: navigation.collapseAll,
+    onExpandAll: navigation.expandAll,
+    commits,
+    commitScope: commit,
+    onCommitScope: (oid: string | undefined) => place.setCommitScope(oid ?? null),
+    commentsOffReason: hasDrafts && commit ? t('Lines take comments only among all changes.') : undefined,
+  }
+  const tree = (
+    <ChangedFilesTree
+      entries={entries}
+      viewStates={viewStates}
+      activePath={navigation.activePath}
+      viewedDisabled={viewedDisabled}
+      viewedLabel={scope.viewedLabel}
+      isLoading={isLoading}
+      onToggleViewed={toggleViewed}
+      onSelect={(path) => {
+        if (!isFlow) return navigation.select(path)
+        setTreeOpen(false)
+        // The list has its place only when the tree is gone.
+        queueMicrotask(() => navigation.select(path))
+      }}
+    />
+  )
+
+  const content =
+    !commit && entries.length === 0 && loadError ? (
+      <PrErrorCard message={loadError} onRetry={scope.reload} />
+    ) : isLoading ? (
+      <div className="min-h-48">
+        <CenteredLoader />
+      </div>
+    ) : commit && commitDiff.state.status === 'error' ? (
+      <PrErrorCard message={commitDiff.state.message} onRetry={commitDiff.retry} />
+    ) : entries.length === 0 ? (
+      <p className="p-8 text-center text-sm text-muted">{t('No files changed.')}</p>
+    ) : (
+      <PrChangedFileList
+        entries={entries}
+        options={options}
+        navigation={navigation}
+        viewStates={viewStates}
+        onToggleViewed={commit ? undefined : toggleViewed}
+        viewedDisabled={viewedDisabled}
+        viewedLabel={scope.viewedLabel}
+        threadsByPath={threadsByPath}
+        draftsByPath={draftsByPath}
+        draftKey={draftKey}
+        headSha={headSha}
+        commentsEnabled={hasDrafts && !commit && !readOnly && !isReviewHidden}
+      />
+    )
+
+  if (isFlow) {
+    return (
+      <div>
+        <PrChangesPhoneToolbar {...toolbar} />
+        <button
+          type="button"
+          aria-expanded={isTreeOpen}
+          className="flex min-h-11 w-full items-center gap-2 border-b border-border px-3 text-sm"
+          onClick={() => setTreeOpen(!isTreeOpen)}
+        >
+          <ChevronRight aria-hidden className={`size-4 text-muted ${isTreeOpen ? 'rotate-90' : ''}`} />
+          {t('Files')} ({entries.length})
+        </button>
+        {isTreeOpen && tree}
+        {content}
+      </div>
+    )
+  }
+  return (
+    <div ref={root} className="flex h-full min-h-0 flex-col">
+      <PrChangesToolbar
+        {...toolbar}
+        isTreeOpen={isTreeOpen}
+        onToggleTree={() => setTreeOpen(!isTreeOpen)}
+        review={
+          <PrReviewSubmitControl
+            projectLocation={scope.location}
+            prNumber={scope.prNumber}
+            prKey={prKey}
+            cacheKey={cacheKey}
+            hidden={isReviewHidden}
+            disabled={readOnly}
+            onSubmitted={scope.reload}
+          />
+        }
+      />
+      <div className="flex min-h-0 flex-1">
+        {isTreeOpen && (
+          <div className="shrink-0 border-e border-border" style={{ width: TREE_PX }}>
+            {tree}
+          </div>
+        )}
+        <div className="min-w-0 flex-1">{content}</div>
+      </div>
+    </div>
+  )
+}
+
+type Choices = Partial<DiffViewOptions> & { isTreeOpen?: boolean }
+
+/** What fits into the width, until the user chooses. */
+function useLayoutChoices(isFlow: boolean) {
+  const [width, setWidth] = useState(0)
+  const [chosen, setChosen] = useState<Choices>(isFlow ? { mode: 'unified', isTreeOpen: false } : {})
+  const change = (more: Choices) => setChosen((before) => ({ ...before, ...more }))
+  const isTreeOpen = chosen.isTreeOpen ?? (width === 0 || width >= TREE_FROM_PX)
+  const diffWidth = width - (isTreeOpen ? TREE_PX : 0)
+  const mode: DiffLayout = chosen.mode ?? (width === 0 || diffWidth >= SPLIT_FROM_PX ? 'split' : 'unified')
+  const { wrap = false, hideWhitespace = false } = chosen
+  return {
+    root: useCallback((element: HTMLElement | null) => {
+      if (!element) return undefined
+      const observer = new ResizeObserver(() => setWidth(element.clientWidth))
+      setWidth(element.clientWidth)
+      observer.observe(element)
+      return () => observer.disconnect()
+    }, []),
+    options: useMemo(() => ({ mode, wrap, hideWhitespace }), [mode, wrap, hideWhitespace]),
+    setOptions: (more: Partial<DiffViewOptions>) => change(more),
+    isTreeOpen,
+    setTreeOpen: (isOpen: boolean) => change({ isTreeOpen: isOpen }),
+  }
+}

@@ -1,0 +1,145 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { findDiffLineRow } from '../../../../git/find/diffSearchLines.ts'
+import type { PrViewedState } from '../../scope/viewedState.ts'
+import type { PrOverlayNavigation } from '../PrOverlayNavigation.tsx'
+import type { ChangedFileEntry } from './changedFiles.ts'
+
+type FocusedFile = NonNullable<PrOverlayNavigation['focusedFile']>
+export type ViewStates = ReadonlyMap<string, PrViewedState>
+
+type Options = {
+  /** Another one begins anew. */
+  resetKey: string
+  entries: readonly ChangedFileEntry[]
+  /** Absent where only a part of the changes is shown. */
+  viewStates: ViewStates | undefined
+  focusedFile: FocusedFile | null
+}
+
+type State = {
+  resetKey: string
+  /** What the user folded or unfolded by hand. */
+  overrides: ReadonlyMap<string, boolean>
+  /** Large diffs that the user asked for. */
+  loaded: ReadonlySet<string>
+  activePath: string | undefined
+  focus: FocusedFile | null
+}
+
+/** A diff that takes longer to draw has been scrolled away from by then. */
+const LINE_PATIENCE_MS = 5000
+
+export type ChangesNavigation = ReturnType<typeof useChangesNavigation>
+
+/** Which files are open, which one is active, and how one comes into view. */
+export function useChangesNavigation({ resetKey, entries, viewStates, focusedFile }: Options) {
+  const [held, setHeld] = useState(() => freshState(resetKey))
+  let state = held.resetKey === resetKey ? held : freshState(resetKey)
+  if (
+    focusedFile &&
+    focusedFile !== state.focus &&
+    entries.some(({ file }) => file.path === focusedFile.path)
+  )
+    state = { ...openFile(state, focusedFile.path, true), focus: focusedFile }
+  if (state !== held) setHeld(state)
+
+  const sections = useRef(new Map<string, HTMLElement>())
+  const wanted = useRef<FocusedFile & { since: number }>(undefined)
+
+  /** Brings the wanted line into view, if its diff is there by now. What is built has its last chance. */
+  const reach = useCallback((path: string, isBuilt: boolean): void => {
+    const target = wanted.current
+    const section = sections.current.get(path)
+    if (target?.path !== path || !section) return
+    const row =
+      target.line === undefined
+        ? null
+        : findDiffLineRow(section, target.side === 'LEFT' ? 'old' : 'new', target.line)
+    if (!row && !isBuilt) return
+    wanted.current = undefined
+    // By now the reader is somewhere else.
+    if (Date.now() - target.since > LINE_PATIENCE_MS) return
+    if (row) row.scrollIntoView({ block: 'center' })
+    else section.scrollIntoView({ block: 'start' })
+  }, [])
+
+  const scrollTo = useCallback((path: string) => {
+    sections.current.get(path)?.scrollIntoView({ block: 'start' })
+  }, [])
+
+  const { focus } = state
+  useEffect(() => {
+    if (!focus) return
+    wanted.current = { ...focus, since: Date.now() }
+    scrollTo(focus.path)
+    reach(focus.path, false)
+  }, [focus, reach, scrollTo])
+
+  const change = useCallback(
+    (next: (state: State) => State) =>
+      setHeld((last) => next(last.resetKey === resetKey ? last : freshState(resetKey))),
+    [resetKey],
+  )
+
+  const isCollapsed = ({ file: { path } }: ChangedFileEntry) =>
+    state.overrides.get(path) ?? viewStates?.get(path) === 'viewed'
+  const setAll = (isFolded: boolean) =>
+    change((last) => ({ ...last, overrides: new Map(entries.map(({ file }) => [file.path, isFolded])) }))
+
+  return {
+    activePath: state.activePath,
+    loaded: state.loaded,
+    isCollapsed,
+    allCollapsed: entries.length > 0 && entries.every(isCollapsed),
+    registerElement: useCallback((path: string, element: HTMLElement | null) => {
+      if (element) sections.current.set(path, element)
+      else sections.current.delete(path)
+    }, []),
+    onBuilt: useCallback((path: string) => reach(path, true), [reach]),
+    select(path: string): void {
+      change((last) => openFile(last, path))
+      scrollTo(path)
+    },
+    toggleCollapsed: useCallback(
+      (path: string, isCollapsedNow: boolean) => change((last) => withOverride(last, path, !isCollapsedNow)),
+      [change],
+    ),
+    /** Folds what is viewed, and unfolds the rest. */
+    followDefault: useCallback(
+      (path: string) =>
+        change((last) => {
+          const overrides = new Map(last.overrides)
+          overrides.delete(path)
+          return { ...last, overrides }
+        }),
+      [change],
+    ),
+    load: useCallback(
+      (path: string) => change((last) => ({ ...last, loaded: new Set([...last.loaded, path]) })),
+      [change],
+    ),
+    collapseAll: () => setAll(true),
+    expandAll: () => setAll(false),
+  }
+}
+
+const freshState = (resetKey: string): State => ({
+  resetKey,
+  overrides: new Map(),
+  loaded: new Set(),
+  activePath: undefined,
+  focus: null,
+})
+
+const withOverride = (state: State, path: string, isFolded: boolean): State => ({
+  ...state,
+  overrides: new Map([...state.overrides, [path, isFolded]]),
+})
+
+function openFile(state: State, path: string, showsAnySize = false): State {
+  return {
+    ...withOverride(state, path, false),
+    activePath: path,
+    ...(showsAnySize && { loaded: new Set([...state.loaded, path]) }),
+  }
+}

@@ -1,0 +1,65 @@
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { FormError } from '../../../../frame/controls/FormError.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import type { PrDraftComment } from './usePrDraftCommentStore.ts'
+
+type Props = {
+  /** Those that will be sent. */
+  drafts: readonly PrDraftComment[]
+  outdatedCount: number
+  tooMany: boolean
+  isDisabled: boolean
+  onOpen: (draft: PrDraftComment) => void
+  onDiscardOutdated: () => void
+}
+
+export function PrPendingDraftsSummary({
+  drafts,
+  outdatedCount,
+  tooMany,
+  isDisabled,
+  onOpen,
+  onDiscardOutdated,
+}: Props) {
+  if (drafts.length + outdatedCount === 0) return null
+  return (
+    <div className="flex flex-col gap-1.5 text-xs">
+      {drafts.length > 0 && (
+        <>
+          <h3 className="font-medium">
+            {t('{count, plural, one {# comment on a line} other {# comments on lines}}', {
+              count: drafts.length,
+            })}
+          </h3>
+          <ul className="flex max-h-32 flex-col overflow-y-auto">
+            {drafts.map((draft) => (
+              <li key={draft.id}>
+                <button
+                  type="button"
+                  title={draft.body}
+                  disabled={isDisabled}
+                  className="w-full truncate rounded-sm px-1.5 py-1 text-start font-mono outline-focus hover:bg-row-hover focus-visible:outline-2"
+                  onClick={() => onOpen(draft)}
+                >
+                  {draft.path}:{draft.line}
+                </button>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {tooMany && <FormError text={t('A review can carry 100 comments. Delete some, or send them apart.')} />}
+      {outdatedCount > 0 && (
+        <div className="flex items-center justify-between gap-2 text-muted">
+          {t(
+            '{count, plural, one {# comment belongs to older changes.} other {# comments belong to older changes.}}',
+            { count: outdatedCount },
+          )}
+          <Button size="sm" variant="ghost" isDisabled={isDisabled} onPress={onDiscardOutdated}>
+            {t('Discard')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}

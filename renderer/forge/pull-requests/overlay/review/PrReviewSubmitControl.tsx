@@ -1,0 +1,246 @@
+import { Radio } from '@heroui/react/radio'
+import { RadioGroup } from '@heroui/react/radio-group'
+import { ClipboardCheck } from 'lucide-react'
+import { useState } from 'react'
+import type { PrReviewDecision } from '../../../../contracts/records/git/pullRequest.ts'
+import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { FormError } from '../../../../frame/controls/FormError.tsx'
+import { ResponsiveMenuSurface } from '../../../../frame/controls/ResponsiveMenuSurface.tsx'
+import { TextArea } from '../../../../frame/controls/TextArea.tsx'
+import { useResponsiveMenuMode } from '../../../../frame/controls/useResponsiveMenuMode.ts'
+import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
+import { type Message, msg, t } from '../../../../frame/text/t.ts'
+import { toast } from '../../../../frame/toast/toast.ts'
+import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
+import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
+import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
+import { PrPendingDraftsSummary } from './PrPendingDraftsSummary.tsx'
+import { submitReview } from './submitReview.ts'
+import { type PrDraftComment, usePrDraftComments, usePrDraftCommentStore } from './usePrDraftCommentStore.ts'
+
+type Props = {
+  projectLocation: ProjectLocation
+  prNumber: number
+  prKey: string
+  cacheKey: string
+  hidden: boolean
+  triggerPresentation?: 'compact' | 'touch' | 'circle'
+  triggerLabel?: string
+  disabled?: boolean
+  onSubmitted: () => void
+}
+
+const DECISIONS: { id: PrReviewDecision; label: Message; description: Message }[] = [
+  {
+    id: 'comment',
+    label: msg('Comment', 'decision of a review'),
+    description: msg('Say something without a decision.'),
+  },
+  {
+    id: 'approve',
+    label: msg('Approve', 'decision of a review'),
+    description: msg('The changes may be merged.'),
+  },
+  {
+    id: 'request-changes',
+    label: msg('Request changes'),
+    description: msg('Something must change before the merge.'),
+  },
+]
+
+const MAX_COMMENTS = 100
+const NO_DRAFTS: readonly PrDraftComment[] = []
+
+/** Sends what the user thinks of the pull request, with the comments they left on its lines. */
+export function PrReviewSubmitControl(props: Props) {
+  const { projectLocation, prNumber, prKey, cacheKey, hidden, disabled = false, onSubmitted } = props
+  const { scoped, headSha, draftKey } = usePrScope()
+  const { openFile } = usePrOverlayNavigation()
+  const { mobile } = useResponsiveMenuMode()
+  const summary = usePrSummary(prKey)
+  const details = usePrDetails(cacheKey)
+  const body = usePrDraftCommentStore((state) => state.bodies[draftKey] ?? '')
+  const kept = usePrDraftComments(draftKey)
+  const { setBody, removeMany, removeOutdated } = usePrDraftCommentStore.getState()
+  const [decision, setDecision] = useState<PrReviewDecision>('comment')
+  const [isOpen, setOpen] = useState(false)
+  const [isSending, setSending] = useState(false)
+  const [error, setError] = useState('')
+
+  const all = scoped?.capabilities.reviewDrafts ? kept : NO_DRAFTS
+  const drafts = all.filter((draft) => draft.headSha === headSha)
+  const offered = details?.source
+    ? (details.source.capabilities.reviewDecisions ?? [])
+    : DECISIONS.map(({ id }) => id)
+  const isCurrent =
+    !disabled &&
+    summary !== null &&
+    (summary === undefined || summary.number === prNumber) &&
+    details?.number === prNumber &&
+    prSourceKey(details.source) === prSourceKey(summary?.source)
+  const needsBody = decision === 'request-changes' || (decision === 'comment' && drafts.length === 0)
+  const tooMany = drafts.length > MAX_COMMENTS
+  const canSend =
+    isCurrent &&
+    !isSending &&
+    offered.includes(decision) &&
+    !tooMany &&
+    (body.trim() !== '' || !needsBody) &&
+    (drafts.length === 0 || Boolean(scoped && headSha))
+
+  if (hidden || (summary && summary.state !== 'open')) return null
+
+  async function submit(): Promise<void> {
+    const source = details?.source
+    const isStillShown = () => {
+      const now = useGitStatusStore.getState().prData[prKey]
+      return (
+        now === undefined || (now?.number === prNumber && prSourceKey(now.source) === prSourceKey(source))
+      )
+    }
+    if (!canSend || !isStillShown()) return
+    setSending(true)
+    setError('')
+    try {
+      const on = { projectLocation, prNumber }
+      const earlier = details?.reviews ?? []
+      await submitReview({ on, source: scoped ?? source, decision, body, drafts, headSha, earlier })
+      removeMany(
+        draftKey,
+        drafts.map(({ id }) => id),
+      )
+      setBody(draftKey, '')
+      if (!isStillShown()) return
+      toast.success(sentText(decision, drafts.length > 0))
+      setOpen(false)
+      setDecision('comment')
+      onSubmitted()
+    } catch (failure) {
+      if (!isStillShown()) return
+      const text = translateErrorMessage(failure)
+      setError(text)
+      toast.danger(text)
+    } finally {
+      setSending(false)
+    }
+  }
+
+  return (
+    <ResponsiveMenuSurface
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+      label={t('Your review')}
+      placement="bottom end"
+      contentClassName="w-[min(340px,100vw-2rem)]"
+      dialogClassName="flex flex-col gap-3 p-4"
+      trigger={
+        <Trigger
+          {...props}
+          isDisabled={!isCurrent || offered.length === 0}
+          count={drafts.length}
+          onPress={mobile ? () => setOpen(true) : undefined}
+        />
+      }
+    >
+      <div className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4">
+        {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
+        <PrPendingDraftsSummary
+          drafts={drafts}
+          outdatedCount={all.length - drafts.length}
+          tooMany={tooMany}
+          isDisabled={isSending}
+          onOpen={({ path, side, line }) => {
+            setOpen(false)
+            openFile(path, side === 'RIGHT' ? line : undefined)
+          }}
+          onDiscardOutdated={() => headSha && removeOutdated(draftKey, headSha)}
+        />
+        <TextArea
+          fullWidth
+          rows={4}
+          className="resize-y"
+          aria-label={t('What you think of it')}
+          placeholder={t('What you think of it')}
+          disabled={isSending}
+          value={body}
+          onChange={({ target }) => setBody(draftKey, target.value)}
+        />
+        <RadioGroup
+          aria-label={t('Decision')}
+          value={decision}
+          onChange={(value) => setDecision(value as PrReviewDecision)}
+        >
+          {DECISIONS.map(({ id, label, description }) => (
+            <Radio key={id} value={id} isDisabled={!offered.includes(id)}>
+              <Radio.Content className="items-start">
+                <Radio.Control className="mt-0.5">
+                  <Radio.Indicator />
+                </Radio.Control>
+                <span className="flex flex-col text-sm">
+                  {t(label)}
+                  <span className="text-xs text-muted">{t(description)}</span>
+                </span>
+              </Radio.Content>
+            </Radio>
+          ))}
+        </RadioGroup>
+        <FormError text={error} />
+        <div className="flex justify-end gap-2">
+          <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>
+            {t('Cancel')}
+          </Button>
+          <Button isPending={isSending} isDisabled={!canSend} onPress={() => void submit()}>
+            {t('Send review')}
+          </Button>
+        </div>
+      </div>
+    </ResponsiveMenuSurface>
+  )
+}
+
+function sentText(decision: PrReviewDecision, hasComments: boolean): string {
+  if (decision === 'approve') return t('Approved')
+  if (decision === 'request-changes') return t('Changes requested')
+  return hasComments ? t('Review sent with its comments') : t('Review sent')
+}
+
+type TriggerProps = Pick<Props, 'triggerPresentation' | 'triggerLabel'> & {
+  isDisabled: boolean
+  count: number
+  onPress: (() => void) | undefined
+}
+
+function Trigger({
+  triggerPresentation = 'compact',
+  triggerLabel = t('Review'),
+  isDisabled,
+  count,
+  onPress,
+}: TriggerProps) {
+  if (triggerPresentation === 'circle') {
+    return (
+      <span className="relative">
+        <MobileCircleButton aria-label={triggerLabel} isDisabled={isDisabled} onPress={onPress}>
+          <ClipboardCheck />
+        </MobileCircleButton>
+        {count > 0 && (
+          <span className="pointer-events-none absolute -end-0.5 -top-0.5 grid h-4 min-w-4 place-items-center rounded-full bg-accent px-1 text-2xs text-accent-foreground">
+            {count}
+          </span>
+        )}
+      </span>
+    )
+  }
+  const isTouch = triggerPresentation === 'touch'
+  return (
+    <Button size={isTouch ? 'lg' : 'sm'} fullWidth={isTouch} isDisabled={isDisabled} onPress={onPress}>
+      <ClipboardCheck />
+      {triggerLabel}
+      {count > 0 && <span className="tabular-nums opacity-80">{count}</span>}
+    </Button>
+  )
+}

@@ -1,0 +1,53 @@
+import type { PrReview, PrReviewDecision, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
+import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
+import { t } from '../../../../frame/text/t.ts'
+import { forgePullRequestApi, pullRequestApi } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import type { PrDraftComment } from './usePrDraftCommentStore.ts'
+
+export type Review = {
+  on: { projectLocation: ProjectLocation; prNumber: number }
+  source: PrSource | undefined
+  decision: PrReviewDecision
+  body: string
+  /** Written on the commit that is shown. Without any, the head doesn't matter. */
+  drafts: readonly PrDraftComment[]
+  headSha: string | undefined
+  /** Those that the pull request had when it was read. */
+  earlier: readonly PrReview[]
+}
+
+/** Sends a review once: when the answer gets lost, it looks whether the review has arrived. */
+export async function submitReview(review: Review): Promise<void> {
+  try {
+    await send(review)
+  } catch (error) {
+    if (!isOutcomeUncertainError(error)) throw error
+    const { details } = await pullRequestApi(review.source)
+      .details(review.on)
+      .catch(() => {
+        const text = t('The review may have been sent. Reload the pull request before you send it again.')
+        throw new Error(text, { cause: error })
+      })
+    if (!details.reviews.some((one) => isThisReview(one, review))) throw error
+  }
+}
+
+async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
+  if (drafts.length === 0 || !source || !headSha) {
+    await pullRequestApi(source).review({ ...on, decision, body })
+    return
+  }
+  const comments = drafts.map(({ path, side, line, body: text }) => ({ path, side, line, body: text }))
+  const request = { ...on, decision, body, expectedHeadSha: headSha, comments }
+  await forgePullRequestApi(source).submitDraft(request)
+}
+
+function isThisReview({ id, author, body }: PrReview, { source, earlier, ...review }: Review): boolean {
+  const login = source?.account?.login
+  return (
+    earlier.every((one) => one.id !== id) &&
+    (login === undefined || author.login === login) &&
+    body.trim() === review.body.trim()
+  )
+}
