@@ -1,4 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
@@ -81,4 +85,31 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
     action: 'entries',
   })
   expect(result).toMatchObject([{ body: 'Bakes with rye' }])
+})
+
+it('has an agent join what is noted twice, but not what the user pinned, and can undo that', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
+  const plan = { merge: [{ ids: ['a', 'b', 'pinned'], text: 'Rye, at 220°' }], drop: ['pinned', 'unknown'] }
+  installStandInAgent({ bin }, 'opencode', { models: { one: 'One' }, says: `Sure: ${JSON.stringify(plan)}` })
+  const host = await startTestHost({ agentPath: bin })
+  const run = async (command: object) =>
+    (await host.client.post<{ result: unknown }>('/api/memory/catalog', command)).result
+  const notes = async () =>
+    ((await run({ action: 'entries' })) as { body: string }[]).map(({ body }) => body).toSorted()
+  try {
+    await host.client.post('/api/settings', { memory: { dreamProvider: 'opencode', dreamModel: 'one' } })
+    for (const [id, text] of [
+      ['a', 'Rye'],
+      ['b', 'Rye at 220°'],
+    ])
+      await run({ action: 'save', entry: { ...draft(text!), id } })
+    await run({ action: 'save', entry: draft('Salt', { id: 'pinned', pinned: true }) })
+    expect(await run({ action: 'dream' })).toEqual({ report: '2 joined, 0 dropped' })
+    expect(await notes()).toEqual(['Rye, at 220°', 'Salt'])
+    await run({ action: 'undo' })
+    expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Salt'])
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
 })

@@ -9,7 +9,7 @@ import { t } from '../frame/text/t.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { fillRemotePorts } from '../remote/fillRemotePorts.ts'
 import { startRemoteHosts } from '../remote/startRemoteHosts.ts'
-import { callHost, readBridge } from '../runtime/bridge.ts'
+import { callHost, isQuickComposerWindow, isSideChatOrThreadWindow, readBridge } from '../runtime/bridge.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
 import { fillStatePorts } from '../state/ports.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
@@ -43,6 +43,14 @@ export function startFolders(): void {
   // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
+  // One window is enough.
+  if (!isSideChatOrThreadWindow() && !isQuickComposerWindow()) {
+    ignoreFailure(
+      import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>
+        memory.startMemorySyncScheduler(),
+      ),
+    )
+  }
   if (readStoredFlag('quorvane-perf-diagnostics', false)) {
     ignoreFailure(
       import('../shell/perf/installPerfDiagnostics.ts').then((perf) => perf.installPerfDiagnostics()),

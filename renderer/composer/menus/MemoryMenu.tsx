@@ -6,6 +6,8 @@ import { useThreadMemoryMode } from './useThreadMemoryMode.ts'
 export function MemoryMenu({ threadId, onManage }: { threadId?: string; onManage?: () => void }) {
   const { enabled, learning, status, remote, statusText, setMemorySettings, setThreadMode } =
     useThreadMemoryMode(threadId)
+  // A host that takes notes from the user alone says so.
+  const canLearn = status?.learning === true
   return (
     <MenuPage label={t('Memory')} caption={statusText}>
       <SwitchRow
@@ -14,14 +16,16 @@ export function MemoryMenu({ threadId, onManage }: { threadId?: string; onManage
         isOn={enabled}
         onToggle={(isOn) => setMemorySettings({ enabled: isOn })}
       />
-      <SwitchRow
-        id="memory-learning"
-        label={t('Learn from threads')}
-        isOn={learning}
-        isDisabled={!enabled}
-        onToggle={(isOn) => setMemorySettings({ learning: isOn })}
-      />
-      {threadId && !remote && (
+      {canLearn && (
+        <SwitchRow
+          id="memory-learning"
+          label={t('Learn from threads')}
+          isOn={learning}
+          isDisabled={!enabled}
+          onToggle={(isOn) => setMemorySettings({ learning: isOn })}
+        />
+      )}
+      {canLearn && threadId && !remote && (
         <SwitchRow
           id="memory-thread"
           label={t('Learn from this thread')}

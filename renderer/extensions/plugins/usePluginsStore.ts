@@ -14,7 +14,7 @@ type PluginsState = {
   /** Loads that have ended, also those that failed: nothing tries again by itself. */
   loadedScopes: Readonly<Record<string, boolean | undefined>>
   loading: Readonly<Record<string, boolean | undefined>>
-  /** Rises when other plugins were found. Skills are then looked for anew. */
+  /** Rises when other plugins were found than before. Skills are then looked for anew. */
   revision: number
   error: unknown
   /** Never rejects. */
@@ -49,7 +49,9 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
       const { plugins, userPluginsDir } = await callHost(rescan ? 'refreshPlugins' : 'listPlugins', payload)
       if (generation === startedIn) {
         const { pluginsByScope, loadedScopes, revision } = get()
-        const isNew = !isSameData(plugins, pluginsByScope[key] ?? NO_PLUGINS)
+        // The host looks for skills in all plugins anyway: only a change makes what it found before outdated.
+        const known = pluginsByScope[key]
+        const isNew = known !== undefined && !isSameData(plugins, known)
         set({
           userPluginsDir,
           revision: isNew ? revision + 1 : revision,

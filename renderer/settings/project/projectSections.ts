@@ -15,12 +15,16 @@ const ProjectSkillsSection: ComponentType<{ project: Project }> = createDeferred
   import('../../extensions/skills/page/SkillsSettingsSection.tsx').then((m) => m.ProjectSkillsSection),
 )
 
+const ProjectMemorySection: ComponentType<{ project: Project }> = createDeferredComponent(() =>
+  import('../../extensions/memory/MemorySettings.tsx').then((m) => m.ProjectMemorySection),
+)
+
 export const PROJECT_SECTIONS = [
   { id: 'general', label: msg('General'), Icon: Settings2, Body: ProjectGeneralSection },
   { id: 'worktrees', label: msg('Worktrees'), Icon: FolderGit2, Body: ProjectWorktreesSection },
   { id: 'actions', label: msg('Actions'), Icon: Play, Body: ProjectActionsSection },
   { id: 'skills', label: msg('Skills'), Icon: BookOpen, Body: ProjectSkillsSection },
-  { id: 'memory', label: msg('Memory'), Icon: Brain, Body: notBuiltBody('memory') },
+  { id: 'memory', label: msg('Memory'), Icon: Brain, Body: ProjectMemorySection },
   { id: 'mcp', label: msg('MCP servers'), Icon: Plug, Body: ProjectMcpSection },
   { id: 'plugins', label: msg('Plugins'), Icon: Blocks, Body: notBuiltBody('plugins') },
   { id: 'search', label: msg('Search'), Icon: Search, Body: ProjectSearchSection },

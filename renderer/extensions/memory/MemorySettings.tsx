@@ -1,0 +1,263 @@
+import { ArrowRight } from 'lucide-react'
+import { type ComponentType, useCallback, useEffect, useState } from 'react'
+import { ModelRoleCard } from '../../agents/roles/ModelRoleCard.tsx'
+import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { type MemoryStatus, MemoryStatusSchema } from '../../contracts/records/extensions/memory.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import {
+  type MemorySettings as MemoryGroup,
+  MemorySettingsSchema,
+} from '../../contracts/settings/settingsGroups.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
+import { t } from '../../frame/text/t.ts'
+import { findServer } from '../../projects/machines/machine.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { rowProps } from '../../settings/search/defineRows.ts'
+import { MEMORY_ROWS } from '../../settings/search/rows/memory.ts'
+import { SettingsPage, SettingsRow } from '../../settings/SettingsForm.tsx'
+import {
+  type HostScopeProps,
+  HostSettingsStatus,
+  useHostSettingsScope,
+} from '../../settings/widgets/useHostSettingsScope.tsx'
+import { SwitchRow } from '../../settings/widgets/settingRows.tsx'
+import { useSettingsHostKey } from '../../settings/widgets/usePairedHostSettingsView.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { listTitleProviders, resolveTitleModel } from '../../threads/actions/titles/runTitleGeneration.ts'
+import { runMemoryDream, syncMemoryNow, undoMemoryDream } from './memoryWork.ts'
+import { runMemoryCommand } from './runMemoryCommand.ts'
+import { useMemorySyncStore } from './sync/useMemorySyncStore.ts'
+
+type DialogProps = {
+  connectionKey: string | undefined
+  projectId: string | undefined
+  onChanged: () => Promise<unknown>
+  onClose: () => void
+}
+const MemoryEntriesDialog: ComponentType<DialogProps> = createDeferredComponent(() =>
+  import('./entries/MemoryEntriesDialog.tsx').then((module) => module.MemoryEntriesDialog),
+)
+
+/** The memory of one machine: this window's own, or a paired one. */
+export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
+  const hostKey = useSettingsHostKey(connectionKey)
+  const host = { connectionKey: hostKey, unavailable: unavailable && !hostKey }
+  const scope = useHostSettingsScope(host)
+  const memory = MemorySettingsSchema.parse(scope.settings?.memory ?? {})
+  const update = (patch: Partial<MemoryGroup>) => scope.update({ memory: { ...memory, ...patch } })
+  const { status, refresh } = useMemoryStatus(host)
+  const statuses = useHostAgentStatusLists(hostKey).windows
+  const isOwn = !scope.remote
+  return (
+    <SettingsPage title={t('Memory')} description={t('What every agent should know, whichever you ask.')}>
+      {scope.status === 'ready' ? (
+        <>
+          <SwitchRow
+            row={MEMORY_ROWS.enabled}
+            value={memory.enabled}
+            onChange={(enabled) => update({ enabled })}
+          />
+          <MemoryEntriesRow connectionKey={hostKey} status={status} refresh={refresh} />
+          <SwitchRow
+            row={MEMORY_ROWS.sync}
+            value={memory.syncEnabled}
+            isDisabled={!memory.enabled}
+            onChange={(syncEnabled) => update({ syncEnabled })}
+          />
+          {isOwn && <SyncNow isShared={memory.enabled && memory.syncEnabled} refresh={refresh} />}
+          {isOwn && <TidyUpRow status={status} refresh={refresh} />}
+          <ModelRoleCard
+            heading={t(MEMORY_ROWS.model.title)}
+            description={t(MEMORY_ROWS.model.description!)}
+            anchorId={MEMORY_ROWS.model.anchor}
+            requireOneShot
+            agentStatuses={statuses}
+            values={{
+              provider: memory.dreamProvider,
+              model: memory.dreamModel,
+              effort: memory.dreamEffort,
+              fast: memory.dreamFast,
+            }}
+            resolve={resolveTitleModel}
+            getCandidates={listTitleProviders}
+            onConfigChange={({ provider, model, effort, fast }) =>
+              update({
+                dreamProvider: provider,
+                dreamModel: model,
+                dreamEffort: effort,
+                dreamFast: fast,
+              })
+            }
+          />
+          {isOwn && <MemoryWorkNotice />}
+        </>
+      ) : (
+        <HostSettingsStatus scope={scope} />
+      )}
+    </SettingsPage>
+  )
+}
+
+/** What agents are told when they work in this project. */
+export function ProjectMemorySection({ project }: { project: Project }) {
+  const connectionKey = project.remoteServerId
+  const projectId = parseRemoteEntityId(project.id, 'project')?.remoteId ?? project.id
+  const { status, refresh } = useMemoryStatus({ connectionKey })
+  function openGlobalSettings(): void {
+    const panels = usePanelStore.getState()
+    panels.closeProjectSettings()
+    panels.openSettingsSection('memory')
+  }
+  return (
+    <SettingsPage
+      title={t('Memory')}
+      description={t('What agents should know when they work in this project.')}
+    >
+      <MemoryEntriesRow
+        connectionKey={connectionKey}
+        projectId={projectId}
+        status={status}
+        refresh={refresh}
+      />
+      {status?.enabled === false && (
+        <p className="text-sm text-warning">{t('Memory is switched off, so agents are not told.')}</p>
+      )}
+      <Button variant="ghost" onPress={openGlobalSettings}>
+        {t('Memory settings')}
+        <ArrowRight />
+      </Button>
+    </SettingsPage>
+  )
+}
+
+type Refresh = { refresh: () => Promise<unknown> }
+
+function useMemoryStatus({ connectionKey, unavailable }: HostScopeProps) {
+  const canManage = useCanManageMemory(connectionKey) && !unavailable
+  const [status, setStatus] = useState<MemoryStatus>()
+  const read = useCallback(
+    async () => MemoryStatusSchema.parse(await runMemoryCommand(connectionKey, { action: 'status' })),
+    [connectionKey],
+  )
+  useEffect(() => {
+    let isWanted = canManage
+    if (canManage) ignoreFailure(read().then((answer) => isWanted && setStatus(answer)))
+    return () => void (isWanted = false)
+  }, [canManage, read])
+  const refresh = async () => setStatus(await read())
+  return { status, refresh }
+}
+
+function useCanManageMemory(connectionKey: string | undefined): boolean {
+  const server = remoteServers(({ servers }) => findServer(servers, connectionKey))
+  return (
+    !connectionKey || (server?.memoryCatalogAvailable === true && server.scopes.includes('session:operate'))
+  )
+}
+
+type EntriesProps = Refresh & {
+  connectionKey: string | undefined
+  projectId?: string
+  status: MemoryStatus | undefined
+}
+
+function MemoryEntriesRow({ connectionKey, projectId, status, refresh }: EntriesProps) {
+  const [isOpen, setOpen] = useState(false)
+  const canManage = useCanManageMemory(connectionKey)
+  const texts = rowProps(MEMORY_ROWS.entries)
+  const { entryCount: count } = status ?? {}
+  return (
+    <SettingsRow
+      {...texts}
+      description={canManage ? texts.description : t('These can only be changed on that machine itself.')}
+    >
+      {!projectId && count !== undefined && (
+        <span className="text-xs text-muted tabular-nums">
+          {t('{count, plural, one {# memory} other {# memories}}', { count })}
+        </span>
+      )}
+      <Button variant="secondary" isDisabled={!canManage} onPress={() => setOpen(true)}>
+        {t('Open')}
+      </Button>
+      {isOpen && (
+        <MemoryEntriesDialog
+          connectionKey={connectionKey}
+          projectId={projectId}
+          onChanged={refresh}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </SettingsRow>
+  )
+}
+
+function SyncNow({ isShared, refresh }: Refresh & { isShared: boolean }) {
+  const { syncing, syncProgress } = useMemorySyncStore()
+  const { hostLabel } = syncProgress ?? {}
+  return (
+    <div className="flex items-center gap-3">
+      <Button
+        size="sm"
+        variant="secondary"
+        isPending={syncing}
+        isDisabled={!isShared || syncing}
+        onPress={() => void syncMemoryNow(refresh)}
+      >
+        {t('Share now')}
+      </Button>
+      {hostLabel && (
+        <span role="status" className="text-xs text-muted">
+          {t('Sharing with {hostLabel}…', { hostLabel })}
+        </span>
+      )}
+    </div>
+  )
+}
+
+function TidyUpRow({ status, refresh }: Refresh & { status: MemoryStatus | undefined }) {
+  const { dreaming, undoing } = useMemorySyncStore()
+  return (
+    <SettingsRow {...rowProps(MEMORY_ROWS.dream)}>
+      <div className="flex gap-2">
+        {status?.lastDreamRunId && (
+          <Button
+            variant="ghost"
+            isPending={undoing}
+            isDisabled={dreaming || undoing}
+            onPress={() => void undoMemoryDream(refresh)}
+          >
+            {t('Undo the last')}
+          </Button>
+        )}
+        <Button
+          variant="secondary"
+          isPending={dreaming}
+          isDisabled={dreaming || undoing}
+          onPress={() => void runMemoryDream(refresh)}
+        >
+          {t('Tidy up')}
+        </Button>
+      </div>
+    </SettingsRow>
+  )
+}
+
+const NOTICE_TONES = {
+  info: 'text-muted',
+  success: 'text-success',
+  warning: 'text-warning',
+  error: 'text-danger',
+}
+
+function MemoryWorkNotice() {
+  const notice = useMemorySyncStore((state) => state.notice)
+  if (!notice) return null
+  return (
+    <p role={notice.kind === 'error' ? 'alert' : 'status'} className={`text-sm ${NOTICE_TONES[notice.kind]}`}>
+      {notice.text}
+    </p>
+  )
+}

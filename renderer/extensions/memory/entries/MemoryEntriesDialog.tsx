@@ -1,0 +1,225 @@
+import { Plus } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { MemoryCommand, MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { SearchField } from '../../../frame/controls/SearchField.tsx'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
+import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { readMemoryEntries, runMemoryCommand } from '../runMemoryCommand.ts'
+import { syncMemoryAcrossEnvironments } from '../sync/syncMemory.ts'
+import { MemoryEntryEditor } from './MemoryEntryEditor.tsx'
+import { MemoryEntryRow } from './MemoryEntryRow.tsx'
+import {
+  ALL_MEMORIES,
+  buildMemoryProjectOptions,
+  type EditedMemory,
+  filterIdOf,
+  matchMemories,
+  memoryFilterOptions,
+  toSavedMemory,
+  unknownProjectLabel,
+} from './memoryPlaces.ts'
+
+type Props = {
+  connectionKey: string | undefined
+  /** Only what this project's agents are told. The id is that of the host. */
+  projectId: string | undefined
+  onChanged: () => Promise<unknown>
+  onClose: () => void
+}
+
+const NO_PROJECTS: never[] = []
+
+/** What agents remember, to read and to change. Mount it anew for another host or project. */
+export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClose }: Props) {
+  const [entries, setEntries] = useState<readonly MemoryEntry[]>()
+  const [error, setError] = useState<string>()
+  const [query, setQuery] = useState('')
+  const [chosenFilter, setFilter] = useState(ALL_MEMORIES)
+  const [editor, setEditor] = useState<'new' | MemoryEntry>()
+  const [isSaving, setSaving] = useState(false)
+  const [saveError, setSaveError] = useState<string>()
+
+  const projects = buildMemoryProjectOptions({
+    projects: useAppStore((state) => state.projects),
+    connectionKey,
+    hostProjects: remoteServers(({ runtime }) => runtime[connectionKey ?? '']?.projects ?? NO_PROJECTS),
+    isRemoteSession: isRemoteHttpWebsocketTransport(),
+    onlyId: projectId,
+  })
+  const filters = memoryFilterOptions(entries ?? [], projects, projectId)
+  const filter = filters.some(({ id }) => id === chosenFilter) ? chosenFilter : ALL_MEMORIES
+  const projectLabelOf = (entry: MemoryEntry) =>
+    entry.scope === 'global'
+      ? undefined
+      : (projects.find(({ id }) => id === entry.projectId)?.name ?? unknownProjectLabel())
+  const shown = matchMemories(entries ?? [], {
+    filter,
+    query,
+    labelOf: (entry) => projectLabelOf(entry) ?? '',
+  })
+  const isFiltered = query.trim() !== '' || filter !== ALL_MEMORIES
+
+  const read = () => readMemoryEntries(connectionKey, projectId)
+  const readFirst = useEffectEvent(read)
+  useEffect(() => {
+    let isWanted = true
+    readFirst().then(
+      (found) => isWanted && setEntries(found),
+      (reason: unknown) => isWanted && setError(translateErrorMessage(reason)),
+    )
+    return () => void (isWanted = false)
+  }, [])
+
+  async function readAgain(): Promise<void> {
+    const [found] = await Promise.all([read(), onChanged()])
+    setEntries(found)
+    if (connectionKey) return
+    syncMemoryAcrossEnvironments().then(
+      async ({ changed }) => changed && setEntries(await read()),
+      (reason: unknown) => setError(translateErrorMessage(reason)),
+    )
+  }
+
+  async function change(command: MemoryCommand): Promise<void> {
+    setError(undefined)
+    try {
+      await runMemoryCommand(connectionKey, command)
+      await readAgain()
+    } catch (reason) {
+      setError(translateErrorMessage(reason))
+    }
+  }
+
+  async function save(edited: EditedMemory): Promise<void> {
+    if (!editor || isSaving) return
+    const entry = editor === 'new' ? undefined : editor
+    setSaving(true)
+    setError(undefined)
+    setSaveError(undefined)
+    try {
+      await runMemoryCommand(connectionKey, { action: 'save', entry: toSavedMemory(edited, entry) })
+    } catch (reason) {
+      setSaveError(translateErrorMessage(reason))
+      setSaving(false)
+      return
+    }
+    if (!entry) {
+      // The new one must not be hidden by what was looked for before.
+      setQuery('')
+      if (filter !== filterIdOf(edited)) setFilter(ALL_MEMORIES)
+    }
+    closeEditor()
+    setSaving(false)
+    await readAgain().catch((reason: unknown) => setError(translateErrorMessage(reason)))
+  }
+
+  function closeEditor(): void {
+    setEditor(undefined)
+    setSaveError(undefined)
+  }
+
+  const addButton = (
+    <Button onPress={() => setEditor('new')}>
+      <Plus />
+      {t('Add')}
+    </Button>
+  )
+  return (
+    <>
+      <Modal
+        isOpen
+        size="lg"
+        isKeyboardDismissDisabled={editor !== undefined}
+        onOpenChange={(isOpen) => !isOpen && onClose()}
+        title={
+          <span className="flex items-baseline gap-2">
+            {t('Memories')}
+            {entries && (
+              <span className="text-xs font-normal text-muted tabular-nums">
+                {isFiltered ? `${shown.length} / ${entries.length}` : entries.length}
+              </span>
+            )}
+          </span>
+        }
+      >
+        <div className="flex h-[min(60dvh,32rem)] flex-col gap-3">
+          <FormError text={error} />
+          <div className="flex flex-wrap items-center gap-2">
+            <SearchField
+              className="min-w-40 flex-1"
+              label={t('Search memories')}
+              value={query}
+              onChange={setQuery}
+            />
+            {filters.length > 2 && (
+              <Select
+                aria-label={t('Show')}
+                className="w-40"
+                options={filters}
+                value={filter}
+                onChange={setFilter}
+              />
+            )}
+            {addButton}
+          </div>
+          {!entries && !error && <CenteredLoader />}
+          {entries?.length === 0 && (
+            <EmptyState
+              title={t('Nothing remembered yet')}
+              description={t('Note here what every agent should know before it starts.')}
+            />
+          )}
+          {entries && entries.length > 0 && shown.length === 0 && (
+            <EmptyState title={t('No memory matches')}>
+              <Button
+                variant="secondary"
+                onPress={() => {
+                  setQuery('')
+                  setFilter(ALL_MEMORIES)
+                }}
+              >
+                {filter === ALL_MEMORIES ? t('Clear search') : t('Show all')}
+              </Button>
+            </EmptyState>
+          )}
+          {shown.length > 0 && (
+            <ul className="min-h-0 flex-1 overflow-y-auto">
+              {shown.map((entry) => (
+                <MemoryEntryRow
+                  key={entry.id}
+                  entry={entry}
+                  projectLabel={projectLabelOf(entry)}
+                  onEdit={() => setEditor(entry)}
+                  onPin={() => void change({ action: 'save', entry: { ...entry, pinned: !entry.pinned } })}
+                  onDelete={() =>
+                    void change({ action: 'delete', id: entry.id, ...(projectId && { projectId }) })
+                  }
+                />
+              ))}
+            </ul>
+          )}
+        </div>
+      </Modal>
+      {editor && (
+        <MemoryEntryEditor
+          entry={editor === 'new' ? undefined : editor}
+          projects={projects}
+          defaultProjectId={projectId ?? projects.find(({ id }) => filter === `project:${id}`)?.id}
+          isSaving={isSaving}
+          error={saveError}
+          onSubmit={(edited) => void save(edited)}
+          onClose={closeEditor}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,118 @@
+import { type KeyboardEvent, useState } from 'react'
+import type { MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { Modal } from '../../../frame/controls/Modal.tsx'
+import { Select } from '../../../frame/controls/select/Select.tsx'
+import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
+import { TextArea } from '../../../frame/controls/TextArea.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { isMacPlatform } from '../../../runtime/bridge.ts'
+import {
+  type EditedMemory,
+  GLOBAL_MEMORIES,
+  type MemoryProject,
+  UNRESOLVED_PROJECT,
+  unknownProjectLabel,
+} from './memoryPlaces.ts'
+
+type Props = {
+  /** None: a new one. */
+  entry: MemoryEntry | undefined
+  projects: readonly MemoryProject[]
+  defaultProjectId: string | undefined
+  isSaving: boolean
+  error: string | undefined
+  onSubmit: (edited: EditedMemory) => void
+  onClose: () => void
+}
+
+export function MemoryEntryEditor(props: Props) {
+  const { entry, projects, defaultProjectId, isSaving, error, onSubmit, onClose } = props
+  const ownProjectId = entry
+    ? entry.scope === 'project'
+      ? (entry.projectId ?? null)
+      : undefined
+    : defaultProjectId
+  const isKnown = projects.some(({ id }) => id === ownProjectId)
+  const initial = ownProjectId === undefined ? GLOBAL_MEMORIES : isKnown ? ownProjectId! : UNRESOLVED_PROJECT
+  const [place, setPlace] = useState(initial)
+  const [text, setText] = useState(entry?.summary ?? '')
+  const [pinned, setPinned] = useState(entry?.pinned ?? false)
+  const places = [
+    { id: GLOBAL_MEMORIES, label: t('Everywhere') },
+    ...(initial === UNRESOLVED_PROJECT ? [{ id: UNRESOLVED_PROJECT, label: unknownProjectLabel() }] : []),
+    ...projects.map(({ id, name }) => ({ id, label: name })),
+  ]
+  const canSubmit = !isSaving && text.trim() !== ''
+  const keys = isMacPlatform() ? '⌘⏎' : t('Ctrl+Enter')
+
+  function submit(): void {
+    if (!canSubmit) return
+    onSubmit({
+      summary: text.trim(),
+      pinned,
+      scope: place === GLOBAL_MEMORIES ? 'global' : 'project',
+      projectId:
+        place === GLOBAL_MEMORIES ? null : place === UNRESOLVED_PROJECT ? (ownProjectId ?? null) : place,
+    })
+  }
+  function handleKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+    event.preventDefault()
+    submit()
+  }
+
+  return (
+    <Modal
+      isOpen
+      isLocked={isSaving}
+      isDismissable={false}
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      title={entry ? t('Edit memory') : t('New memory')}
+      footer={
+        <>
+          <span className="mr-auto text-xs text-muted max-sm:hidden">
+            {entry ? t('{keys} saves', { keys }) : t('{keys} adds', { keys })}
+          </span>
+          <Button variant="ghost" isDisabled={isSaving} onPress={onClose}>
+            {t('Cancel')}
+          </Button>
+          <Button isPending={isSaving} isDisabled={!canSubmit} onPress={submit}>
+            {entry ? t('Save') : t('Add')}
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-3">
+        <TextArea
+          autoFocus
+          autoSize
+          fullWidth
+          className="min-h-[6lh]"
+          maxRows={12}
+          aria-label={t('What to remember')}
+          placeholder={t('Write tests before you mend a fault.')}
+          value={text}
+          onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={handleKey}
+        />
+        {places.length > 1 && (
+          <Select
+            fullWidth
+            label={t('Holds for')}
+            options={places}
+            value={place}
+            isDisabled={isSaving || entry !== undefined}
+            onChange={setPlace}
+          />
+        )}
+        <SwitchLabel isSelected={pinned} onChange={setPinned}>
+          {t('Pin: agents always read it first')}
+        </SwitchLabel>
+        <FormError text={error} />
+      </div>
+    </Modal>
+  )
+}

@@ -1,0 +1,114 @@
+import type { MemoryEntry } from '../../../contracts/records/extensions/memory.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import { t } from '../../../frame/text/t.ts'
+import { parseRemoteEntityId } from '../../../runtime/values/remoteIds.ts'
+
+/* Where notes hold: everywhere, or in one project. Projects are named by the ids of the host that keeps the notes. */
+
+export type MemoryProject = { id: string; name: string }
+
+export const ALL_MEMORIES = 'all'
+export const GLOBAL_MEMORIES = '__global__'
+/** Notes of a project that the host itself doesn't have. */
+const NO_PROJECT = 'no-project'
+export const UNRESOLVED_PROJECT = '__unresolved_project__'
+
+export const unknownProjectLabel = () => t('A project')
+
+export function buildMemoryProjectOptions(input: {
+  projects: readonly Project[]
+  connectionKey: string | undefined
+  /** As that host lists them, with its own ids. */
+  hostProjects: readonly Project[]
+  isRemoteSession: boolean
+  onlyId: string | undefined
+}): MemoryProject[] {
+  const { connectionKey, hostProjects, isRemoteSession, onlyId } = input
+  const projects = input.projects.filter((project) => !isHomeProject(project))
+  const own = projects.filter(({ remoteServerId }) => remoteServerId === undefined)
+  const ofHost = projects.flatMap(({ id, name, remoteServerId }) => {
+    const hostId = remoteServerId === connectionKey ? parseRemoteEntityId(id, 'project')?.remoteId : undefined
+    return hostId ? { id: hostId, name } : []
+  })
+  const all = connectionKey
+    ? [
+        ...ofHost,
+        ...(isRemoteSession ? own : []),
+        ...hostProjects.filter((project) => !isHomeProject(project)),
+      ]
+    : own
+  const options = new Map<string, MemoryProject>()
+  for (const { id, name } of all) {
+    if ((!onlyId || id === onlyId) && !options.has(id)) options.set(id, { id, name })
+  }
+  return [...options.values()]
+}
+
+export const projectFilterId = (projectId: string | null | undefined) =>
+  projectId ? `project:${projectId}` : NO_PROJECT
+
+export function filterIdOf({ scope, projectId }: Pick<MemoryEntry, 'scope' | 'projectId'>): string {
+  return scope === 'global' ? GLOBAL_MEMORIES : projectFilterId(projectId)
+}
+
+export function memoryFilterOptions(
+  entries: readonly MemoryEntry[],
+  projects: readonly MemoryProject[],
+  onlyId: string | undefined,
+): { id: string; label: string }[] {
+  const nameOf = (id: string) => projects.find((project) => project.id === id)?.name ?? unknownProjectLabel()
+  const options = new Map([
+    [ALL_MEMORIES, t('All memories')],
+    [GLOBAL_MEMORIES, t('Everywhere')],
+  ])
+  for (const id of onlyId ? [onlyId] : projects.map((project) => project.id))
+    options.set(projectFilterId(id), nameOf(id))
+  for (const entry of entries) {
+    const id = filterIdOf(entry)
+    if (!options.has(id)) options.set(id, nameOf(entry.projectId ?? ''))
+  }
+  return [...options].map(([id, label]) => ({ id, label }))
+}
+
+export function matchMemories(
+  entries: readonly MemoryEntry[],
+  { filter, query, labelOf }: { filter: string; query: string; labelOf: (entry: MemoryEntry) => string },
+): MemoryEntry[] {
+  const wanted = query.trim().toLowerCase()
+  return entries.filter(
+    (entry) =>
+      (filter === ALL_MEMORIES || filter === filterIdOf(entry)) &&
+      [entry.summary, entry.body, labelOf(entry)].join('\n').toLowerCase().includes(wanted),
+  )
+}
+
+/** What the editor answers. */
+export type EditedMemory = Pick<MemoryEntry, 'summary' | 'pinned' | 'scope' | 'projectId'>
+
+/** The note to save. A text that says more than its summary is kept. */
+export function toSavedMemory(edited: EditedMemory, entry: MemoryEntry | undefined) {
+  const { summary, scope } = edited
+  const projectId = scope === 'project' ? edited.projectId : null
+  if (!entry)
+    return {
+      scope,
+      ...(projectId && { projectId }),
+      category: scope === 'project' ? 'project' : 'user',
+      summary,
+      body: summary,
+      polarity: 'positive',
+      pinned: edited.pinned,
+    }
+  const { id, body, category, polarity, quote } = entry
+  return {
+    id,
+    scope,
+    projectId,
+    category,
+    summary,
+    body: body === entry.summary ? summary : body,
+    polarity,
+    pinned: edited.pinned,
+    ...(quote !== undefined && { quote }),
+  }
+}

@@ -1,0 +1,81 @@
+import * as z from 'zod'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { syncMemoryWithDetails } from './sync/syncMemory.ts'
+import { type MemoryNotice, useMemorySyncStore } from './sync/useMemorySyncStore.ts'
+
+/* What the page starts and what goes on when it is left. How it ended stands in a notice. */
+
+export async function syncMemoryNow(refresh: () => Promise<unknown>): Promise<void> {
+  const { setNotice } = useMemorySyncStore.getState()
+  setNotice(null)
+  try {
+    setNotice(describeSync(await syncMemoryWithDetails()))
+    await refresh()
+  } catch (error) {
+    setNotice({ kind: 'error', text: translateErrorMessage(error) })
+  }
+}
+
+export function describeSync({
+  onlineHosts,
+  syncedHosts,
+  changed,
+  skippedDisabledHosts,
+  failedHosts,
+}: Awaited<ReturnType<typeof syncMemoryWithDetails>>): MemoryNotice {
+  if (onlineHosts === 0) return { kind: 'info', text: t('No paired machine is online.') }
+  const skipped = skippedDisabledHosts.join(', ')
+  const failed = failedHosts.map(({ label, message }) => `${label} (${message})`).join(', ')
+  const texts = [
+    syncedHosts > 0 &&
+      (changed
+        ? t(
+            '{syncedHosts, plural, one {Shared with one machine} other {Shared with # machines}}. There were new memories.',
+            {
+              syncedHosts,
+            },
+          )
+        : t(
+            '{syncedHosts, plural, one {Shared with one machine} other {Shared with # machines}}. Nothing was new.',
+            {
+              syncedHosts,
+            },
+          )),
+    skipped && t('Not shared there: {skipped}.', { skipped }),
+    failed && t('Failed: {failed}.', { failed }),
+  ]
+  return { kind: skipped || failed ? 'warning' : 'success', text: texts.filter(Boolean).join(' ') }
+}
+
+export async function runMemoryDream(refresh: () => Promise<unknown>): Promise<void> {
+  const { setDreaming, setNotice } = useMemorySyncStore.getState()
+  setDreaming(true)
+  setNotice(null)
+  try {
+    const answer = await callHost('memoryCommand', { action: 'dream' })
+    const { report } = z.object({ report: z.string().optional() }).catch({}).parse(answer)
+    await refresh()
+    setNotice({
+      kind: 'success',
+      text: report ? t('Tidied up: {report}.', { report }) : t('There was nothing to tidy up.'),
+    })
+  } catch (error) {
+    setNotice({ kind: 'error', text: translateErrorMessage(error) })
+  }
+  setDreaming(false)
+}
+
+export async function undoMemoryDream(refresh: () => Promise<unknown>): Promise<void> {
+  const { setUndoing, setNotice } = useMemorySyncStore.getState()
+  setUndoing(true)
+  try {
+    await callHost('memoryCommand', { action: 'undo' })
+    await refresh()
+    setNotice({ kind: 'success', text: t('Your memories are as they were before.') })
+  } catch (error) {
+    setNotice({ kind: 'error', text: translateErrorMessage(error) })
+  }
+  setUndoing(false)
+}

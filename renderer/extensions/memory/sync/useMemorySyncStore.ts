@@ -1,0 +1,41 @@
+import { create } from 'zustand'
+
+export type MemorySyncProgress = {
+  phase: 'exporting' | 'syncing' | 'propagating'
+  /** Counts from 1; 0 while exporting. */
+  current: number
+  total: number
+  hostLabel?: string
+}
+
+export type MemoryNotice = { kind: 'info' | 'warning' | 'success' | 'error'; text: string }
+
+type MemorySyncState = {
+  syncing: boolean
+  syncProgress: MemorySyncProgress | null
+  dreaming: boolean
+  dreamStartedAt: number | null
+  undoing: boolean
+  notice: MemoryNotice | null
+  setSyncing: (syncing: boolean) => void
+  setSyncProgress: (progress: MemorySyncProgress) => void
+  setDreaming: (dreaming: boolean, startedAt?: number) => void
+  setUndoing: (undoing: boolean) => void
+  setNotice: (notice: MemoryNotice | null) => void
+}
+
+/** Work on memory that goes on while its page is left, and what came of it. */
+export const useMemorySyncStore = create<MemorySyncState>()((set) => ({
+  syncing: false,
+  syncProgress: null,
+  dreaming: false,
+  dreamStartedAt: null,
+  undoing: false,
+  notice: null,
+  setSyncing: (syncing) => set(syncing ? { syncing } : { syncing, syncProgress: null }),
+  setSyncProgress: (syncProgress) => set({ syncProgress }),
+  setDreaming: (dreaming, startedAt = Date.now()) =>
+    set({ dreaming, dreamStartedAt: dreaming ? startedAt : null }),
+  setUndoing: (undoing) => set({ undoing }),
+  setNotice: (notice) => set({ notice }),
+}))

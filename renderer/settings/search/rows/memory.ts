@@ -1,0 +1,31 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+export const MEMORY_ROWS = defineRows('memory', {
+  enabled: {
+    title: msg('Use memory'),
+    description: msg('Agents read your notes before they begin a new thread.'),
+    keywords: 'remember recall',
+  },
+  entries: {
+    title: msg('Memories'),
+    description: msg('Notes for all projects or for one.'),
+    keywords: 'notes entries pin',
+  },
+  sync: {
+    title: msg('Share with paired machines'),
+    description: msg('Your machines keep the same memories while they are connected.'),
+    keywords: 'sync hosts',
+  },
+  dream: {
+    title: msg('Tidy up'),
+    description: msg('An agent joins what is noted twice. Pinned notes and your own words stay.'),
+    keywords: 'dream consolidate duplicates',
+    desktopOnly: true,
+  },
+  model: {
+    title: msg('Who tidies up'),
+    description: msg('The agent and model that read through your memories.'),
+    keywords: 'dream model agent',
+  },
+})
