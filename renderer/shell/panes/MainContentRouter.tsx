@@ -22,7 +22,7 @@ const SchedulesView = createDeferredComponent(
   async () => (await import('../../automation/schedules/SchedulesView.tsx')).SchedulesView,
 )
 const PullRequestsView = createDeferredComponent(
-  async () => (await import('../../forge/PullRequestsView.tsx')).PullRequestsView,
+  async () => (await import('../../forge/pull-requests/list/PullRequestsView.tsx')).PullRequestsView,
 )
 
 /** What the main area shows. A view of something that is gone shows home. */
@@ -33,7 +33,6 @@ export function MainContentRouter() {
 
 function CurrentView() {
   const view = useAppStore((state) => state.view)
-  const openHome = useAppStore((state) => state.openHome)
   const hasKnownPane = useAppStore(selectHasKnownPane)
   const draftProject = useProject(view.kind === 'draft' ? view.projectId : null)
   switch (view.kind) {
@@ -49,7 +48,7 @@ function CurrentView() {
     case 'pullRequests':
       return (
         <HostPage>
-          <PullRequestsView onClose={openHome} />
+          <PullRequestsView />
         </HostPage>
       )
     case 'draft':

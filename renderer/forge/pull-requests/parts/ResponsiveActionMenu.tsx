@@ -11,7 +11,7 @@ import {
   type ReactNode,
   useState,
 } from 'react'
-import { MenuTrigger, Popover } from 'react-aria-components/Menu'
+import { Header, MenuTrigger, Popover } from 'react-aria-components/Menu'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
 
@@ -71,6 +71,11 @@ function ActionPopover({ label, sections, trigger, placement = 'bottom end', men
                   selectedKeys: section.items.flatMap(({ id, checked }) => (checked ? id : [])),
                 })}
               >
+                {section.title && (
+                  <Header className="px-2 pt-1.5 pb-0.5 text-xs font-medium text-muted">
+                    {section.title}
+                  </Header>
+                )}
                 {section.items.map(menuItem)}
               </MenuSection>
             </Fragment>

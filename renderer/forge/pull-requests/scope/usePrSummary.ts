@@ -7,3 +7,6 @@ export const usePrSummary = (prKey: string | undefined): PrSummary | null | unde
 
 export const usePrDetails = (detailsKey: string | undefined): PrDetails | undefined =>
   useGitStatusStore((state) => (detailsKey === undefined ? undefined : state.prDetails[detailsKey]))
+
+/** Nobody reviews what they wrote themselves. */
+export const usePrReviewHidden = (prKey: string): boolean => usePrSummary(prKey)?.viewerDidAuthor === true

@@ -1,3 +1,0 @@
-import { notBuiltScreen } from '../frame/notBuiltScreen.tsx'
-
-export const PullRequestsOverlay = notBuiltScreen('pull requests')

@@ -1,0 +1,149 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import type { PrListSummary } from '../../../contracts/records/git/pullRequest.ts'
+import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import { repositoryKeyOf } from '../../../contracts/wire/gitRemote.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { useReviewHostOnline } from '../../../remote/browserClient/reviewOwner.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { pullRequestIsActive } from '../../../sidebar/pullRequests/badgeState.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { branchPrKey } from '../../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { useActiveWorkspaceProjectFilter } from '../../../state/selectors/workspaces.ts'
+
+import {
+  dedupeProjectsByRepository,
+  dedupePullRequestEntries,
+  prListAccountKey,
+  type PrListEntry,
+  type PrListState,
+} from './filterPullRequests.ts'
+
+export type PrListFailure = { project: Project; message: string }
+
+export type PrListData = {
+  /** Those that were asked, in order. */
+  projects: readonly Project[]
+  entries: readonly PrListEntry[]
+  failures: readonly PrListFailure[]
+  loading: boolean
+  refresh: () => void
+  accountKey: (entry: PrListEntry) => string | undefined
+}
+
+type Listed = { pullRequests: readonly PrListSummary[]; viewerLogin?: string | undefined }
+type Answers = {
+  /** Of what the answers are. */
+  scope: string
+  listed: Readonly<Record<string, Listed>>
+  /** The reading that the failures belong to, and how many projects have answered it. */
+  load: string
+  failures: readonly { projectId: string; message: string }[]
+  isDone: boolean
+}
+
+const NOTHING: Answers = { scope: '', listed: {}, load: '', failures: [], isDone: false }
+
+/** The pull requests of all projects, read from each at once. */
+export function usePullRequestListData(remoteDesktopId: string | undefined, state: PrListState): PrListData {
+  const projects = useEligibleProjects(remoteDesktopId)
+  const isOnline = useReviewHostOnline()
+  const [refreshes, setRefreshes] = useState(0)
+  const [held, setHeld] = useState(NOTHING)
+
+  // A project's record changes with each prompt, which says nothing about its pull requests.
+  const scope = JSON.stringify([projects.map(({ id, location }) => [id, location]), state])
+  const load = JSON.stringify([scope, refreshes, isOnline])
+  const answers = held.scope === scope ? held : NOTHING
+  const isThisLoad = held.load === load
+
+  useEffect(() => {
+    let isWanted = true
+    const change = (next: (last: Answers) => Partial<Answers>) => {
+      if (!isWanted) return
+      setHeld((last) => {
+        const base = last.scope === scope ? last : NOTHING
+        const current = base.load === load ? base : { ...base, scope, load, failures: [], isDone: false }
+        return { ...current, ...next(current) }
+      })
+    }
+    const reads = projects.map(async ({ id: projectId, location: projectLocation }) => {
+      try {
+        const answer =
+          state === 'open'
+            ? await callHost('ghListPullRequests', { projectLocation })
+            : await callHost('forgeListPullRequestsInState', { projectLocation, state })
+        change(({ listed }) => ({ listed: { ...listed, [projectId]: answer } }))
+      } catch (error) {
+        const message = translateErrorMessage(error)
+        change(({ failures }) => ({ failures: [...failures, { projectId, message }] }))
+      }
+    })
+    void Promise.all(reads).then(() => change(() => ({ isDone: true })))
+    return () => {
+      isWanted = false
+    }
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
+  }, [load])
+
+  const entries = useMemo(() => {
+    const all = projects.flatMap((project) =>
+      (answers.listed[project.id]?.pullRequests ?? []).map((summary) => ({ project, summary })),
+    )
+    return dedupePullRequestEntries(all, projects)
+  }, [projects, answers.listed])
+  return {
+    projects,
+    entries: useWithoutMovedOn(entries, state),
+    failures: isThisLoad
+      ? held.failures.flatMap(({ projectId, message }) => {
+          const project = projects.find(({ id }) => id === projectId)
+          return project ? { project, message } : []
+        })
+      : [],
+    loading: projects.length > 0 && !(isThisLoad && held.isDone),
+    refresh: () => setRefreshes((count) => count + 1),
+    accountKey: ({ project, summary }) => prListAccountKey(summary, answers.listed[project.id]?.viewerLogin),
+  }
+}
+
+function useEligibleProjects(remoteDesktopId: string | undefined): readonly Project[] {
+  const isInWorkspace = useActiveWorkspaceProjectFilter()
+  const projects = useAppStore(
+    useShallow((state) =>
+      state.projects.filter(
+        (project) =>
+          !project.disabled &&
+          !isHomeProject(project) &&
+          isInWorkspace(project) &&
+          (remoteDesktopId === undefined || project.remoteServerId === remoteDesktopId),
+      ),
+    ),
+  )
+  const identities = useGitStatusStore(
+    useShallow(({ statuses }) =>
+      projects.map(({ id }) => {
+        const remote = statuses[id]?.remoteInfo
+        return remote ? repositoryKeyOf(remote.url) : null
+      }),
+    ),
+  )
+  return useMemo(
+    () => dedupeProjectsByRepository(projects, (project) => identities[projects.indexOf(project)]),
+    [projects, identities],
+  )
+}
+
+/** Leaves out what the app already knows to be in another state: it was merged or closed from here. */
+function useWithoutMovedOn(entries: readonly PrListEntry[], state: PrListState): readonly PrListEntry[] {
+  return useGitStatusStore(
+    useShallow(({ prData }) =>
+      entries.filter(({ project, summary: { pr, headBranch } }) => {
+        const known = prData[branchPrKey(project.id, headBranch)]
+        if (state === 'all' || known?.number !== pr.number) return true
+        return (pullRequestIsActive(known.state) ? 'open' : known.state) === state
+      }),
+    ),
+  )
+}

@@ -1,0 +1,79 @@
+import { useState } from 'react'
+import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { MobilePageBottomActions, MobilePageBottomBar } from '../../../shell/phone/pageSlots.tsx'
+import { pullRequestDisplayState } from '../../../sidebar/pullRequests/badgeState.ts'
+import { usePrScope } from '../scope/usePrOverlayScope.ts'
+import { usePrSummary } from '../scope/usePrSummary.ts'
+import { PrReadOnlyNotice } from './header/PrReadOnlyNotice.tsx'
+import { PrTitleHeader } from './header/PrTitleHeader.tsx'
+import { MobileMergeButton } from './merge/MobileMergeButton.tsx'
+import { PrFlowRootProvider } from './prFlowRoot.ts'
+import { type PrTab, usePrOverlayNavigation } from './PrOverlayNavigation.tsx'
+import { PrOverlayTabPanel, usePrOverlayTabs } from './prOverlayTabs.tsx'
+
+export function DesktopPrOverlayContent() {
+  const { tabs, active, guideAvailable } = usePrOverlayTabs()
+  const { setTab } = usePrOverlayNavigation()
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <PrReadOnlyNotice suppressLoading className="px-6 pt-3 text-xs text-muted" />
+      <PrTitleHeader />
+      <div className="overflow-x-auto px-6 pb-3">
+        <SegmentedTabs
+          tabs={tabs}
+          active={active}
+          onChange={setTab}
+          ariaLabel={t('Parts of the pull request')}
+        />
+      </div>
+      <div role="tabpanel" className="min-h-0 flex-1">
+        <PrOverlayTabPanel active={active} guideAvailable={guideAvailable} />
+      </div>
+    </div>
+  )
+}
+
+/** Everything scrolls as one page under the title, and the tabs float at the thumb. */
+export function MobilePrOverlayContent() {
+  const [scrollRoot, setScrollRoot] = useState<HTMLElement | null>(null)
+  const { tabs, active, guideAvailable } = usePrOverlayTabs()
+  const { setTab } = usePrOverlayNavigation()
+  function change(tab: PrTab): void {
+    setTab(tab)
+    scrollRoot?.scrollTo({ top: 0 })
+  }
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div ref={setScrollRoot} className="relative min-h-0 flex-1 overflow-y-auto overscroll-contain">
+        <PrFlowRootProvider value={scrollRoot}>
+          <PrTitleHeader />
+          <div role="tabpanel">
+            <PrOverlayTabPanel active={active} guideAvailable={guideAvailable} />
+          </div>
+        </PrFlowRootProvider>
+      </div>
+      <MobilePageBottomBar>
+        <SegmentedTabs
+          equalWidth
+          delayActiveText
+          tabs={tabs}
+          active={active}
+          onChange={change}
+          ariaLabel={t('Parts of the pull request')}
+        />
+      </MobilePageBottomBar>
+      <MobilePrActions active={active} />
+    </div>
+  )
+}
+
+function MobilePrActions({ active }: { active: PrTab }) {
+  const summary = usePrSummary(usePrScope().prKey)
+  const isOpen = summary ? pullRequestDisplayState(summary) === 'open' : false
+  return (
+    <MobilePageBottomActions side="right">
+      {active !== 'changes' && isOpen && <MobileMergeButton />}
+    </MobilePageBottomActions>
+  )
+}

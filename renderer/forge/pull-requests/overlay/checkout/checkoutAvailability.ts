@@ -1,0 +1,85 @@
+import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../../../contracts/records/git/gitStatus.ts'
+import { type Message, msg } from '../../../../frame/text/t.ts'
+
+export const CHECKOUT_REASONS = {
+  'cross-repository': msg('The branch lies in another repository.'),
+  'read-only': msg('The pull request can only be read at the moment.'),
+  unreachable: msg("The project's machine can't be reached."),
+  'no-head-branch': msg('The branch is not known.'),
+  'worktree-exists': msg('A worktree already has this branch.'),
+  'checked-out-in-worktree': msg('The branch is checked out in a worktree.'),
+  'status-unknown': msg("The state of the project's folder is not known yet."),
+  'already-current': msg('The project is on this branch already.'),
+  dirty: msg('The project has uncommitted changes.'),
+} satisfies Record<string, Message>
+
+export type CheckoutReason = keyof typeof CHECKOUT_REASONS
+
+/** For each way, why it is blocked; nothing when it is open. */
+export type CheckoutAvailability = {
+  openExisting: CheckoutReason | undefined
+  newWorktree: CheckoutReason | undefined
+  inRepository: CheckoutReason | undefined
+  existingWorktree: WorktreeInfo | undefined
+}
+
+type Facts = {
+  headBranch: string | undefined
+  isCrossRepository: boolean
+  readOnly: boolean
+  unreachable: boolean
+  worktrees: readonly WorktreeInfo[]
+  status: GitStatusEntry | undefined
+}
+
+export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailability {
+  const { headBranch, worktrees, status } = facts
+  const existingWorktree = headBranch
+    ? worktrees.find(({ isMain, branch }) => !isMain && branch === headBranch)
+    : undefined
+  const all = reasonForAll(facts)
+  if (all) return { openExisting: all, newWorktree: all, inRepository: all, existingWorktree }
+  return {
+    openExisting: undefined,
+    newWorktree: existingWorktree && 'worktree-exists',
+    inRepository: existingWorktree
+      ? 'checked-out-in-worktree'
+      : !status
+        ? 'status-unknown'
+        : status.branch === headBranch
+          ? 'already-current'
+          : hasUncommittedChanges(status)
+            ? 'dirty'
+            : undefined,
+    existingWorktree,
+  }
+}
+
+function reasonForAll(facts: Facts): CheckoutReason | undefined {
+  if (facts.isCrossRepository) return 'cross-repository'
+  if (facts.readOnly) return 'read-only'
+  if (facts.unreachable) return 'unreachable'
+  // Git would take it for an option.
+  return !facts.headBranch || facts.headBranch.startsWith('-') ? 'no-head-branch' : undefined
+}
+
+export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
+  status.staged.length > 0 ||
+  status.unstaged.length > 0 ||
+  (status.conflictFiles ?? []).length > 0 ||
+  status.mergeInProgress === true
+
+/**
+ * Which side does not have the commit that the pull request shows, if any. Without this check the user would get to work
+ * on something else than what they have read.
+ */
+export function findOtherHead(
+  { branches }: Pick<BranchList, 'branches'>,
+  { headBranch, headSha, remote }: { headBranch: string; headSha: string | undefined; remote: string },
+): 'remote' | 'local' | undefined {
+  const isHead = (commit: string | undefined) => Boolean(commit && headSha?.startsWith(commit))
+  const onRemote = branches.find((one) => one.isRemote && one.name === headBranch && one.remote === remote)
+  if (!isHead(onRemote?.commit)) return 'remote'
+  const local = branches.find((branch) => !branch.isRemote && branch.name === headBranch)
+  return local && !isHead(local.commit) ? 'local' : undefined
+}

@@ -1,0 +1,149 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { t } from '../../../../frame/text/t.ts'
+import { showFailure } from '../../../../frame/toast/showFailure.ts'
+import { toast } from '../../../../frame/toast/toast.ts'
+import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { callHost } from '../../../../runtime/bridge.ts'
+import { refreshProjectGitStatus } from '../../../../sidebar/gitStatus/refreshProjectGitStatus.ts'
+import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
+import { useProject } from '../../../../state/selectors/records.ts'
+import { openNewThreadInWorktree } from '../../../../threads/actions/navigation/newThreadDrafts.ts'
+import { addProjectWorktree } from '../../../../threads/actions/worktrees/addProjectWorktree.ts'
+import { setUpNewWorktree } from '../../../../threads/actions/worktrees/worktreeSetup.ts'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
+import {
+  findOtherHead,
+  hasUncommittedChanges,
+  resolvePrCheckoutAvailability,
+} from './checkoutAvailability.ts'
+
+type Kind = 'worktree' | 'repository'
+
+/** By details key: two quick presses, or two menus, must not check out twice. */
+const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
+
+const git = useGitStatusStore.getState
+/** No source names another one. */
+const REMOTE = 'origin'
+
+/** Brings the pull request's branch to the user's machine. */
+export function usePrCheckout() {
+  const { projectId, prKey, cacheKey, headSha, readOnly, worktreePath, location, onClose } = usePrScope()
+  const project = useProject(projectId)
+  const isUnreachable = useIsProjectUnreachable(project)
+  const headBranch = usePrDetails(cacheKey)?.headBranch || undefined
+  const isCrossRepository = usePrSummary(prKey)?.isCrossRepository ?? false
+  const worktrees = useGitStatusStore((state) => state.worktrees[projectId]) ?? []
+  const status = useGitStatusStore((state) => state.statuses[projectId])
+  const busy = useRunningCheckouts((running) => running[cacheKey]) ?? null
+  const unreachable = !project || isUnreachable
+  const facts = { headBranch, isCrossRepository, readOnly, unreachable, worktrees, status }
+  const availability = resolvePrCheckoutAvailability(facts)
+  const { existingWorktree } = availability
+
+  useEffect(() => {
+    if (project && !unreachable) void refreshProjectGitStatus(project, 'initial')
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each pull request
+  }, [cacheKey, unreachable])
+
+  const showWorktree = (path: string) => {
+    const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
+    if (context?.projectId === projectId) setPrReviewContext({ ...context, prKey, worktreePath: path })
+  }
+
+  async function run(kind: Kind, work: (branch: string) => Promise<void>): Promise<void> {
+    if (!project || !headBranch || useRunningCheckouts.getState()[cacheKey]) return
+    useRunningCheckouts.setState({ [cacheKey]: kind })
+    try {
+      await work(headBranch)
+    } catch (error) {
+      showFailure(error)
+    } finally {
+      useRunningCheckouts.setState({ [cacheKey]: undefined })
+    }
+  }
+
+  /** Nothing once the user has been told that the branch is not what they have read. */
+  async function fetchHead(branch: string) {
+    await callHost('gitFetch', { projectLocation: location, remote: REMOTE, prune: false })
+    const listed = await callHost('gitListBranches', {
+      projectLocation: location,
+      includeRemote: true,
+    }).catch(() => git().branches[projectId])
+    const list = listed ?? { branches: [] }
+    const other = findOtherHead(list, { headBranch: branch, headSha, remote: REMOTE })
+    if (!other) return list
+    toast.danger(
+      other === 'remote'
+        ? t('{branch} on {remote} has other commits than this pull request. Reload it, then try again.', {
+            branch,
+            remote: REMOTE,
+          })
+        : t('Your branch {branch} has other commits than this pull request. Pull or rename it first.', {
+            branch,
+          }),
+    )
+    return undefined
+  }
+
+  return {
+    project,
+    headBranch,
+    availability,
+    busy,
+    canOpenInApp: Boolean(headBranch && (worktreePath ?? existingWorktree) && !unreachable),
+
+    openExistingWorktree() {
+      if (!availability.openExisting && existingWorktree) showWorktree(existingWorktree.path)
+    },
+
+    checkoutInNewWorktree: () =>
+      run('worktree', async (branch) => {
+        if (availability.newWorktree || !project) return
+        const list = await fetchHead(branch)
+        if (!list) return
+        const isLocal = list.branches.some(({ name, isRemote }) => !isRemote && name === branch)
+        const { path } = await addProjectWorktree(project, {
+          branch,
+          createBranch: !isLocal,
+          ...(!isLocal && { startPoint: `${REMOTE}/${branch}` }),
+          transferUncommitted: false,
+          keepChangesInSource: false,
+        })
+        setUpNewWorktree(project, path, { trackGitState: false })
+        await refreshProjectGitStatus(project, 'manual')
+        showWorktree(path)
+        toast.success(t('{branch} is checked out in a worktree of its own.', { branch }))
+      }),
+
+    checkoutInRepository: () =>
+      run('repository', async (branch) => {
+        if (availability.inRepository || !project || !(await fetchHead(branch))) return
+        const now = await callHost('getGitStatus', { projectLocation: location })
+        git().setStatus(projectId, now)
+        if (hasUncommittedChanges(now)) {
+          toast.danger(t('The project has uncommitted changes. Commit or stash them first.'))
+          return
+        }
+        const head = await callHost('gitSwitchBranch', {
+          projectLocation: location,
+          branch,
+          createNew: false,
+        })
+        const held = git().statuses[projectId]
+        if (held) git().setStatus(projectId, { ...held, ...head })
+        await refreshProjectGitStatus(project, 'manual')
+        toast.success(t('The project is on {branch} now.', { branch }))
+      }),
+
+    openWorktreeInApp() {
+      const path = worktreePath ?? existingWorktree?.path
+      if (!path || !headBranch) return
+      openNewThreadInWorktree(projectId, path, headBranch)
+      onClose()
+    },
+  }
+}

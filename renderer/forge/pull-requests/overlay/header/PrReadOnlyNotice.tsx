@@ -1,0 +1,19 @@
+import { t } from '../../../../frame/text/t.ts'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+
+type Props = { suppressLoading?: boolean; className?: string }
+
+/** Says why nothing can be changed at the moment. */
+export function PrReadOnlyNotice({ suppressLoading = false, className }: Props) {
+  const { readOnly, loading, cached } = usePrScope()
+  if (!readOnly || (suppressLoading && loading && !cached)) return null
+  return (
+    <p role="status" className={className}>
+      {cached
+        ? t('The host is away. You see the pull request as it was last read.')
+        : loading
+          ? t('Loading the pull request…')
+          : t('This pull request can only be read at the moment.')}
+    </p>
+  )
+}

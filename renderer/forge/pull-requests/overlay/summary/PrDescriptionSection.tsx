@@ -1,0 +1,104 @@
+import { Pencil } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import { Button } from '../../../../frame/controls/Button.tsx'
+import { IconButton } from '../../../../frame/controls/IconButton.tsx'
+import { TextArea } from '../../../../frame/controls/TextArea.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
+import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
+import { PrEditSheet } from '../../parts/PrEditSheet.tsx'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrDetails } from '../../scope/usePrSummary.ts'
+import { PrReactionChips, PrReactionPicker } from './PrReactions.tsx'
+import { usePrReactions } from './usePrReactions.ts'
+
+/** What the author says about it. */
+export function PrDescriptionSection() {
+  const isCompact = useCompactLayout()
+  const { cacheKey, scoped, readOnly, actions } = usePrScope()
+  const details = usePrDetails(cacheKey)
+  const reactions = usePrReactions(undefined, details?.reactions)
+  /** `before` is what editing began with: somebody else may have changed it since. */
+  const [edited, setEdited] = useState<{ draft: string; before: string }>()
+  const [isSaving, setSaving] = useState(false)
+
+  const body = details?.body
+  const mayEdit = scoped?.capabilities.edit === true && !readOnly
+  const saveDisabled = isSaving || readOnly || body === undefined
+  const stop = () => setEdited(undefined)
+  const change = (draft: string) => setEdited((last) => last && { ...last, draft })
+
+  async function save(): Promise<void> {
+    if (!edited || saveDisabled) return
+    setSaving(true)
+    const isSaved = await actions
+      .handleEditPr({ body: edited.draft, expectedBody: edited.before })
+      .finally(() => setSaving(false))
+    if (isSaved) stop()
+  }
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    void save()
+  }
+
+  const title = t('Description')
+  const isInline = edited !== undefined && !isCompact
+  return (
+    <section className="flex flex-col gap-3">
+      <header className="flex min-h-7 items-center gap-1">
+        <h2 className="flex-1 text-sm font-semibold">{title}</h2>
+        {!isInline && <PrReactionPicker {...reactions} />}
+        {mayEdit && !edited && (
+          <IconButton
+            size="sm"
+            label={t('Edit description')}
+            onPress={() => setEdited({ draft: body ?? '', before: body ?? '' })}
+          >
+            <Pencil />
+          </IconButton>
+        )}
+      </header>
+      {isInline ? (
+        <form className="flex flex-col gap-2" onSubmit={submit}>
+          <TextArea
+            autoFocus
+            autoSize
+            fullWidth
+            maxRows={20}
+            aria-label={title}
+            disabled={isSaving || readOnly}
+            value={edited.draft}
+            onChange={({ target }) => change(target.value)}
+          />
+          <div className="flex justify-end gap-2">
+            <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={stop}>
+              {t('Cancel')}
+            </Button>
+            <Button size="sm" type="submit" isPending={isSaving} isDisabled={saveDisabled}>
+              {t('Save')}
+            </Button>
+          </div>
+        </form>
+      ) : body?.trim() ? (
+        <ForgeMarkdown text={body.trim()} />
+      ) : (
+        <p className="text-sm text-muted">{t('There is no description.')}</p>
+      )}
+      {!isInline && <PrReactionChips {...reactions} />}
+      {isCompact && (
+        <PrEditSheet
+          isOpen={edited !== undefined}
+          sheetLabel={t('Edit description')}
+          fieldLabel={title}
+          value={edited?.draft ?? ''}
+          onChange={change}
+          onCancel={stop}
+          onSave={() => void save()}
+          isSaving={isSaving}
+          saveDisabled={saveDisabled}
+          maxRows={14}
+        />
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,68 @@
+import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
+import { t } from '../../../../frame/text/t.ts'
+import { prSourceKey } from '../../../../sidebar/pullRequests/pullRequestApi.ts'
+import { PrErrorCard } from '../../parts/PrErrorCard.tsx'
+import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrDetails } from '../../scope/usePrSummary.ts'
+import { usePrFlowRoot } from '../prFlowRoot.ts'
+import { PrChecksSection } from './PrChecksSection.tsx'
+import { PrConversationSection } from './PrConversationSection.tsx'
+import { PrDescriptionSection } from './PrDescriptionSection.tsx'
+import { PrLabelsSection } from './PrLabelsSection.tsx'
+import { PrChangeStats, PrMergeStatusSection } from './PrMergeStatusSection.tsx'
+import { PrNewCommentBox } from './PrNewCommentBox.tsx'
+import { PrReviewersSection } from './PrReviewersSection.tsx'
+
+/** What it is for and what people say about it, beside the short facts. */
+export function PrSummaryTab() {
+  const { cacheKey, source, loadError, contentReady, reload } = usePrScope()
+  const isFlow = usePrFlowRoot() !== undefined
+  const details = usePrDetails(cacheKey)
+  if (!details || prSourceKey(details.source) !== prSourceKey(source)) {
+    if (loadError) return <PrErrorCard message={loadError} onRetry={reload} />
+    if (contentReady)
+      return <p className="p-8 text-center text-sm text-muted">{t('The details are not available.')}</p>
+    return (
+      <div className={isFlow ? 'h-48' : 'h-full'}>
+        <CenteredLoader />
+      </div>
+    )
+  }
+  const conversation = (
+    <div className="flex min-w-0 flex-col gap-6">
+      <PrDescriptionSection />
+      <PrConversationSection />
+      <PrNewCommentBox />
+    </div>
+  )
+  const facts = t('Details of the pull request')
+  if (isFlow) {
+    return (
+      <div className="flex flex-col gap-6 px-4 pb-6">
+        <aside aria-label={facts}>
+          <PrMergeStatusSection />
+        </aside>
+        {conversation}
+        <div>
+          <PrReviewersSection />
+          <PrLabelsSection />
+          <PrChecksSection />
+        </div>
+      </div>
+    )
+  }
+  return (
+    <div className="@container h-full overflow-y-auto px-6 pb-8">
+      <div className="mx-auto grid max-w-[72rem] gap-8 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
+        {conversation}
+        <aside aria-label={facts}>
+          <PrMergeStatusSection />
+          <PrChangeStats />
+          <PrReviewersSection />
+          <PrLabelsSection />
+          <PrChecksSection />
+        </aside>
+      </div>
+    </div>
+  )
+}

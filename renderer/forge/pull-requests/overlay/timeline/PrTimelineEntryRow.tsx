@@ -1,0 +1,166 @@
+import { GitCommitVertical, type LucideIcon, MessageSquare } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { PrAuthor } from '../../../../contracts/records/git/pullRequest.ts'
+import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
+import { rich } from '../../../../frame/text/rich.ts'
+import { t } from '../../../../frame/text/t.ts'
+import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
+import { DiffSideBadge, PrReviewStateBadge, reviewLook } from '../../parts/reviewState.tsx'
+import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
+import { EVENT_LOOKS, eventSentence } from './eventText.tsx'
+import type { PrTimelineEntry } from './timelineEntries.ts'
+
+const name = (login: string | undefined) => (
+  <b className="font-medium text-foreground">{login ?? t('Somebody')}</b>
+)
+
+/** One thing that happened, and the way to where all of it can be read. */
+export function PrTimelineEntryRow({ entry }: { entry: PrTimelineEntry }) {
+  const { setTab, setCommitScope, openFile } = usePrOverlayNavigation()
+  const muted = 'text-muted'
+  if (entry.type === 'event') {
+    const { event } = entry
+    return (
+      <Row
+        entry={entry}
+        look={EVENT_LOOKS[event.kind]}
+        author={event.actor}
+        sentence={eventSentence(event)}
+      />
+    )
+  }
+  if (entry.type === 'commit') {
+    const { oid, abbreviatedOid, messageHeadline, author } = entry.commit
+    const [title = ''] = messageHeadline.split('\n')
+    return (
+      <Row
+        entry={entry}
+        look={{ Icon: GitCommitVertical, tone: muted }}
+        author={author}
+        sentence={rich('{author} committed', { author: name(author?.login) })}
+      >
+        <button
+          type="button"
+          aria-label={t('Show the commit {title}', { title })}
+          className="flex max-w-full min-w-0 items-baseline gap-2 text-left text-sm hover:underline"
+          onClick={() => {
+            setCommitScope(oid)
+            setTab('changes')
+          }}
+        >
+          <span className="truncate">{title}</span>
+          <span className="shrink-0 font-mono text-xs text-muted">{abbreviatedOid || oid.slice(0, 7)}</span>
+        </button>
+      </Row>
+    )
+  }
+  const showSummary = () => setTab('summary')
+  if (entry.type === 'review') {
+    const { author, state, body } = entry.review
+    return (
+      <Row
+        entry={entry}
+        look={reviewLook(state)}
+        author={author}
+        sentence={rich('{author} reviewed', { author: name(author.login) })}
+        marks={<PrReviewStateBadge state={state} />}
+      >
+        <Excerpt body={body} label={t('Review by {login}', { login: author.login })} onPress={showSummary} />
+      </Row>
+    )
+  }
+  if (entry.type === 'comment') {
+    const { author, body } = entry.comment
+    return (
+      <Row
+        entry={entry}
+        look={{ Icon: MessageSquare, tone: muted }}
+        author={author}
+        sentence={rich('{author} commented', { author: name(author.login) })}
+      >
+        <Excerpt body={body} label={t('Comment by {login}', { login: author.login })} onPress={showSummary} />
+      </Row>
+    )
+  }
+  const { thread, first } = entry
+  const { path, line, side } = thread
+  const place = line === undefined ? path : `${path}:${line}`
+  const author = name(first.author.login)
+  return (
+    <Row
+      entry={entry}
+      look={{ Icon: MessageSquare, tone: muted }}
+      author={first.author}
+      sentence={
+        path
+          ? rich('{author} commented on {place}', {
+              author,
+              place: <span className="font-mono text-xs break-all">{place}</span>,
+            })
+          : rich('{author} started a review thread', { author })
+      }
+      marks={
+        <>
+          {path && <DiffSideBadge side={side} />}
+          {thread.isResolved && <span className="text-success">{t('Resolved')}</span>}
+          {thread.isOutdated && <span>{t('Outdated')}</span>}
+        </>
+      }
+    >
+      <Excerpt
+        body={first.body}
+        label={path ? t('Open {place}', { place }) : t('Open the thread')}
+        onPress={path ? () => openFile(path, line, side) : showSummary}
+      />
+    </Row>
+  )
+}
+
+type RowProps = {
+  entry: PrTimelineEntry
+  look: { Icon: LucideIcon; tone: string }
+  author: PrAuthor | undefined
+  sentence: ReactNode
+  marks?: ReactNode
+  children?: ReactNode
+}
+
+function Row({ entry, look: { Icon, tone }, author, sentence, marks, children }: RowProps) {
+  return (
+    <li data-timeline-type={entry.type} className="flex gap-3">
+      <span
+        aria-hidden
+        className={`z-1 grid size-6 shrink-0 place-items-center rounded-full border border-border bg-content ${tone}`}
+      >
+        <Icon className="size-3.5" />
+      </span>
+      <div className="flex min-w-0 flex-1 flex-col gap-1">
+        <p className="flex min-h-6 flex-wrap items-center gap-x-1.5 text-sm text-muted">
+          {author && <PrAuthorAvatar author={author} size="xs" />}
+          <span className="min-w-0">{sentence}</span>
+          {marks}
+          {!Number.isNaN(entry.time) && <RelativeTime iso={entry.at} className="text-xs" />}
+        </p>
+        {children}
+      </div>
+    </li>
+  )
+}
+
+const EXCERPT_LENGTH = 280
+
+function Excerpt({ body, label, onPress }: { body: string; label: string; onPress: () => void }) {
+  const text = body.trim()
+  if (!text) return null
+  const isCut = text.length > EXCERPT_LENGTH
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      className="line-clamp-4 w-full rounded-md bg-content-fill px-3 py-2 text-left text-sm wrap-anywhere whitespace-pre-line text-muted outline-focus hover:text-foreground focus-visible:outline-2"
+      onClick={onPress}
+    >
+      {isCut ? `${text.slice(0, EXCERPT_LENGTH).trimEnd()}…` : text}
+    </button>
+  )
+}

@@ -1,0 +1,42 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+
+type Props = {
+  ariaLabel: string
+  placeholder?: string
+  value: string
+  onChange: (value: string) => void
+  onKeyDown?: (event: KeyboardEvent<HTMLTextAreaElement>) => void
+  disabled?: boolean
+  /** For fingers. */
+  large?: boolean
+  /** Beyond these it scrolls. */
+  maxRows: number
+  focusOnMount?: boolean
+  /** At its end, such as the button that sends. It looks after itself while the field is disabled. */
+  trailing?: ReactNode
+}
+
+/** One line that grows with what is written. */
+export function CommentComposerField(props: Props) {
+  const { ariaLabel, value, onChange, disabled = false, large = false, maxRows, trailing } = props
+  return (
+    <div
+      className={`flex items-end rounded-md bg-field ring-focus has-[textarea:focus]:ring-1 ${large ? 'min-h-11' : 'min-h-9'} ${disabled ? 'opacity-60' : ''}`}
+    >
+      <textarea
+        rows={1}
+        aria-label={ariaLabel}
+        {...(props.placeholder && { placeholder: props.placeholder })}
+        value={value}
+        disabled={disabled}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever opens a form for it wants to write
+        autoFocus={props.focusOnMount}
+        style={{ maxHeight: `${maxRows * 1.25}rem` }}
+        className={`field-sizing-content min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-3 text-sm/5 outline-none placeholder:text-muted ${large ? 'py-3' : 'py-2'}`}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={props.onKeyDown}
+      />
+      {trailing && <div className="flex shrink-0 items-end p-1">{trailing}</div>}
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import type { KeyboardEvent } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
+import { CommentComposerField } from './CommentComposerField.tsx'
+
+type Props = {
+  isOpen: boolean
+  sheetLabel: string
+  fieldLabel: string
+  value: string
+  onChange: (value: string) => void
+  onCancel: () => void
+  onSave: () => void
+  isSaving: boolean
+  saveDisabled: boolean
+  maxRows: number
+  /** Enter saves, and never makes a line. */
+  singleLine?: boolean
+}
+
+/** On a phone, texts are edited above the keyboard. */
+export function PrEditSheet(props: Props) {
+  const { sheetLabel, fieldLabel, value, onChange, onCancel, onSave, isSaving, saveDisabled, singleLine } =
+    props
+  const { liftOffset: keyboard } = useKeyboardOffset()
+  function handleKeyDown(event: KeyboardEvent): void {
+    if (!singleLine || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!saveDisabled) onSave()
+  }
+  return (
+    <MobileSheet isOpen={props.isOpen} label={sheetLabel} onClose={onCancel}>
+      <div className="m-sheet-head truncate">{sheetLabel}</div>
+      <div
+        className="flex flex-col gap-3 px-4 pb-[max(1rem,env(safe-area-inset-bottom))]"
+        style={keyboard > 0 ? { paddingBottom: keyboard + 12 } : undefined}
+      >
+        <CommentComposerField
+          large
+          focusOnMount
+          ariaLabel={fieldLabel}
+          value={value}
+          onChange={onChange}
+          onKeyDown={handleKeyDown}
+          disabled={isSaving}
+          maxRows={props.maxRows}
+        />
+        <div className="grid grid-cols-2 gap-2">
+          <Button variant="ghost" isDisabled={isSaving} onPress={onCancel}>
+            {t('Cancel')}
+          </Button>
+          <Button isPending={isSaving} isDisabled={saveDisabled} onPress={onSave}>
+            {t('Save')}
+          </Button>
+        </div>
+      </div>
+    </MobileSheet>
+  )
+}
