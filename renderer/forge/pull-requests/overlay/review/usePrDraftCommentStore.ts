@@ -73,4 +73,6 @@ const NO_DRAFTS: readonly PrDraftComment[] = []
 export const usePrDraftComments = (draftKey: string): readonly PrDraftComment[] =>
   usePrDraftCommentStore((state) => state.drafts[draftKey] ?? NO_DRAFTS)
 
-const readStored = (): Stored => StoredSchema.parse(readStoredJson(STORAGE_KEY) ?? {})
+function readStored(): Stored {
+  return StoredSchema.parse(readStoredJson(STORAGE_KEY) ?? {})
+}
