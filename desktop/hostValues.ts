@@ -1,11 +1,17 @@
 import { homedir } from 'node:os'
+import { findExecutable } from '../host/agents/findExecutable.ts'
 import { PROCEDURE_MAP_VERSION } from '../renderer/contracts/procedures/catalogue.ts'
 import { DEFAULT_HOST_CAPABILITIES } from '../renderer/contracts/records/hosts/hostCapabilities.ts'
 import { CLIENT_RUNTIME_VERSION } from '../renderer/contracts/shell/shellHost.ts'
 import { HTTP_BRIDGE_VERSION } from '../renderer/contracts/wire/httpBridge.ts'
 import type { HostValues } from './preload/preloadValues.ts'
 
-export const SHELL_CAPABILITIES = { ...DEFAULT_HOST_CAPABILITIES, osNotifications: true, browserPanel: true }
+export const SHELL_CAPABILITIES = {
+  ...DEFAULT_HOST_CAPABILITIES,
+  ssh: findExecutable('ssh', process.env.PATH ?? '') !== undefined,
+  osNotifications: true,
+  browserPanel: true,
+}
 
 export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' | 'windowKind'>): HostValues {
   const { platform, arch, versions, env } = process

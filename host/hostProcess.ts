@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { fileURLToPath } from 'node:url'
 import { openInBrowser } from './openInBrowser.ts'
+import { projectRoot } from './projectRoot.ts'
 import { StartError } from './startError.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
@@ -45,13 +45,6 @@ export async function offerToBrowser(
   if (openBrowser) openInBrowser(await pairingLink(), dataDir)
   // Also then: a browser in a sandbox may not read the page that leads it here.
   console.log(`Open this link to connect a browser: ${await pairingLink()}`)
-}
-
-/** The folder of `package.json`, from the sources as well as from the build. */
-function projectRoot(): string {
-  let folder = dirname(fileURLToPath(import.meta.url))
-  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder)
-  return folder
 }
 
 /** Turns what the system says into a sentence with a way out. */

@@ -1,6 +1,7 @@
 import { createBrowserModule } from './browser/browserModule.ts'
 import { createCatalogModule } from './catalog/catalogModule.ts'
 import { createContentModule } from './content/contentModule.ts'
+import { createEnvironmentsModule } from './environments/environmentsModule.ts'
 import { createFilesModule } from './files/filesModule.ts'
 import { createForgeModule } from './forge/forgeModule.ts'
 import { createGitModule } from './git/gitModule.ts'
@@ -22,6 +23,7 @@ export const modules: readonly CreateHostModule[] = [
   createCatalogModule,
   createGitModule,
   createForgeModule,
+  createEnvironmentsModule,
   createFilesModule,
   createContentModule,
   createLanguageServersModule,

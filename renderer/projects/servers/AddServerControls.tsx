@@ -1,5 +1,5 @@
 import { Link, SquareTerminal } from 'lucide-react'
-import { useState } from 'react'
+import { Suspense, useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -7,6 +7,7 @@ import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { normalizePairingEndpoint, parsePairingLink } from '../../remote/pairing/pairingLink.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { SshConnectionForm } from '../environments/deferredForms.ts'
 import { PageTextField } from './PageTextField.tsx'
 
 export type AddMode = 'direct' | 'ssh' | undefined
@@ -61,6 +62,14 @@ export function AddServerControls({ mode, onModeChange }: Props) {
         </div>
         <FormError text={problem ?? pairing.error} />
       </div>
+    )
+  }
+  if (mode === 'ssh') {
+    const close = () => onModeChange(undefined)
+    return (
+      <Suspense>
+        <SshConnectionForm onConnected={close} onCancel={close} />
+      </Suspense>
     )
   }
   return (

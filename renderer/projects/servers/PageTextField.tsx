@@ -7,7 +7,11 @@ type Props = {
   ariaLabel: string
   placeholder?: string
   type?: 'text' | 'password'
-  inputMode?: 'text' | 'url'
+  inputMode?: 'text' | 'url' | 'numeric'
+  /** The id of a list of suggestions. */
+  list?: string
+  /** For paths and addresses. */
+  isCode?: boolean
   isDisabled?: boolean
   onEnter?: () => void
   onEscape?: () => void
@@ -38,7 +42,8 @@ export function PageTextField(props: Props) {
       autoComplete="off"
       autoCorrect="off"
       spellCheck={false}
-      className="min-w-0"
+      list={props.list}
+      className={`min-w-0 ${props.isCode ? 'font-mono' : ''}`}
       onChange={(event) => onChange(event.target.value)}
       onKeyDown={handleKeyDown}
     />

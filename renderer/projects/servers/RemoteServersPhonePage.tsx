@@ -1,5 +1,5 @@
 import { Link, Plus, Server, SquareTerminal } from 'lucide-react'
-import { useState } from 'react'
+import { Suspense, useState } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
@@ -8,6 +8,7 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
+import { SshConnectionForm } from '../environments/deferredForms.ts'
 import { PhonePairingSheet } from './PhonePairingSheet.tsx'
 import { RemoteServerPhoneRow } from './RemoteServerPhoneRow.tsx'
 import { useConnectAllOnce } from './useConnectAllOnce.ts'
@@ -65,6 +66,14 @@ export function RemoteServersPhonePage({
             ]}
             onChoose={(id) => setShown({ sheet: id === 'ssh' ? 'ssh' : 'pairing' })}
           />
+        </MobileSheet>
+      )}
+      {shown?.sheet === 'ssh' && (
+        <MobileSheet label={t('SSH')} onClose={close}>
+          <div className="m-sheet-head">{t('SSH')}</div>
+          <Suspense>
+            <SshConnectionForm onConnected={close} onCancel={close} />
+          </Suspense>
         </MobileSheet>
       )}
       {shown?.sheet === 'pairing' && <PhonePairingSheet initialEndpoint={shown.endpoint} onClose={close} />}

@@ -97,7 +97,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
       isLocked={isBusy}
       title={
         <span className="flex items-center gap-1">
-          {t('Move thread')}
+          {t('Move to another machine')}
           <MoveExplanation />
         </span>
       }

@@ -1,0 +1,49 @@
+import { expect } from 'vitest'
+import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
+import { journey } from './harness/journey.ts'
+import type { App } from './harness/withApp.ts'
+import { pairWithHost } from './steps/hosts.ts'
+import { threadRow } from './steps/sidebar.ts'
+import { checkoutAt } from './world/place.ts'
+
+async function askToMove(app: App, title: string) {
+  await app.openContextMenu(threadRow(app, { title }))
+  await app.press(app.page.getByRole('menuitem', { name: 'Move to another machine' }))
+  const dialog = app.page.getByRole('dialog', { name: 'Move to another machine' })
+  await dialog.getByRole('textbox').waitFor()
+  return dialog
+}
+
+journey(
+  'moves a thread to another host with its work, and loses none when that host is gone',
+  // The moved thread has no running agent yet, and one host ends.
+  { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
+  async (app) => {
+    const { page, press, world } = app
+    const { starred, finished } = world.threads
+    const other = await app.startOtherHost()
+    await pairWithHost(app, await other.pairingLink())
+
+    const dialog = await askToMove(app, starred.title)
+    await dialog.getByText('With uncommitted changes').waitFor()
+    await dialog.getByRole('textbox').fill('Which files changed?')
+    await press(dialog.getByRole('button', { name: 'Move', exact: true }))
+    await page.getByText('Thread moved to').first().waitFor()
+    await page.getByText('Which files changed?').first().waitFor()
+
+    const [moved] = (await other.world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
+    expect(moved).toMatchObject({ title: starred.title, forkedFrom: { threadId: starred.id } })
+    const there = checkoutAt(other.world, moved!.worktreePath!)
+    const { bakery } = world.projects
+    expect(there.git('status', '--porcelain')).toBe(bakery.git('status', '--porcelain'))
+    expect(there.git('rev-parse', 'HEAD')).toBe(bakery.git('rev-parse', 'HEAD'))
+    await expect.poll(async () => (await world.readThread(starred)).archived).toBe(true)
+
+    const second = await askToMove(app, finished.title)
+    await other.end()
+    await press(second.getByRole('button', { name: 'Move', exact: true }))
+    await second.getByRole('alert').first().waitFor()
+    await press(second.getByRole('button', { name: 'Cancel' }))
+    expect(await world.readThread(finished)).toMatchObject({ archived: false, status: 'finished' })
+  },
+)

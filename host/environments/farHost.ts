@@ -1,0 +1,86 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import * as tar from 'tar'
+import { projectRoot } from '../projectRoot.ts'
+import { HostError } from '../http/hostError.ts'
+import { ANSWER_MARK, type FarAnswer, farProgram, type FarRequest, RUN_NODE } from './farProgram.ts'
+import { runSsh, type SshTarget } from './ssh.ts'
+
+export type FarHost = { port: number; credential: string }
+
+/** Finds the host of a far machine, or starts it there, and sends it first where it is missing. */
+export async function startFarHost(to: SshTarget, signal?: AbortSignal): Promise<FarHost> {
+  const build = await ownBuild()
+  let answer = await askFarMachine(to, { action: 'start', build: build.id }, signal)
+  if (answer.kind === 'missing') {
+    await sendBuild(to, build, answer.folder, signal)
+    await askFarMachine(to, { action: 'install', build: build.id }, signal)
+    answer = await askFarMachine(to, { action: 'start', build: build.id }, signal)
+  }
+  const link = answer.kind === 'running' && URL.canParse(answer.link) ? new URL(answer.link) : undefined
+  const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')
+  if (!link || !credential)
+    throw new HostError(502, 'far_host_failed', `The host on ${to.target} does not start.`)
+  return { port: Number(link.port), credential }
+}
+
+/** Ends the host that we started there, and its agents with it. The next start runs our present build. */
+export async function stopFarHost(to: SshTarget): Promise<void> {
+  const { id } = await ownBuild()
+  await askFarMachine(to, { action: 'stop', build: id })
+}
+
+async function askFarMachine(to: SshTarget, request: FarRequest, signal?: AbortSignal): Promise<FarAnswer> {
+  const output = await runSsh(to, RUN_NODE, { input: farProgram(request), signal })
+  const line = output.split('\n').find((each) => each.startsWith(ANSWER_MARK))
+  if (!line) throw new HostError(502, 'far_host_failed', `${to.target} gave no answer that we understand.`)
+  const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as FarAnswer
+  if (answer.kind === 'failed') throw new HostError(502, 'far_host_failed', answer.reason)
+  return answer
+}
+
+type Build = { id: string; hostDir: string; root: string }
+
+const PACKAGE_FILES = ['package.json', 'package-lock.json']
+
+let build: Promise<Build> | undefined
+
+/** What this very host runs. Its name changes with its code, so a new one never mixes with an old one. */
+function ownBuild(): Promise<Build> {
+  return (build ??= readBuild())
+}
+
+async function readBuild(): Promise<Build> {
+  const root = projectRoot()
+  const beside = dirname(fileURLToPath(import.meta.url))
+  const hostDir = existsSync(join(beside, 'main.js')) ? beside : join(root, 'dist', 'host')
+  if (!existsSync(join(hostDir, 'main.js'))) {
+    throw new HostError(501, 'build_missing', 'This host runs from its sources. Run "npm run build" first.')
+  }
+  const hash = createHash('sha256')
+  const files = (await readdir(hostDir)).filter((name) => /\.(js|json|node)$/.test(name)).sort()
+  for (const file of [
+    ...files.map((name) => join(hostDir, name)),
+    ...PACKAGE_FILES.map((name) => join(root, name)),
+  ]) {
+    hash.update(await readFile(file))
+  }
+  return { id: hash.digest('hex').slice(0, 16), hostDir, root }
+}
+
+async function sendBuild(to: SshTarget, { hostDir, root }: Build, folder: string, signal?: AbortSignal) {
+  const send = (cwd: string, entries: string[], into: string) =>
+    runSsh(to, `mkdir -p ${quote(into)} && tar -xzf - -C ${quote(into)}`, {
+      // The stream of that library is older than Node's types for it.
+      input: tar.create({ cwd, gzip: true, portable: true }, entries) as never,
+      signal,
+    })
+  await send(root, PACKAGE_FILES, folder)
+  await send(hostDir, await readdir(hostDir), `${folder}/dist/host`)
+}
+
+/** For the far machine's shell, whichever that is. */
+const quote = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`

@@ -1,0 +1,122 @@
+/*
+ * What runs on the far machine to find, start and end its host. It comes there over the connection's input, so nothing
+ * of it passes a shell. Only Node is expected there.
+ */
+
+/** The first Node that is new enough. Shells without a terminal don't know those of version managers. */
+export const RUN_NODE = `sh -c '
+for node in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node "$HOME"/.volta/bin/node \\
+  "$HOME"/.local/share/fnm/node-versions/*/installation/bin/node "$HOME"/.asdf/shims/node \\
+  /usr/local/bin/node /opt/homebrew/bin/node /usr/bin/node; do
+  [ -x "$node" ] || continue
+  "$node" -e "const [a, b] = process.versions.node.split(\\".\\"); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" || continue
+  PATH="$(dirname "$node"):$PATH" exec "$node" --input-type=module -
+done
+echo "Quorvane needs Node 20.19 or newer on this machine." >&2
+exit 1
+'`
+
+/** Marks our answer among what login scripts may print. */
+export const ANSWER_MARK = '@quorvane-answer '
+
+export type FarRequest = {
+  action: 'start' | 'install' | 'stop'
+  /** Names the build that this host would run there. */
+  build: string
+}
+
+export type FarAnswer =
+  /** A host runs. The link pairs one client with it. */
+  | { kind: 'running'; link: string }
+  /** The build has to be sent first, into this folder. */
+  | { kind: 'missing'; folder: string }
+  | { kind: 'done' }
+  | { kind: 'failed'; reason: string }
+
+export function farProgram(request: FarRequest): string {
+  return `const request = ${JSON.stringify(request)}\n${PROGRAM}`
+}
+
+const PROGRAM = `
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+const home = homedir()
+const dataDir =
+  process.platform === 'darwin'
+    ? join(home, 'Library', 'Application Support', 'Quorvane')
+    : join(process.env.XDG_DATA_HOME || join(home, '.local', 'share'), 'quorvane')
+const root = join(home, '.quorvane', 'host')
+const folder = join(root, request.build)
+const finished = join(folder, 'finished')
+const processFile = join(root, 'process.json')
+
+// As a second start asks the first one: over a socket that only this account can open.
+function askForLink() {
+  return new Promise((resolve) => {
+    let path
+    try { path = readFileSync(join(dataDir, 'run', 'address'), 'utf8') } catch { return resolve(undefined) }
+    const socket = connect(path)
+    let text = ''
+    socket.setTimeout(30_000, () => socket.destroy())
+    socket.on('connect', () => socket.write('link')).on('data', (data) => (text += data))
+    socket.on('error', () => resolve(undefined)).on('close', () => {
+      try { resolve(JSON.parse(text).pairingUrl) } catch { resolve(undefined) }
+    })
+  })
+}
+
+async function start() {
+  const known = await askForLink()
+  if (known) return { kind: 'running', link: known }
+  if (!existsSync(finished)) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    return { kind: 'missing', folder }
+  }
+  const log = openSync(join(root, 'log'), 'w', 0o600)
+  // It must outlive this connection: agents go on without anybody watching.
+  const program = [join(folder, 'dist', 'host', 'main.js'), '--no-open', '--port', '0', '--data', dataDir]
+  const child = spawn(process.execPath, program, { cwd: home, detached: true, stdio: ['ignore', log, log] })
+  let ended = false
+  child.on('exit', () => (ended = true)).on('error', () => (ended = true))
+  child.unref()
+  writeFileSync(processFile, JSON.stringify({ pid: child.pid, build: request.build }), { mode: 0o600 })
+  for (let tries = 0; tries < 300 && !ended; tries += 1) {
+    const link = await askForLink()
+    if (link) return { kind: 'running', link }
+    await wait(100)
+  }
+  const said = readFileSync(join(root, 'log'), 'utf8').trim().split('\\n').slice(-3).join(' ')
+  return { kind: 'failed', reason: said || 'The host on that machine does not start.' }
+}
+
+function install() {
+  const npm = spawnSync('npm', ['ci', '--omit=dev', '--no-audit', '--no-fund'], { cwd: folder, encoding: 'utf8' })
+  if (npm.status === 0) {
+    writeFileSync(finished, '')
+    return { kind: 'done' }
+  }
+  const said = npm.error?.message ?? npm.stderr.trim().split('\\n').slice(-3).join(' ')
+  return { kind: 'failed', reason: 'The packages could not be installed on that machine: ' + said }
+}
+
+async function stop() {
+  let pid
+  try { pid = JSON.parse(readFileSync(processFile, 'utf8')).pid } catch { return { kind: 'done' } }
+  // Whoever has this number by now is not ours when nobody answers for the data.
+  if (!(await askForLink())) return { kind: 'done' }
+  try { process.kill(pid, 'SIGTERM') } catch {}
+  for (let tries = 0; tries < 200 && (await askForLink()); tries += 1) await wait(100)
+  rmSync(processFile, { force: true })
+  return (await askForLink())
+    ? { kind: 'failed', reason: 'A Quorvane that was started by hand runs there. Update it there.' }
+    : { kind: 'done' }
+}
+
+const answer = await { start, install, stop }[request.action]()
+process.stdout.write('\\n${ANSWER_MARK}' + JSON.stringify(answer) + '\\n', () => process.exit(0))
+`

@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { homedir } from 'node:os'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { HostError } from '../http/hostError.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+
+/** How to reach a machine. The user's own SSH settings fill in the rest: aliases, jump hosts, keys. */
+export type SshTarget = {
+  target: string
+  port?: number | undefined
+  identityFile?: string | undefined
+  /** Where we keep the host keys that the user trusts. */
+  knownHosts: string
+  /** Others that also count, such as the user's own. */
+  alsoKnown?: string
+  /** Takes the key of a machine that nobody has met yet. A changed key is refused in any case. */
+  acceptsNewKey?: boolean
+}
+
+const CONNECT_SECONDS = 15
+/** What is said to a far machine is short, but installing there is not. */
+const MAX_ERROR_LENGTH = 4000
+
+export function sshArguments(
+  { target, port, identityFile, knownHosts, alsoKnown = '', acceptsNewKey }: SshTarget,
+  options: Readonly<Record<string, string>> = {},
+  switches: readonly string[] = [],
+): string[] {
+  const settings: Record<string, string> = {
+    BatchMode: 'yes',
+    ConnectTimeout: String(CONNECT_SECONDS),
+    ServerAliveInterval: '10',
+    ServerAliveCountMax: '3',
+    StrictHostKeyChecking: acceptsNewKey ? 'accept-new' : 'yes',
+    // The user's own settings may run commands or forward ports that are meant for their terminal.
+    UserKnownHostsFile: `"${knownHosts}" ${alsoKnown}`.trim(),
+    UpdateHostKeys: 'no',
+    ForwardAgent: 'no',
+    ForwardX11: 'no',
+    PermitLocalCommand: 'no',
+    RequestTTY: 'no',
+    ...options,
+  }
+  return [
+    ...Object.entries(settings).flatMap(([name, value]) => ['-o', `${name}=${value}`]),
+    ...(identityFile ? ['-o', 'IdentitiesOnly=yes', '-i', identityFile] : []),
+    ...(port ? ['-p', String(port)] : []),
+    ...switches,
+    '--',
+    target,
+  ]
+}
+
+export function startSsh(args: readonly string[]): ChildProcess {
+  // Without a terminal of its own it can't stop to ask there.
+  const env = { ...userEnvironment(), SSH_ASKPASS_REQUIRE: 'never' }
+  return spawn('ssh', args, {
+    cwd: homedir(),
+    env,
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
+}
+
+type RunOptions = {
+  input?: string | Readable
+  signal?: AbortSignal | undefined
+  /** Only to see what the machine answers before. */
+  withoutLogin?: boolean
+}
+
+/** Runs a command on the far machine and answers what it printed. */
+export async function runSsh(
+  to: SshTarget,
+  command: string,
+  { input, signal, withoutLogin }: RunOptions = {},
+): Promise<string> {
+  const nobody = withoutLogin ? { PreferredAuthentications: 'none' } : {}
+  const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
+  signal?.addEventListener('abort', () => child.kill(), { once: true })
+  const output: Buffer[] = []
+  let errors = ''
+  child.stdout?.on('data', (chunk: Buffer) => output.push(chunk))
+  child.stderr?.on('data', (chunk: Buffer) => {
+    errors = (errors + chunk.toString('utf8')).slice(-MAX_ERROR_LENGTH)
+  })
+  const ended = new Promise<number | null>((resolve, reject) => {
+    child.once('error', reject).once('close', resolve)
+  })
+  // It may end without reading everything; how it ended says why.
+  const { stdin } = child
+  stdin?.on('error', () => undefined)
+  if (typeof input === 'string' || input === undefined) stdin?.end(input)
+  else if (stdin) void pipeline(input, stdin).catch(() => undefined)
+  const exitCode = await ended.catch((error: unknown) => Promise.reject(explainMissing(error)))
+  if (exitCode !== 0) throw explainSshFailure(to.target, errors)
+  return Buffer.concat(output).toString('utf8')
+}
+
+export function explainMissing(error: unknown): unknown {
+  if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return error
+  return new HostError(501, 'ssh_not_installed', 'The program "ssh" is not installed on this machine.')
+}
+
+/** What `ssh` says, as one sentence with a way out. Anything else is the far machine's own. */
+export function explainSshFailure(target: string, errors: string): HostError {
+  const said = (pattern: RegExp) => pattern.test(errors)
+  if (said(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/i)) {
+    return new HostError(
+      403,
+      'ssh_host_key_refused',
+      said(/HAS CHANGED/)
+        ? `${target} shows another host key than before, so nothing was sent. Check that it is still your machine.`
+        : `The host key of ${target} is not trusted yet.`,
+    )
+  }
+  if (said(/Permission denied|Too many authentication failures|no such identity/i)) {
+    return new HostError(
+      401,
+      'ssh_login_refused',
+      `${target} refused the login. Load your key into the SSH agent or choose its file; passwords are not asked for.`,
+    )
+  }
+  const line = errors.trim().split('\n').at(-1)?.trim()
+  return new HostError(502, 'ssh_failed', line || `The connection to ${target} was closed.`)
+}

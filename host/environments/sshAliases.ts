@@ -1,0 +1,42 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+import { expandHome } from '../files/hostPath.ts'
+
+/** The names under which the user's SSH settings know machines. Patterns name none. */
+export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), depth = 0): Promise<string[]> {
+  const text = await readFile(file, 'utf8').catch(() => '')
+  const aliases: string[] = []
+  for (const line of text.split('\n')) {
+    const [, keyword = '', value = ''] = /^\s*(host|include)\s*[=\s]\s*(.+?)\s*$/i.exec(line) ?? []
+    const names = value.split(/\s+/).map((name) => name.replace(/^"|"$/g, ''))
+    if (keyword.toLowerCase() === 'host') aliases.push(...names.filter((name) => name && !/[*?!]/.test(name)))
+    else if (keyword && depth < MAX_INCLUDES) {
+      for (const path of await includedFiles(dirname(file), names)) {
+        aliases.push(...(await listSshAliases(path, depth + 1)))
+      }
+    }
+  }
+  return [...new Set(aliases)]
+}
+
+/** As `ssh` counts them. */
+const MAX_INCLUDES = 16
+
+/** Only the last part of a path may be a pattern, as in `config.d/*`. */
+async function includedFiles(folder: string, patterns: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(
+    patterns.map(async (pattern) => {
+      const path = resolve(folder, expandHome(pattern))
+      if (!/[*?]/.test(basename(path))) return [path]
+      const parts = basename(path).replace(/[.+^${}()|[\]\\]/g, String.raw`\$&`)
+      const names = new RegExp(`^${parts.replaceAll('*', '.*').replaceAll('?', '.')}$`)
+      const entries = await readdir(dirname(path)).catch(() => [])
+      return entries
+        .filter((name) => names.test(name))
+        .sort()
+        .map((name) => join(dirname(path), name))
+    }),
+  )
+  return found.flat()
+}

@@ -1,0 +1,82 @@
+import { mkdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { SshMachine } from '../../renderer/contracts/records/hosts/sshConnection.ts'
+import { expandHome } from '../files/hostPath.ts'
+import { HostError } from '../http/hostError.ts'
+import { startFarHost } from './farHost.ts'
+import { trustHostKey } from './hostKeys.ts'
+import type { SshTarget } from './ssh.ts'
+import { openTunnel, type Tunnel } from './tunnel.ts'
+
+export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
+
+/** The machines that this desktop reaches over SSH for its windows. */
+export function createSshMachines(dataDir: string) {
+  const tunnels = new Map<string, Promise<Tunnel>>()
+
+  async function open(
+    to: SshTarget,
+    last: Promise<Tunnel> | undefined,
+  ): Promise<{ tunnel: Tunnel; credential: string }> {
+    const before = await last?.catch(() => undefined)
+    const { port, credential } = await startFarHost(to)
+    if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
+    before?.close()
+    return { tunnel: await openTunnel(to, port, before?.localPort), credential }
+  }
+
+  return {
+    async connect({
+      connection,
+      issuePairingCredential,
+    }: ProcedurePayload<'sshConnect'>): Promise<SshMachine> {
+      const { id: connectionId, target, port, identityFile, authentication, hostKeyFingerprint } = connection
+      if (authentication === 'password') {
+        throw new HostError(422, 'ssh_password', 'Use an SSH key: passwords are neither asked for nor kept.')
+      }
+      const to: SshTarget = {
+        target,
+        port,
+        identityFile: identityFile && expandHome(identityFile),
+        knownHosts: knownHostsFile(dataDir),
+        alsoKnown: '~/.ssh/known_hosts',
+        acceptsNewKey: hostKeyFingerprint === undefined,
+      }
+      await mkdir(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
+      if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
+      const opening = open(to, tunnels.get(connectionId))
+      const tunnel = opening.then((opened) => opened.tunnel)
+      // Its failure is the opening's.
+      ignoreFailure(tunnel)
+      tunnels.set(connectionId, tunnel)
+      const { credential } = await opening.catch((error: unknown) => {
+        if (tunnels.get(connectionId) === tunnel) tunnels.delete(connectionId)
+        throw error
+      })
+      const { localPort, remotePort } = await tunnel
+      return {
+        connectionId,
+        endpoint: `http://127.0.0.1:${localPort}`,
+        remotePort,
+        ...(issuePairingCredential && { pairingCredential: credential }),
+      }
+    },
+
+    /** The host there goes on with its agents. */
+    async disconnect(connectionId: string): Promise<void> {
+      const tunnel = tunnels.get(connectionId)
+      tunnels.delete(connectionId)
+      await tunnel?.then(
+        (open) => open.close(),
+        () => undefined,
+      )
+    },
+
+    async close(): Promise<void> {
+      const open = await Promise.allSettled(tunnels.values())
+      for (const each of open) if (each.status === 'fulfilled') each.value.close()
+    },
+  }
+}

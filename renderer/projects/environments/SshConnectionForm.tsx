@@ -1,0 +1,145 @@
+import { FolderOpen, Plug, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { msg, t } from '../../frame/text/t.ts'
+import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
+import { useRemoteServersStore } from '../../remote/servers/store.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { PageTextField } from '../servers/PageTextField.tsx'
+
+const ALIASES_ID = 'quorvane-ssh-hosts'
+
+const AUTHENTICATION = [
+  { id: 'default', label: msg('System default') },
+  { id: 'identity', label: msg('Identity file') },
+] as const
+
+type Props = { onConnected: () => void; onCancel: () => void }
+
+/** Adds a machine that this desktop reaches over SSH, where it starts a host. */
+export function SshConnectionForm({ onConnected, onCancel }: Props) {
+  const [label, setLabel] = useState('')
+  const [target, setTarget] = useState('')
+  const [portText, setPortText] = useState('')
+  const [authentication, setAuthentication] = useState<'default' | 'identity'>('default')
+  const [identityFile, setIdentityFile] = useState('')
+  const [aliases, setAliases] = useState<string[]>([])
+  const { busy, error, run } = useAsyncOperation()
+  useEffect(() => {
+    // Without suggestions a name can still be typed.
+    ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))
+  }, [])
+
+  const port = portText === '' ? undefined : Number(portText)
+  const isPortValid = port === undefined || (port >= 1 && port <= 65_535)
+  const usesFile = authentication === 'identity'
+  const canConnect = !busy && target.trim() !== '' && isPortValid && (!usesFile || identityFile.trim() !== '')
+
+  function connect(): void {
+    if (!canConnect) return
+    const connection = {
+      // A failed attempt may have left its connection half open.
+      id: crypto.randomUUID(),
+      label: label.trim() || target.trim(),
+      target: target.trim(),
+      ...(port !== undefined && { port }),
+      ...(usesFile && { identityFile: identityFile.trim() }),
+    }
+    run(async () => {
+      await useRemoteServersStore.getState().pairSshServer(connection)
+      onConnected()
+    })
+  }
+
+  async function browse(): Promise<void> {
+    const [file] = (await callHost('pickFiles', { title: t('Choose an identity file') })) ?? []
+    if (file) setIdentityFile(file)
+  }
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex flex-wrap gap-2">
+        <PageTextField
+          ariaLabel={t('Name')}
+          placeholder={t('Build machine')}
+          value={label}
+          onChange={setLabel}
+          onEnter={connect}
+        />
+        <PageTextField
+          inputRef={focusOnce}
+          ariaLabel={t('Machine')}
+          placeholder={t('user@machine or an alias')}
+          list={ALIASES_ID}
+          isCode
+          value={target}
+          onChange={setTarget}
+          onEnter={connect}
+        />
+        <datalist id={ALIASES_ID}>
+          {aliases.map((alias) => (
+            <option key={alias} value={alias}>
+              {alias}
+            </option>
+          ))}
+        </datalist>
+        <PageTextField
+          ariaLabel={t('Port')}
+          placeholder={t('22')}
+          inputMode="numeric"
+          value={portText}
+          onChange={(text) => setPortText(text.replace(/\D/g, ''))}
+          onEnter={connect}
+        />
+      </div>
+      {!isPortValid && <FormError text={t('The port must be between 1 and 65535.')} />}
+      <div className="flex items-center gap-2">
+        {AUTHENTICATION.map(({ id, label: name }) => (
+          <Button
+            key={id}
+            size="sm"
+            variant={authentication === id ? 'secondary' : 'ghost'}
+            aria-pressed={authentication === id}
+            onPress={() => setAuthentication(id)}
+          >
+            {t(name)}
+          </Button>
+        ))}
+      </div>
+      {usesFile && (
+        <div className="flex items-center gap-1">
+          <PageTextField
+            ariaLabel={t('Path of the identity file')}
+            placeholder={t('Path of the identity file')}
+            isCode
+            value={identityFile}
+            onChange={setIdentityFile}
+            onEnter={connect}
+          />
+          <IconButton label={t('Browse')} onPress={() => ignoreFailure(browse())}>
+            <FolderOpen />
+          </IconButton>
+        </div>
+      )}
+      <p className="text-xs text-muted">
+        {t('Quorvane uses the SSH settings of this computer, aliases and jump hosts included.')}
+      </p>
+      <div className="flex gap-2">
+        <Button isDisabled={!canConnect} isPending={busy} onPress={connect}>
+          <Plug />
+          {t(busy ? 'Connecting…' : 'Connect')}
+        </Button>
+        <Button variant="ghost" isDisabled={busy} onPress={onCancel}>
+          <X />
+          {t('Cancel')}
+        </Button>
+      </div>
+      <FormError text={error} />
+    </div>
+  )
+}
+
+const focusOnce = (input: HTMLInputElement | null) => input?.focus()
