@@ -13,6 +13,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
 import { runProbe } from './runProbe.ts'
+import { appPlaceOf } from './threadServers.ts'
 import { mcpServersIn, requireMcpServer, runMcpServersCommand, unmaskedServer } from './serverLists.ts'
 
 const USER = { kind: 'global' } as const
@@ -70,6 +71,9 @@ export function createMcpModule(host: HostContext): HostModule {
       }),
       procedure('waitMcpServerOauth', ({ flowId, callback }) => signIns.wait(flowId, callback?.url)),
       procedure('clearMcpServerOauth', ({ url }) => signIns.signOut({ url })),
+      procedure('controlMcpApp', async (control, { signal }) => ({
+        result: await mcp.apps.control(appPlaceOf(host, control.threadId), control, signal),
+      })),
     ],
     close: mcp.close,
   }

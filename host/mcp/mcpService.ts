@@ -1,5 +1,7 @@
 import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { SecretStore } from '../secrets/secretStore.ts'
+import { createMcpApps, type McpApps } from './apps/mcpApps.ts'
+import { createServerConnections } from './apps/serverConnections.ts'
 import { createLoopback } from './loopback.ts'
 import { offerServers, type OfferedMcpServers } from './offerServers.ts'
 import { createSignedInGateway } from './signIn/signedInGateway.ts'
@@ -12,6 +14,7 @@ export type McpService = {
   offer(servers: readonly McpServerConfig[]): OfferedMcpServers
   /** With the user's sign-in, if the server has one. */
   signedIn(server: McpServerConfig): Promise<McpServerConfig>
+  apps: McpApps
   close(): Promise<void>
 }
 
@@ -19,14 +22,20 @@ export function createMcpService(parts: { secrets: SecretStore; appVersion: stri
   const loopback = createLoopback()
   const signIns = createSignIns({ ...parts, loopback })
   const gateway = createSignedInGateway(loopback, signIns)
+  async function signedIn(server: McpServerConfig): Promise<McpServerConfig> {
+    const { transport } = server
+    if (transport.type === 'stdio' || !signIns.isSignedIn(transport)) return server
+    return { ...server, transport: await gateway.admit(transport) }
+  }
+  const connections = createServerConnections(parts.appVersion, signedIn)
   return {
     signIns,
     offer: (servers) => offerServers(servers, signIns, gateway),
-    async signedIn(server) {
-      const { transport } = server
-      if (transport.type === 'stdio' || !signIns.isSignedIn(transport)) return server
-      return { ...server, transport: await gateway.admit(transport) }
+    signedIn,
+    apps: createMcpApps(connections),
+    async close() {
+      await connections.close()
+      await loopback.close()
     },
-    close: loopback.close,
   }
 }

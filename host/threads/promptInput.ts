@@ -22,6 +22,8 @@ export type PromptInput = {
   questionAnswer?: QuestionAnswerRecord
   /** What was said before, for an agent that was not there. */
   transcript?: string
+  /** What the apps in the conversation tell the agent. */
+  appContext?: string | undefined
 }
 
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
@@ -48,7 +50,7 @@ export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'p
 
 /** The input as the agent gets it. */
 export function toPromptBlocks(
-  { prompt, segments = [], clientContext, transcript }: PromptInput,
+  { prompt, segments = [], clientContext, transcript, appContext }: PromptInput,
   cwd: string,
   capabilities: PromptCapabilities = {},
 ): ContentBlock[] {
@@ -58,6 +60,7 @@ export function toPromptBlocks(
       ? `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`
       : '',
     focusText(clientContext),
+    appContext ?? '',
   ]
   const said = segments.length
     ? segments.flatMap((segment) => toBlocks(segment, cwd, capabilities))

@@ -38,6 +38,10 @@ type Options = {
   config: ThreadConfig
   resume: string | undefined
   userMcpServers: OfferedMcpServers
+  /** Adds the apps of tools that have just ended to the timeline. */
+  showApps(events: readonly RuntimeEvent[]): void
+  /** What those apps have to tell the agent. */
+  takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
   agents: AgentRegistry
@@ -274,7 +278,11 @@ export class ThreadSession {
       if (await session.configure(input.config)) this.#tellOptions()
       reason = await this.#converse(
         session,
-        toPromptBlocks({ ...input, transcript }, cwd, this.#promptCapabilities()),
+        toPromptBlocks(
+          { ...input, transcript, appContext: this.#options.takeAppContext() },
+          cwd,
+          this.#promptCapabilities(),
+        ),
         remembered,
       )
       agents.noteSignIn(definition.kind, 'authenticated')
@@ -367,6 +375,7 @@ export class ThreadSession {
       } else if (events.length > 0) this.#ownWork?.refresh()
     }
     feed.record(threadId, events)
+    this.#options.showApps(events)
   }
 
   #checkOwnWork(): void {

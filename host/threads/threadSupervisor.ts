@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import {
   locationAtPath,
   locationHostPath,
@@ -12,7 +11,6 @@ import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/rec
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
-import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import { errorItem } from '../agents/updateMapper.ts'
@@ -23,9 +21,8 @@ import { createToolServer } from '../crossagents/toolServer.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
+import { launchMcpServers, showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
-import { pluginMcpServers } from '../plugins/activePlugins.ts'
-import { scanPlugins } from '../plugins/scanPlugins.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
@@ -163,6 +160,8 @@ export function createThreadSupervisor(
       config: launch.config,
       resume: thread.sessionRef?.providerSessionId,
       userMcpServers: offerMcpServers(thread.projectId, launch.config),
+      showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
+      takeAppContext: () => host.mcp.apps.takeContext(thread.id),
       appVersion,
       feed,
       agents,
@@ -200,15 +199,7 @@ export function createThreadSupervisor(
   }
 
   function offerMcpServers(projectId: string, config: ServerChoice): OfferedMcpServers {
-    const { mcpServers: entries = [], location, pluginOverrides } = catalog.project(projectId) ?? {}
-    const own = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
-    const { mcpServers, installedPlugins: installed } = settings.read()
-    const plugins = scanPlugins(host.dataDir, location && locationHostPath(location))
-    // First: a server that the user defined under the same name takes its place.
-    const all = [...pluginMcpServers(plugins, { installed, overrides: pluginOverrides }), ...mcpServers]
-    return host.mcp.offer(
-      resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, config.mcpServerOverrides).mcpServers,
-    )
+    return host.mcp.offer(launchMcpServers(host, projectId, config))
   }
 
   function locationOf(thread: Thread): ProjectLocation {

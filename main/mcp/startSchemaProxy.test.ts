@@ -34,9 +34,10 @@ const tools = [{ name: 'find', inputSchema: { type: 'object', properties: { a: {
 
 it('changes nothing but the schemas of listed tools', async () => {
   const { heard, ask, answer } = await start()
+  await ask({ method: 'notifications/initialized' })
   await ask({ id: 1, method: 'tools/list' })
   await ask({ id: 2, method: 'tools/call', params: { name: 'find', odd: [1] } })
-  await expect.poll(() => heard.server).toHaveLength(2)
+  await expect.poll(() => heard.server).toHaveLength(3)
   await answer({ id: 1, result: { tools, _meta: { kept: true } } })
   await answer({ id: 2, result: { tools } })
   const cleaned = [{ name: 'find', inputSchema: { type: 'object', properties: { a: {} } } }]

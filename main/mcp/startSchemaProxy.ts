@@ -16,6 +16,9 @@ type Options = {
   onEnd: () => unknown
 }
 
+/** Sent on without waiting for the agent's word that it is ready, which is itself one of them. */
+const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
+
 type Message = { id?: string | number; method?: string; params?: unknown; result?: unknown }
 type Id = string | number
 
@@ -63,8 +66,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
       }
     }
     await started.passed
-    const waits = method !== undefined && method !== 'initialize' && method !== 'notifications/cancelled'
-    if (waits) await initialized
+    if (method !== undefined && !UNGATED.includes(method)) await initialized
     if (isRequest && !unsent.delete(id)) return
     if (!closing) await upstream.send(message as JSONRPCMessage)
   }

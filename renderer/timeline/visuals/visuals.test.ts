@@ -3,7 +3,7 @@ import { layerDiagramNodes } from './native/diagramLayout.ts'
 import { evaluateNativeVisualFormula, snapToInputGrid, type Formula } from './native/formulas.ts'
 import { parseNativeVisualSpec } from './native/nativeVisualSpec.ts'
 import { tableAsText, tableRows } from './native/tableRows.ts'
-import { findMcpAppResource } from './sandbox/mcpAppResource.ts'
+import { findMcpAppResource } from '../../contracts/records/extensions/mcpAppResource.ts'
 import { splitAssistantText } from './splitAssistantText.ts'
 
 it('cuts visuals out of an answer, but not out of its code', () => {

@@ -1,6 +1,10 @@
 import { useMemo } from 'react'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { readMcpAppDescriptor } from '../../../contracts/records/extensions/mcpApp.ts'
+import {
+  findMcpAppResource,
+  type McpAppResource,
+} from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { mayYieldImages } from '../../../threads/projection/groupableItems.ts'
 import { selectChildItemIds } from '../../../threads/projection/childItems.ts'
@@ -17,7 +21,6 @@ import { useRuntimeItems } from '../../useRuntimeItem.ts'
 import { HtmlVisualSourceCard } from '../../visuals/HtmlVisualSourceCard.tsx'
 import { ImageMosaic } from '../../visuals/ImageMosaic.tsx'
 import { McpAppFrame } from '../../visuals/McpAppFrame.tsx'
-import { findMcpAppResource, type McpAppResource } from '../../visuals/sandbox/mcpAppResource.ts'
 import { useMarkItemsSeen } from '../seenItems.tsx'
 import { CompactionRow, PlanProposalRow } from '../statementRows.tsx'
 import { SubAgentToolCallRow } from '../subAgentRun/SubAgentToolCallRow.tsx'

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { fitsBytes } from '../sandbox/McpAppFrameTransport.ts'
+import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { layerDiagramNodes } from './diagramLayout.ts'
 import { isOnInputGrid, MAX_FORMULA_DEPTH, OPERATIONS, type Formula } from './formulas.ts'
 

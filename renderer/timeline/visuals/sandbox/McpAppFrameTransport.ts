@@ -99,6 +99,3 @@ export function openableLink(address: unknown): string | undefined {
   const url = typeof address === 'string' && address.length <= 2048 ? parseUrl(address) : undefined
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url.href : undefined
 }
-
-export const fitsBytes = (text: string, limit = MCP_APP_RESOURCE_MAX_BYTES): boolean =>
-  text.length <= limit && new TextEncoder().encode(text).length <= limit

@@ -1,6 +1,6 @@
 import { MCP_APP_RESOURCE_MAX_BYTES } from '../../../contracts/wire/sandboxPage.ts'
 import bridge from './htmlVisualBridge.js?raw'
-import { fitsBytes } from './McpAppFrameTransport.ts'
+import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.ts'
 
 export const MIN_VISUAL_HEIGHT = 80
 export const MAX_VISUAL_HEIGHT = 2000

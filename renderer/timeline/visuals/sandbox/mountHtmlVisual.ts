@@ -1,3 +1,4 @@
+import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
@@ -9,7 +10,6 @@ import {
   type HtmlVisualTheme,
 } from './htmlVisualDocument.ts'
 import {
-  fitsBytes,
   FRAME_READY_TIMEOUT_MS,
   isUserActingIn,
   loadMcpAppSandboxFrame,

@@ -10,6 +10,7 @@ import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../../contracts/helpers/valueAtPath.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
 import type { McpAppDescriptor } from '../../../contracts/records/extensions/mcpApp.ts'
+import { parseMcpAppResource } from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { sanitizeMcpAppCsp } from '../../../contracts/wire/sandboxPage.ts'
 import { clamp } from '../../../frame/util/clamp.ts'
 import {
@@ -19,7 +20,7 @@ import {
   McpAppFrameTransport,
   openableLink,
 } from './McpAppFrameTransport.ts'
-import { hardenMcpAppHtml, parseMcpAppResource } from './mcpAppResource.ts'
+import { hardenMcpAppHtml } from './hardenMcpAppHtml.ts'
 
 const TEARDOWN_MS = 500
 const MAX_MESSAGE_LENGTH = 65_536

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto'
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import {
+  readMcpAppDescriptor,
+  type McpAppDescriptor,
+} from '../../../renderer/contracts/records/extensions/mcpApp.ts'
+import { findMcpAppResource } from '../../../renderer/contracts/records/extensions/mcpAppResource.ts'
+import { driveThread, script } from '../../testing/driveThread.ts'
+import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+
+let host: TestHost
+let thread: Awaited<ReturnType<typeof driveThread>>
+const scope = { kind: 'global' }
+const dough = {
+  id: 'dough',
+  name: 'dough',
+  timeoutMs: 60_000,
+  transport: {
+    type: 'stdio',
+    command: process.execPath,
+    args: [fileURLToPath(new URL('../../testing/mcpAppServer.mjs', import.meta.url))],
+  },
+}
+const upsert = (server: object) =>
+  host.client.post('/api/settings/mcp-servers/command', { kind: 'upsert', scope, server })
+
+beforeAll(async () => {
+  host = await startTestHost()
+  await upsert(dough)
+  thread = await driveThread(host.client, script({ mcp: 'dough', tool: 'show-dough' }))
+})
+afterAll(() => host.stop())
+
+const resultOfCall = async () =>
+  (await thread.history()).runtimeItems.find(({ type }) => type === 'mcp_tool_call')?.payload.result
+
+async function control(action: object, change: Partial<McpAppDescriptor> = {}) {
+  const app = { ...readMcpAppDescriptor(await resultOfCall())!, ...change }
+  const { threadId } = thread
+  const payload = { threadId, app, requestId: randomUUID(), action }
+  return (await host.client.call<{ result: unknown }>('controlMcpApp', payload)).result
+}
+
+it('adds the app of a tool to its result, and does what the app may ask for', async () => {
+  await expect.poll(async () => findMcpAppResource(await resultOfCall())?.uri).toBe('ui://dough/clock')
+  expect(await resultOfCall()).toMatchObject({ content: [{ type: 'text', text: 'It rises.' }, {}] })
+  expect(await control({ type: 'readResource' })).toMatchObject({ contents: [{ uri: 'ui://dough/clock' }] })
+  expect(await control({ type: 'callTool', name: 'measure' })).toMatchObject({ content: [{ text: '27 °C' }] })
+
+  await control({ type: 'updateModelContext', content: [{ type: 'text', text: 'Somebody looked.' }] })
+  await thread.until('finished')
+  await thread.send(script({ echo: true }))
+  await expect.poll(async () => JSON.stringify(await thread.lines())).toContain('Somebody looked.')
+})
+
+it('refuses what an app may not use', async () => {
+  const refused = (reason: string, action: object, change?: Partial<McpAppDescriptor>) =>
+    expect(control(action, change)).rejects.toThrow(reason)
+  const [read, measure] = [{ type: 'readResource' }, { type: 'callTool', name: 'measure' }]
+  await refused('Apps may not use the tool "unknown"', { type: 'callTool', name: 'unknown' })
+  await refused('The MCP server of this app is gone', read, { sessionId: randomUUID() })
+  await refused('The tool of this app is gone', read, { resourceUri: 'ui://other' })
+  await upsert({ ...dough, disabledTools: ['measure'] })
+  await refused('Apps may not use the tool "measure"', measure)
+  await upsert({ ...dough, enabled: false })
+  await refused('The MCP server of this app is gone', read)
+})

@@ -1,0 +1,170 @@
+import { createHash } from 'node:crypto'
+import * as z from 'zod'
+import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
+import type { ProcedurePayload } from '../../../renderer/contracts/procedures/catalogue.ts'
+import type { McpAppDescriptor } from '../../../renderer/contracts/records/extensions/mcpApp.ts'
+import {
+  readToolUiResource,
+  toolUiResourceUri,
+  type AskMcpServer,
+} from '../../../renderer/contracts/records/extensions/mcpAppResource.ts'
+import type { McpServerConfig } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
+import { isMcpToolVisible } from '../../../renderer/contracts/wire/mcpLaunch.ts'
+import { HostError } from '../../http/hostError.ts'
+import type { ServerConnections } from './serverConnections.ts'
+
+type Control = ProcedurePayload<'controlMcpApp'>
+type Answer = Record<string, unknown>
+/** A thread with the MCP servers that its agent has, signed in where the user is. */
+export type AppPlace = { threadId: string; cwd: string; servers: readonly McpServerConfig[] }
+
+/** The user interfaces that MCP tools bring along. Agents don't pass them on, so the host asks the servers itself. */
+export type McpApps = {
+  /** The result of a finished call together with its app. Nothing for tools that have none. */
+  addApp(place: AppPlace, call: { name: string; result: unknown }): Promise<Answer | undefined>
+  /** Does what a running app asks for. */
+  control(place: AppPlace, control: Control, gone: AbortSignal): Promise<Answer>
+  /** What the thread's apps want its agent to know, once. */
+  takeContext(threadId: string): string | undefined
+}
+
+const ToolPageSchema = z.looseObject({
+  tools: z.array(z.looseObject({ name: z.string(), _meta: z.unknown().optional() })),
+  nextCursor: z.string().optional(),
+})
+type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
+const AnythingSchema = z.looseObject({})
+
+export function createMcpApps(connections: ServerConnections): McpApps {
+  /** By server: looking for apps starts it a second time, so each is asked once. */
+  const toolLists = new Map<string, Promise<readonly Tool[]>>()
+  const running = new Map<string, AbortController>()
+  /** By thread and app. */
+  const contexts = new Map<string, Map<string, string>>()
+
+  const askerOf =
+    ({ cwd }: AppPlace, server: McpServerConfig, signal?: AbortSignal): AskMcpServer =>
+    (method, params) =>
+      connections.use(server, cwd, (client) =>
+        client.request({ method, params }, AnythingSchema, {
+          timeout: server.timeoutMs,
+          ...(signal && { signal }),
+        }),
+      )
+
+  function toolsOf(place: AppPlace, server: McpServerConfig): Promise<readonly Tool[]> {
+    const key = JSON.stringify([server.transport, place.cwd])
+    const known = toolLists.get(key) ?? listTools(askerOf(place, server))
+    toolLists.set(key, known)
+    known.catch(() => toolLists.delete(key))
+    return known
+  }
+
+  async function act(place: AppPlace, { app, action }: Control, signal: AbortSignal): Promise<Answer> {
+    const server = place.servers.find((one) => sessionIdOf(place, one) === app.sessionId)
+    if (!server) throw refusal('The MCP server of this app is gone or switched off.')
+    const ask = askerOf(place, server, signal)
+    const tools = await toolsOf(place, server)
+    const own = tools.find(({ name }) => name === app.toolName)
+    if (!own || toolUiResourceUri(own) !== app.resourceUri) throw refusal('The tool of this app is gone.')
+    const isOffered = (tool: Tool) =>
+      isMcpToolVisible(tool, 'app') && !server.disabledTools?.includes(tool.name)
+    switch (action.type) {
+      case 'readResource': {
+        const resource = await readToolUiResource(ask, own)
+        return { contents: resource ? [resource] : [] }
+      }
+      case 'listTools':
+        return { tools: tools.filter(isOffered) }
+      case 'callTool': {
+        const tool = tools.find(({ name }) => name === action.name)
+        if (!tool || !isOffered(tool)) throw refusal(`Apps may not use the tool "${action.name}".`)
+        return (await ask('tools/call', { name: tool.name, arguments: action.arguments ?? {} })) as Answer
+      }
+      case 'updateModelContext': {
+        const texts = action.content?.map(({ text }) => text) ?? []
+        if (action.structuredContent) texts.push(JSON.stringify(action.structuredContent))
+        const ofThread = contexts.get(place.threadId) ?? new Map<string, string>()
+        contexts.set(place.threadId, ofThread)
+        // An app tells its whole state each time.
+        ofThread.set(`${server.name}: ${app.toolName}`, texts.join('\n'))
+        return {}
+      }
+      case 'cancel':
+        return {}
+      default:
+        return action satisfies never
+    }
+  }
+
+  return {
+    async addApp(place, { name, result }) {
+      const server = place.servers.find((one) => name.startsWith(`mcp__${one.name}__`))
+      if (!server) return undefined
+      const toolName = name.slice(`mcp__${server.name}__`.length)
+      const tool = (await toolsOf(place, server)).find((one) => one.name === toolName)
+      const resource = tool && (await readToolUiResource(askerOf(place, server), tool))
+      if (!resource) return undefined
+      const app: McpAppDescriptor = {
+        version: 1,
+        sessionId: sessionIdOf(place, server),
+        toolName,
+        resourceUri: resource.uri,
+      }
+      const told = asToolResult(result)
+      return {
+        ...told,
+        content: [...told.content, { type: 'resource', resource }],
+        _meta: { 'com.quorvane/mcp-app': app },
+      }
+    },
+    async control(place, control, gone) {
+      const { requestId, action } = control
+      if (action.type === 'cancel') {
+        running.get(requestId)?.abort()
+        return {}
+      }
+      const cancelled = new AbortController()
+      running.set(requestId, cancelled)
+      try {
+        return await act(place, control, AbortSignal.any([gone, cancelled.signal]))
+      } finally {
+        running.delete(requestId)
+      }
+    },
+    takeContext(threadId) {
+      const told = contexts.get(threadId)
+      contexts.delete(threadId)
+      return told && [...told].map(([app, text]) => `The app "${app}" says:\n${text}`).join('\n\n')
+    },
+  }
+}
+
+async function listTools(ask: AskMcpServer): Promise<Tool[]> {
+  const tools: Tool[] = []
+  let cursor: string | undefined
+  do {
+    const page = ToolPageSchema.parse(await ask('tools/list', cursor === undefined ? {} : { cursor }))
+    tools.push(...page.tools)
+    cursor = page.nextCursor
+  } while (cursor !== undefined)
+  return tools
+}
+
+/** The same after a restart, so that the apps in a history still find their server. */
+function sessionIdOf({ threadId }: AppPlace, { id }: McpServerConfig): string {
+  const hash = createHash('sha256')
+    .update(JSON.stringify([threadId, id]))
+    .digest('hex')
+  return `${hash.slice(0, 8)}-${hash.slice(8, 12)}-5${hash.slice(13, 16)}-8${hash.slice(17, 20)}-${hash.slice(20, 32)}`
+}
+
+/** Agents tell what a tool answered in many ways, mostly as text. */
+function asToolResult(result: unknown): { content: unknown[]; [member: string]: unknown } {
+  if (isRecord(result) && Array.isArray(result.content)) return { ...result, content: result.content }
+  if (result === undefined || result === null) return { content: [] }
+  const text = typeof result === 'string' ? result : JSON.stringify(result)
+  return { content: [{ type: 'text', text }] }
+}
+
+const refusal = (message: string) => new HostError(422, 'mcp_app_refused', message)

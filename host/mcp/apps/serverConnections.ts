@@ -1,0 +1,97 @@
+import type { Client } from '@modelcontextprotocol/client'
+import type { McpServerConfig } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
+import type { McpToolFilterConfig } from '../../../renderer/contracts/wire/mcpLaunch.ts'
+import { ownProgram } from '../../ownProgram.ts'
+import { userEnvironment } from '../../terminals/userEnvironment.ts'
+
+/** The host's own lines to MCP servers, apart from those of agents. A server is a second copy of itself here. */
+export type ServerConnections = {
+  use<Result>(
+    server: McpServerConfig,
+    cwd: string,
+    work: (client: Client) => Promise<Result>,
+  ): Promise<Result>
+  close(): Promise<void>
+}
+
+type Connection = { client: Promise<Client>; users: number; expiry?: NodeJS.Timeout }
+
+/** Somebody who looks at an app presses now and then. */
+const IDLE_MS = 5 * 60_000
+
+export function createServerConnections(
+  appVersion: string,
+  signedIn: (server: McpServerConfig) => Promise<McpServerConfig>,
+): ServerConnections {
+  const connections = new Map<string, Connection>()
+
+  async function end(key: string): Promise<void> {
+    const connection = connections.get(key)
+    connections.delete(key)
+    clearTimeout(connection?.expiry)
+    await connection?.client.then((client) => client.close()).catch(() => undefined)
+  }
+
+  return {
+    async use(server, cwd, work) {
+      const key = JSON.stringify([server.transport, cwd])
+      const connection = connections.get(key) ?? {
+        client: signedIn(server).then((known) => connect(known, cwd, appVersion)),
+        users: 0,
+      }
+      connections.set(key, connection)
+      clearTimeout(connection.expiry)
+      connection.users += 1
+      try {
+        const client = await connection.client
+        client.onclose = () => void (connections.get(key) === connection && end(key))
+        return await work(client)
+      } catch (error) {
+        // The next attempt begins anew.
+        if (connections.get(key) === connection && connection.users === 1) void end(key)
+        throw error
+      } finally {
+        connection.users -= 1
+        if (connection.users === 0) connection.expiry = setTimeout(() => void end(key), IDLE_MS).unref()
+      }
+    },
+    async close() {
+      await Promise.all([...connections.keys()].map(end))
+    },
+  }
+}
+
+/** Through a worker, which sees to it that nothing of the server stays behind. */
+async function connect(server: McpServerConfig, cwd: string, appVersion: string): Promise<Client> {
+  const { name, timeoutMs, transport } = server
+  const config: McpToolFilterConfig = {
+    version: 3,
+    server: { name, timeoutMs, transport },
+    disabledTools: [],
+    schemaOnly: true,
+    omitInvalidSchemaPatterns: false,
+  }
+  const [{ Client }, { StdioClientTransport }] = await Promise.all([
+    import('@modelcontextprotocol/client'),
+    import('@modelcontextprotocol/client/stdio'),
+  ])
+  const client = new Client(
+    { name: 'quorvane', version: appVersion },
+    // Servers offer their apps only to those who can show them.
+    {
+      capabilities: {
+        extensions: { 'io.modelcontextprotocol/ui': { mimeTypes: ['text/html;profile=mcp-app'] } },
+      },
+    },
+  )
+  const program = ownProgram('mcpToolFilterWorker', '../main/mcpToolFilterWorker.ts')
+  const env = {
+    ...userEnvironment(),
+    ...(transport.type === 'stdio' && transport.env),
+    QUORVANE_MCP_FILTER_CONFIG_V3: Buffer.from(JSON.stringify(config)).toString('base64url'),
+  }
+  await client.connect(new StdioClientTransport({ ...program, env, cwd, stderr: 'ignore' }), {
+    timeout: timeoutMs,
+  })
+  return client
+}

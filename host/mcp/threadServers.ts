@@ -1,0 +1,57 @@
+import {
+  McpServerConfigSchema,
+  type McpServerConfig,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resolveLaunchMcpServers.ts'
+import type { HostContext } from '../hostContext.ts'
+import { notFound } from '../http/hostError.ts'
+import { pluginMcpServers } from '../plugins/activePlugins.ts'
+import { scanPlugins } from '../plugins/scanPlugins.ts'
+import type { AppPlace } from './apps/mcpApps.ts'
+
+/** The user's servers with which an agent of this project starts. */
+export function launchMcpServers(
+  { catalog, settings, dataDir }: HostContext,
+  projectId: string,
+  { mcpServerOverrides }: Pick<ThreadConfig, 'mcpServerOverrides'>,
+): McpServerConfig[] {
+  const { mcpServers: entries = [], location, pluginOverrides } = catalog.project(projectId) ?? {}
+  const own = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
+  const { mcpServers, installedPlugins: installed } = settings.read()
+  const plugins = scanPlugins(dataDir, location && locationHostPath(location))
+  // First: a server that the user defined under the same name takes its place.
+  const all = [...pluginMcpServers(plugins, { installed, overrides: pluginOverrides }), ...mcpServers]
+  return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
+}
+
+export function appPlaceOf(host: HostContext, threadId: string): AppPlace {
+  const thread = host.catalog.thread(threadId)
+  const project = thread && host.catalog.project(thread.projectId)
+  if (!project) throw notFound('This thread no longer exists.')
+  const cwd = thread.worktreePath ?? locationHostPath(project.location)
+  return { threadId, cwd, servers: launchMcpServers(host, project.id, thread.config) }
+}
+
+/** Looks for the apps of tool calls that have just ended, and adds them to the timeline. */
+export function showMcpApps(
+  host: HostContext,
+  threadId: string,
+  events: readonly RuntimeEvent[],
+  record: (events: RuntimeEvent[]) => void,
+): void {
+  for (const event of events) {
+    if (event.type !== 'item.completed') continue
+    const { name, status, result } = event.payload ?? {}
+    if (typeof name !== 'string' || !name.startsWith('mcp__') || status !== 'success') continue
+    host.mcp.apps.addApp(appPlaceOf(host, threadId), { name, result }).then(
+      (withApp) =>
+        withApp &&
+        record([{ type: 'item.updated', threadId, itemId: event.itemId, payload: { result: withApp } }]),
+      // The call shows as any other.
+      () => undefined,
+    )
+  }
+}
