@@ -1,16 +1,23 @@
+import { MessageCircleQuestion } from 'lucide-react'
 import { useState } from 'react'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { MobilePageBottomActions, MobilePageBottomBar } from '../../../shell/phone/pageSlots.tsx'
+import {
+  MobileCircleButton,
+  MobilePageBottomActions,
+  MobilePageBottomBar,
+} from '../../../shell/phone/pageSlots.tsx'
 import { pullRequestDisplayState } from '../../../sidebar/pullRequests/badgeState.ts'
 import { usePrScope } from '../scope/usePrOverlayScope.ts'
-import { usePrSummary } from '../scope/usePrSummary.ts'
+import { usePrReviewHidden, usePrSummary } from '../scope/usePrSummary.ts'
+import { useAskSession } from './ask/askSession.ts'
 import { PrReadOnlyNotice } from './header/PrReadOnlyNotice.tsx'
 import { PrTitleHeader } from './header/PrTitleHeader.tsx'
 import { MobileMergeButton } from './merge/MobileMergeButton.tsx'
 import { PrFlowRootProvider } from './prFlowRoot.ts'
 import { type PrTab, usePrOverlayNavigation } from './PrOverlayNavigation.tsx'
 import { PrOverlayTabPanel, usePrOverlayTabs } from './prOverlayTabs.tsx'
+import { PrReviewSubmitControl } from './review/PrReviewSubmitControl.tsx'
 
 export function DesktopPrOverlayContent() {
   const { tabs, active, guideAvailable } = usePrOverlayTabs()
@@ -69,11 +76,36 @@ export function MobilePrOverlayContent() {
 }
 
 function MobilePrActions({ active }: { active: PrTab }) {
-  const summary = usePrSummary(usePrScope().prKey)
+  const { prKey, cacheKey, location, prNumber, readOnly, reload } = usePrScope()
+  const summary = usePrSummary(prKey)
+  const isReviewHidden = usePrReviewHidden(prKey)
+  const ask = useAskSession()
   const isOpen = summary ? pullRequestDisplayState(summary) === 'open' : false
   return (
-    <MobilePageBottomActions side="right">
-      {active !== 'changes' && isOpen && <MobileMergeButton />}
-    </MobilePageBottomActions>
+    <>
+      <MobilePageBottomActions side="left">
+        {ask?.available && !ask.open && (
+          <MobileCircleButton aria-label={t('Ask about this pull request')} onPress={() => ask.setOpen(true)}>
+            <MessageCircleQuestion />
+          </MobileCircleButton>
+        )}
+      </MobilePageBottomActions>
+      <MobilePageBottomActions side="right">
+        {active === 'changes' ? (
+          <PrReviewSubmitControl
+            triggerPresentation="circle"
+            projectLocation={location}
+            prNumber={prNumber}
+            prKey={prKey}
+            cacheKey={cacheKey}
+            hidden={isReviewHidden}
+            disabled={readOnly}
+            onSubmitted={reload}
+          />
+        ) : (
+          isOpen && <MobileMergeButton />
+        )}
+      </MobilePageBottomActions>
+    </>
   )
 }

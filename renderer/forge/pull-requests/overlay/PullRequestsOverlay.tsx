@@ -4,6 +4,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../../settings/overlay/useCloseOnEscape.ts'
 import { PageLayout } from '../../../shell/frame/PageLayout.tsx'
+import { MobilePageHeaderActions } from '../../../shell/phone/pageSlots.tsx'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { useProject } from '../../../state/selectors/records.ts'
@@ -12,6 +13,9 @@ import { openPullRequestFromList } from '../list/openPullRequestFromList.ts'
 import { PrListPanel } from '../list/PrListPanel.tsx'
 import { usePullRequestListController } from '../list/usePullRequestListController.ts'
 import { PrOverlayScopeProvider, usePrOverlayScope } from '../scope/usePrOverlayScope.ts'
+import { PrAskSessionProvider } from './ask/askSession.ts'
+import { PrAskFloatingButton, PrAskPanel, PrAskTopBarButton } from './ask/PrAskPanel.tsx'
+import { usePrAskSession } from './ask/usePrAskSession.ts'
 import { PrOverlayContentHeader } from './header/PrOverlayContentHeader.tsx'
 import { PrTopBarTitle } from './header/PrTopBarTitle.tsx'
 import { PrListHeaderControls, PrListSidePanel } from './PrListSidePanel.tsx'
@@ -34,44 +38,77 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const title = t('Pull requests')
   const backToList = () => usePanelStore.getState().setPrReviewContext(null)
 
+  const ask = usePrAskSession(scope)
+  const closeAsk = () => ask.setOpen(false)
+  const isCovered = isCompact && scope !== undefined && ask.open
+  const askPanel = scope && ask.open && (
+    <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />
+  )
+
   const Content = isCompact ? MobilePrOverlayContent : DesktopPrOverlayContent
   return (
     <PrOverlayScopeProvider value={scope}>
       <PrOverlayNavigationProvider resetKey={key}>
-        <PageLayout
-          mobileNavigation
-          title={title}
-          compactTitle={scope ? `#${scope.prNumber}` : title}
-          compactBackLabel={scope ? t('Back to the list') : t('Close')}
-          onCompactBack={scope ? backToList : onClose}
-          sidebarHeaderChildren={!isCompact && <PrListHeaderControls controller={controller} />}
-          compactHeaderChildren={scope && <PrTopBarTitle key={key} />}
-          contentHeaderChildren={scope && <PrOverlayContentHeader key={key} />}
-          sidebar={
-            isCompact ? null : (
-              <PrListSidePanel
-                controller={controller}
-                selectedKey={scope && prListKey(scope.source, scope.projectId, scope.prNumber)}
-                onClose={onClose}
-              />
-            )
-          }
-          content={
-            <div ref={escapeRef} className="h-full min-h-0">
-              {scope ? (
-                <Content key={key} />
-              ) : isCompact ? (
-                <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
-              ) : (
-                <EmptyState
-                  icon={GitPullRequest}
-                  title={t('No pull request is open')}
-                  description={t('Choose one on the left to read, discuss and merge it.')}
+        <PrAskSessionProvider value={ask}>
+          <PageLayout
+            mobileNavigation
+            title={title}
+            compactTitle={
+              isCovered
+                ? t('Ask about #{number}', { number: String(scope.prNumber) })
+                : scope
+                  ? `#${scope.prNumber}`
+                  : title
+            }
+            compactBackLabel={isCovered ? t('Back') : scope ? t('Back to the list') : t('Close')}
+            onCompactBack={isCovered ? closeAsk : scope ? backToList : onClose}
+            sidebarHeaderChildren={!isCompact && <PrListHeaderControls controller={controller} />}
+            compactHeaderChildren={scope && !isCovered && <PrTopBarTitle key={key} />}
+            contentHeaderChildren={scope && <PrOverlayContentHeader key={key} />}
+            sidebar={
+              isCompact ? null : (
+                <PrListSidePanel
+                  controller={controller}
+                  selectedKey={scope && prListKey(scope.source, scope.projectId, scope.prNumber)}
+                  onClose={onClose}
                 />
-              )}
-            </div>
-          }
-        />
+              )
+            }
+            content={
+              <div ref={escapeRef} className="h-full min-h-0">
+                {scope ? (
+                  <>
+                    <div hidden={isCovered} className="relative h-full">
+                      <Content key={key} />
+                      {!isCompact && <PrAskFloatingButton session={ask} />}
+                    </div>
+                    {isCovered && (
+                      <>
+                        {askPanel}
+                        <MobilePageHeaderActions>
+                          <PrAskTopBarButton session={ask} />
+                        </MobilePageHeaderActions>
+                      </>
+                    )}
+                  </>
+                ) : isCompact ? (
+                  <PrListPanel controller={controller} onOpen={openPullRequestFromList} />
+                ) : (
+                  <EmptyState
+                    icon={GitPullRequest}
+                    title={t('No pull request is open')}
+                    description={t('Choose one on the left to read, discuss and merge it.')}
+                  />
+                )}
+              </div>
+            }
+            rightPanel={isCompact ? undefined : askPanel}
+            rightPanelOpen={!isCompact && Boolean(askPanel)}
+            rightPanelPlacement="right"
+            rightPanelResizeLabel={t('Resize the conversation')}
+            onRequestClosePanels={closeAsk}
+          />
+        </PrAskSessionProvider>
       </PrOverlayNavigationProvider>
     </PrOverlayScopeProvider>
   )

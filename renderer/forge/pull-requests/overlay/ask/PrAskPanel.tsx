@@ -1,5 +1,5 @@
 import { MessageCircleQuestion, SquareArrowOutUpRight, X } from 'lucide-react'
-import { Suspense, useEffect, useRef, useState } from 'react'
+import { Suspense, use, useEffect, useRef, useState } from 'react'
 import { ThreadComposer } from '../../../../composer/controls/ThreadComposer.tsx'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../../frame/controls/CenteredLoader.tsx'
@@ -8,6 +8,7 @@ import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { DeferredThreadPaneContainer } from '../../../../frame/deferred/deferredFeatures.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
@@ -83,6 +84,12 @@ function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focus
     draftNow.current = draft
   })
   const status = statusOf(session, readOnly)
+  const place = useRef<HTMLDivElement>(null)
+  // On its way into the window the panel takes no focus.
+  const isMoving = use(PanelMotionContext)
+  useEffect(() => {
+    if (focusOnMount && !isMoving) place.current?.querySelector('textarea')?.focus()
+  }, [focusOnMount, isMoving])
 
   async function submit(): Promise<void> {
     const question = draft.trim()
@@ -94,7 +101,7 @@ function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focus
   }
 
   return (
-    <div data-pr-ask-composer="" className="shrink-0 p-3">
+    <div ref={place} data-pr-ask-composer="" className="shrink-0 p-3">
       {status && (
         <p role="status" className="px-1 pb-2 text-xs text-muted">
           {status}
@@ -105,7 +112,6 @@ function PrAskComposer({ session, focusOnMount }: { session: PrAskSession; focus
         controls={[]}
         prompt={draft}
         placeholder={t('What do you want to know?')}
-        autoFocus={focusOnMount && !status}
         onPromptChange={session.setDraft}
         submitLabel={t('Ask')}
         submitDisabled={Boolean(status) || isSending || starting || busy || !draft.trim()}
