@@ -1,0 +1,68 @@
+import { type KeyboardEvent, useEffect, useState } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { TextArea } from '../../frame/controls/TextArea.tsx'
+import { t } from '../../frame/text/t.ts'
+
+type Props = {
+  label: string
+  placeholder?: string
+  initial?: string
+  submitLabel: string
+  /** Gets the text without space around it, and never an empty one. */
+  onSubmit: (text: string) => void
+  onClose: () => void
+  /** Told while the form is there: whoever draws it must not take it away. */
+  onEditingChange?: ((isEditing: boolean) => void) | undefined
+}
+
+/** Under a line of a diff. Escape must not close the whole review around what is typed here. */
+export function LineCommentForm({
+  label,
+  placeholder,
+  initial = '',
+  submitLabel,
+  onSubmit,
+  onClose,
+  onEditingChange,
+}: Props) {
+  const [text, setText] = useState(initial)
+  const body = text.trim()
+  useEffect(() => {
+    onEditingChange?.(true)
+    return () => onEditingChange?.(false)
+  }, [onEditingChange])
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    const isSubmit = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+    if (event.nativeEvent.isComposing || (!isSubmit && event.key !== 'Escape')) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!isSubmit) {
+      if (!body || body === initial) onClose()
+    } else if (body) onSubmit(body)
+  }
+
+  return (
+    <div className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm">
+      <TextArea
+        autoFocus
+        fullWidth
+        rows={3}
+        className="resize-y"
+        aria-label={label}
+        placeholder={placeholder}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={handleKeyDown}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" onPress={onClose}>
+          {t('Cancel')}
+        </Button>
+        <Button size="sm" isDisabled={!body} onPress={() => onSubmit(body)}>
+          {submitLabel}
+        </Button>
+      </div>
+    </div>
+  )
+}
