@@ -1,5 +1,8 @@
 import { join } from 'node:path'
-import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import type {
+  McpServerConfig,
+  McpServerTransport,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { PluginEntry } from '../../renderer/contracts/records/extensions/plugin.ts'
 import type { SkillEntry } from '../../renderer/contracts/records/extensions/skill.ts'
 import type { OverrideMap } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -61,13 +64,21 @@ export async function pluginSkills(plugins: readonly PluginEntry[], choice: Choi
   return Promise.all(entries)
 }
 
-export function pluginMcpServers(plugins: readonly PluginEntry[], choice: Choice): McpServerConfig[] {
+/** `accountOf` names the sign-in under which a server is used. */
+export function pluginMcpServers(
+  plugins: readonly PluginEntry[],
+  choice: Choice & { accountOf?: (plugin: string, server: string, url: string) => string | undefined },
+): McpServerConfig[] {
   return installedOf(plugins, choice).flatMap(({ plugin, state }) =>
     plugin.mcpServers
       .filter(({ name }) => isPluginMcpServerEnabled(plugin, state, name))
       .map(({ name, entry }): McpServerConfig => {
         const here = (text: string) => text.replaceAll('${PLUGIN_ROOT}', plugin.root)
-        const transport =
+        const account =
+          entry.type === 'stdio' || plugin.source === 'project'
+            ? undefined
+            : choice.accountOf?.(plugin.name, name, entry.url)
+        const transport: McpServerTransport & { account?: string } =
           entry.type === 'stdio'
             ? {
                 ...entry,
@@ -75,7 +86,7 @@ export function pluginMcpServers(plugins: readonly PluginEntry[], choice: Choice
                 args: entry.args.map(here),
                 env: Object.fromEntries(Object.entries(entry.env).map(([key, value]) => [key, here(value)])),
               }
-            : entry
+            : { ...entry, ...(account && { account }) }
         return {
           id: `plugin:${plugin.name}:${name}`,
           name,

@@ -3,12 +3,14 @@ import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
+import { createPluginAccounts } from './pluginAccounts.ts'
 import { PluginCatalogs, readIcon } from './pluginCatalogs.ts'
 import { scanPlugins, userPluginsFolder } from './scanPlugins.ts'
 
 export function createPluginsModule(host: HostContext): HostModule {
   const { dataDir } = host
   const catalogs = new PluginCatalogs(host)
+  const accounts = createPluginAccounts(host)
   const list = ({ projectLocation }: { projectLocation?: ProjectLocation | undefined }) => ({
     plugins: scanPlugins(dataDir, projectLocation && locationHostPath(projectLocation)),
     userPluginsDir: userPluginsFolder(dataDir),
@@ -17,6 +19,7 @@ export function createPluginsModule(host: HostContext): HostModule {
     procedures: [
       // Every scan looks into the folders, so there is nothing to refresh.
       ...onKnownFolders(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
+      procedure('pluginAccounts', (action) => accounts(action)),
       procedure('pluginCatalog', async (action, { session }) => {
         if (action.action !== 'artwork') return catalogs.run(action)
         const { target } = action

@@ -38,7 +38,7 @@ it.each<[string, object, Partial<SharedSettings>]>([
   [
     'reads memory member by member',
     { memory: { enabled: true, learning: 'yes', syncEnabled: false } },
-    { memory: { enabled: true, learning: true, syncEnabled: false } },
+    { memory: { ...DEFAULT_SHARED_SETTINGS.memory, enabled: true, learning: true, syncEnabled: false } },
   ],
   [
     'reads retired speech models',

@@ -14,6 +14,7 @@ import { SlashCommandList } from '../../composer/input/slash/SlashCommandList.ts
 import { useSlashList } from '../../composer/input/slash/useSlashList.ts'
 import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
 import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
+import { usePluginSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
@@ -31,7 +32,7 @@ import { DraftAddMenu, draftToolChips } from './DraftAddMenu.tsx'
 import { DraftWorktreeControls } from './DraftWorktreeControls.tsx'
 import type { ThreadDraftViewProps } from './types.ts'
 import { useDraftContent } from './useDraftContent.ts'
-import { useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
+import { draftSkillPlace, useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
 import { useDraftSubmit } from './useDraftSubmit.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
@@ -52,10 +53,10 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const experiment = useDraftExperiment(props, choice)
   const { candidates } = experiment
   const worktree = useDraftWorktree(props, choice, candidates !== undefined)
-  const commands = useDraftSlashCommands(project, choice)
+  const { commands, areSkillsKnown } = useDraftSlashCommands(project, choice)
   const controls = useDraftControls(props, composerKey, choice)
   const worktreePath = worktree.existing?.worktreePath
-  const content = useDraftContent(props, composerKey, worktreePath, commands)
+  const content = useDraftContent(props, composerKey, worktreePath, { commands, areSkillsKnown })
   const { editor, attachments } = content
   const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands, candidates })
   const isPending = launch.isSubmitting || props.submissionPending === true
@@ -65,6 +66,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const showsVoiceInput = useSharedSettingsStore((settings) => settings.audio.showVoiceInputButton)
   const hostImages = useHostImageUrlResolver(project.remoteServerId)
   const crewMentions = useCrewRoleMentions(choice.selection?.crew)
+  const pluginMentions = usePluginSkillCommands(draftSkillPlace(project, choice.selection))
   const threadMentions = useThreadMentionCandidates({
     kind: isHomeProject(project) ? 'home' : 'project',
     projectId: project.id,
@@ -181,6 +183,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             submitOnEnter={props.submitOnEnter ?? !isPhone}
             projectId={project.id}
             projectLocation={project.location}
+            pluginMentions={pluginMentions}
             crewMentions={crewMentions}
             threadMentions={threadMentions}
             onTextChange={content.save}

@@ -3,17 +3,17 @@ import { worktreeComposerKey } from '../../composer/inbox/drainComposerInputInbo
 import { bindLeadingSkill } from '../../composer/input/slash/prepareSlashSegments.ts'
 import { type ComposerDraft, useComposerDraft, useComposerInboxes } from '../../composer/useComposerDraft.ts'
 import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
-import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft } from '../../state/drafts/draftContent.ts'
 import type { ThreadDraftViewProps } from './types.ts'
+import type { DraftSlashCommands } from './useDraftControls.ts'
 
 /** What is written and attached: the project's one draft, or the caller's. */
 export function useDraftContent(
   { project, isolatedDraft }: ThreadDraftViewProps,
   composerKey: string,
   worktreePath: string | undefined,
-  commands: readonly SlashCommandEntry[],
+  { commands, areSkillsKnown }: DraftSlashCommands,
 ): ComposerDraft {
   const { id: projectId, remoteServerId } = project
   const draft = useComposerDraft({
@@ -53,8 +53,10 @@ export function useDraftContent(
       draft.recover({ segments: hasSkill ? bindLeadingSkill(segments, commands) : segments, attachments: [] })
     }
   })
+  // A skill can be bound only once it is known.
+  const canTake = seed !== undefined && (!seed.bindLeadingSkill || areSkillsKnown)
   useEffect(() => {
-    if (seed) takeSeed()
-  }, [seed])
+    if (canTake) takeSeed()
+  }, [seed, canTake])
   return draft
 }

@@ -86,20 +86,25 @@ export function useDraftControls(
   return crewOwner ? withCrew(all, crewOwner) : all
 }
 
+/** The same for all that asks which skills there are, so that the host looks once. */
+export function draftSkillPlace(project: Project, selection: DraftSelectionState['selection']) {
+  const { agentKind = '', presentationMode = 'gui' } = selection ?? {}
+  const { location: projectLocation, pluginOverrides } = project
+  return { projectLocation, agentKind, presentationMode, ...(pluginOverrides && { pluginOverrides }) }
+}
+
+export type DraftSlashCommands = { commands: SlashCommandEntry[]; areSkillsKnown: boolean }
+
 export function useDraftSlashCommands(
   project: Project,
   { agent, selection }: DraftSelectionState,
-): SlashCommandEntry[] {
+): DraftSlashCommands {
   const { agentKind = '', presentationMode = 'gui', config } = selection ?? {}
   const model = config?.model ?? ''
   const capabilities = agent?.capabilities
-  const skillCommands = useSkillCommands({
-    projectLocation: project.location,
-    agentKind,
-    presentationMode,
-  }).commands
+  const { commands: skillCommands, resolved } = useSkillCommands(draftSkillPlace(project, selection))
   useEnsureRemoteAgentSlashCommands(project.remoteServerId, agentKind, agent !== undefined)
-  return useMemo(
+  const commands = useMemo(
     () =>
       buildComposerSlashCommands(undefined, capabilities?.slashCommands, {
         agentKind,
@@ -111,4 +116,5 @@ export function useDraftSlashCommands(
       }),
     [agentKind, presentationMode, skillCommands, capabilities, model],
   )
+  return { commands, areSkillsKnown: resolved }
 }

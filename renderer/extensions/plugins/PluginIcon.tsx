@@ -1,3 +1,83 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { PluginCatalogAction } from '../../contracts/records/extensions/plugin.ts'
+import { usePluginHost } from './host/pluginHost.tsx'
+import { PluginGlyph } from './PluginGlyph.tsx'
+import { usePluginsStore } from './usePluginsStore.ts'
 
-export const PluginIcon = notBuiltView<{ pluginId: string; className?: string }>('plugin icon')
+export type PluginArtworkTarget = Extract<PluginCatalogAction, { action: 'artwork' }>['target']
+
+type Props = {
+  /** The name of a plugin, or of a catalog's entry. */
+  pluginId: string
+  /** The plugin's folder on its host. */
+  pluginRoot?: string
+  /** Where the picture is, when not with an installed plugin. */
+  target?: PluginArtworkTarget
+  /** With its size. */
+  className?: string
+}
+
+/** The plugin's own picture. It is asked for once the icon is in sight. */
+export function PluginIcon({ pluginId, pluginRoot, target, className = 'size-8' }: Props) {
+  const host = usePluginHost()
+  const element = useRef<HTMLSpanElement>(null)
+  const projectFsPath = usePluginsStore(({ pluginsByScope }) =>
+    !pluginRoot
+      ? undefined
+      : host.isRemote
+        ? host.projectFsPath
+        : Object.keys(pluginsByScope).find((key) =>
+            pluginsByScope[key]?.some(({ name, root }) => name === pluginId && root === pluginRoot),
+          ),
+  )
+  const wanted: PluginArtworkTarget = target ?? {
+    type: 'plugin',
+    pluginName: pluginId,
+    ...(projectFsPath && { projectFsPath }),
+  }
+  const key = JSON.stringify(wanted)
+  const [artwork, setArtwork] = useState<{ key: string; dataUrl: string }>()
+  const fetchArtwork = useEffectEvent(() =>
+    host.pluginCatalog({ action: 'artwork', version: 1, target: wanted }),
+  )
+
+  useEffect(() => {
+    let isWanted = true
+    const observer = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return
+      observer.disconnect()
+      fetchArtwork().then(
+        ({ artwork: { dataUrl } = {} }) =>
+          isWanted && dataUrl?.startsWith('data:image/png;base64,') && setArtwork({ key, dataUrl }),
+        // The glyph stays.
+        () => undefined,
+      )
+    })
+    if (element.current) observer.observe(element.current)
+    return () => {
+      isWanted = false
+      observer.disconnect()
+    }
+  }, [key])
+
+  return (
+    <span
+      ref={element}
+      aria-hidden
+      className={`@container-size grid shrink-0 place-items-center overflow-hidden rounded-[15%] ${className}`}
+    >
+      {artwork?.key === key ? (
+        <img
+          alt=""
+          draggable={false}
+          decoding="async"
+          src={artwork.dataUrl}
+          className="size-full object-contain"
+          onError={() => setArtwork(undefined)}
+        />
+      ) : (
+        <PluginGlyph pluginId={pluginId} />
+      )}
+    </span>
+  )
+}

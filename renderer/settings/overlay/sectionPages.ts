@@ -1,7 +1,6 @@
 import type { ComponentType } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { notBuiltPage } from '../NotBuiltPage.tsx'
 import { isAgentSection, type NamedSectionId, type SettingsSectionId } from '../sections.ts'
 import type { HostPageProps } from './machineChoice.ts'
 
@@ -85,7 +84,9 @@ export const SETTINGS_SECTION_PAGES: {
   mcpServers: page(() =>
     import('../../extensions/mcp/McpServersSettingsSection.tsx').then((m) => m.McpServersSettingsSection),
   ),
-  plugins: notBuiltPage('plugins'),
+  plugins: page(() =>
+    import('../../extensions/plugins/page/PluginsSettingsSection.tsx').then((m) => m.PluginsSettingsSection),
+  ),
   crews: page(() =>
     import('../../extensions/crews/CrewsSettingsSection.tsx').then((m) => m.CrewsSettingsSection),
   ),

@@ -14,6 +14,8 @@ import { getProject } from '../../state/selectors/records.ts'
 import {
   setProjectIconRef,
   setProjectName,
+  setProjectPluginOverride,
+  setProjectPluginOverrides,
   setProjectScripts,
   setProjectSearchSettings,
   setProjectWorktreeBaseBranch,
@@ -33,6 +35,15 @@ export function setGroupProjectIcon(projectId: string, icon: string | undefined)
 
 export function setGroupSearchSettings(projectId: string, settings: ProjectSearchSettings | undefined): void {
   forEachSyncedProject(projectId, ({ id }) => setProjectSearchSettings(id, settings))
+}
+
+export function setGroupPluginOverrides(projectId: string, overrides: Record<string, boolean>): void {
+  forEachSyncedProject(projectId, ({ id }) => setProjectPluginOverrides(id, overrides))
+}
+
+/** Null leaves the plugin as it is set for all projects. */
+export function setGroupPluginOverride(projectId: string, plugin: string, isOn: boolean | null): void {
+  forEachSyncedProject(projectId, ({ id }) => setProjectPluginOverride(id, plugin, isOn))
 }
 
 export function setGroupWorktreeBaseBranch(projectId: string, branch: string | undefined): void {

@@ -3,8 +3,6 @@ import type { ComponentType } from 'react'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { msg } from '../../frame/text/t.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { notBuiltPage } from '../NotBuiltPage.tsx'
-import type { NamedSectionId } from '../sections.ts'
 import { ProjectActionsSection } from './ProjectActionsSection.tsx'
 import { ProjectGeneralSection } from './ProjectGeneralSection.tsx'
 import { ProjectMcpSection } from './ProjectMcpSection.tsx'
@@ -19,6 +17,10 @@ const ProjectMemorySection: ComponentType<{ project: Project }> = createDeferred
   import('../../extensions/memory/MemorySettings.tsx').then((m) => m.ProjectMemorySection),
 )
 
+const ProjectPluginsSection: ComponentType<{ project: Project }> = createDeferredComponent(() =>
+  import('../../extensions/plugins/ProjectPluginsSection.tsx').then((m) => m.ProjectPluginsSection),
+)
+
 export const PROJECT_SECTIONS = [
   { id: 'general', label: msg('General'), Icon: Settings2, Body: ProjectGeneralSection },
   { id: 'worktrees', label: msg('Worktrees'), Icon: FolderGit2, Body: ProjectWorktreesSection },
@@ -26,12 +28,8 @@ export const PROJECT_SECTIONS = [
   { id: 'skills', label: msg('Skills'), Icon: BookOpen, Body: ProjectSkillsSection },
   { id: 'memory', label: msg('Memory'), Icon: Brain, Body: ProjectMemorySection },
   { id: 'mcp', label: msg('MCP servers'), Icon: Plug, Body: ProjectMcpSection },
-  { id: 'plugins', label: msg('Plugins'), Icon: Blocks, Body: notBuiltBody('plugins') },
+  { id: 'plugins', label: msg('Plugins'), Icon: Blocks, Body: ProjectPluginsSection },
   { id: 'search', label: msg('Search'), Icon: Search, Body: ProjectSearchSection },
 ] as const
 
 export type ProjectSettingsSectionId = (typeof PROJECT_SECTIONS)[number]['id']
-
-function notBuiltBody(section: NamedSectionId): ComponentType<{ project: Project }> {
-  return notBuiltPage(section)
-}

@@ -13,6 +13,7 @@ import { useSlashList } from '../../composer/input/slash/useSlashList.ts'
 import { requestComposerControl } from '../../composer/useComposerControlRequests.ts'
 import { useComposerUiStore } from '../../composer/useComposerUiStore.ts'
 import type { VoiceInputHandle } from '../../composer/voice/VoiceInputButton.tsx'
+import { usePluginSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { ClientSubmissionRecoveryNotice } from '../../drafts/store/ClientSubmissionRecoveryNotice.tsx'
@@ -35,7 +36,11 @@ import { ThreadAddMenu } from './ThreadAddMenu.tsx'
 import { threadAttachmentInput } from './threadAttachmentInput.ts'
 import { useCrewToolsRelaunch } from './useCrewToolsRelaunch.ts'
 import { usePromptHistoryNavigation } from './usePromptHistoryNavigation.ts'
-import { useThreadComposerControls, useThreadSlashCommands } from './useThreadComposerControls.ts'
+import {
+  useThreadSkillPlace,
+  useThreadComposerControls,
+  useThreadSlashCommands,
+} from './useThreadComposerControls.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 import { useThreadSubmit } from './useThreadSubmit.ts'
 
@@ -70,7 +75,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const root = useRef<HTMLDivElement>(null)
   const voiceInput = useRef<VoiceInputHandle>(null)
 
-  const commands = useThreadSlashCommands(thread, agentStatus, projectLocation)
+  const skillPlace = useThreadSkillPlace(thread, projectLocation, project)
+  const commands = useThreadSlashCommands(thread, agentStatus, skillPlace)
   const controls = useThreadComposerControls(thread, agentStatus, projectLocation)
   const draft = useThreadDraft(thread, commands)
   const { editor, attachments } = draft
@@ -94,6 +100,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const isTalking = useThreadVoiceStore((voice) => voice.threadId === threadId)
   const hostImages = useHostImageUrlResolver(thread.remoteServerId)
   const crewMentions = useCrewRoleMentions(thread.config.crew)
+  const pluginMentions = usePluginSkillCommands(skillPlace)
   const threadMentions = useThreadMentionCandidates(
     {
       kind: isHomeProjectId(projectId) ? 'home' : 'project',
@@ -210,6 +217,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           submitOnEnter={props.submitOnEnter || !isCompact}
           projectId={projectId}
           projectLocation={projectLocation}
+          pluginMentions={pluginMentions}
           crewMentions={crewMentions}
           threadMentions={threadMentions}
           onTextChange={draft.save}

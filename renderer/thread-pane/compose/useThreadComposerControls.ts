@@ -15,6 +15,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
@@ -63,15 +64,30 @@ function recordModelPreference(agentKind: string, model: string, preference: Mod
   setProviderModelPreferences({ ...all, [agentKind]: { ...all[agentKind], [model]: preference } })
 }
 
+type SkillPlace = Parameters<typeof useSkillCommands>[0]
+
+/** The same for all that asks which skills there are, so that the host looks once. */
+export function useThreadSkillPlace(
+  { agentKind, presentationMode }: Thread,
+  projectLocation: ProjectLocation,
+  project: Project | undefined,
+): SkillPlace {
+  const { pluginOverrides } = project ?? {}
+  return useMemo(
+    () => ({ projectLocation, agentKind, presentationMode, ...(pluginOverrides && { pluginOverrides }) }),
+    [projectLocation, agentKind, presentationMode, pluginOverrides],
+  )
+}
+
 export function useThreadSlashCommands(
   thread: Thread,
   agentStatus: AgentStatus | undefined,
-  projectLocation: ProjectLocation,
+  skillPlace: SkillPlace,
 ): SlashCommandEntry[] {
   const { id, agentKind, presentationMode, slashCommands, remoteServerId } = thread
   const { model } = thread.config
   const capabilities = agentStatus?.capabilities
-  const skillCommands = useSkillCommands({ projectLocation, agentKind, presentationMode }).commands
+  const skillCommands = useSkillCommands(skillPlace).commands
   useEnsureRemoteAgentSlashCommands(remoteServerId, agentKind, !slashCommands?.length)
   return useMemo(
     () =>

@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { PluginAccount } from '../../renderer/contracts/records/extensions/plugin.ts'
+import type { HostContext } from '../hostContext.ts'
+import { notFound } from '../http/hostError.ts'
+import { readSignIn } from '../mcp/signIn/storedSignIns.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { scanPlugins } from './scanPlugins.ts'
+
+type StoredAccount = Pick<PluginAccount, 'id' | 'pluginName' | 'serverName' | 'label' | 'selected'> & {
+  /** A server that moves elsewhere gets nobody's token. */
+  url: string
+}
+type Answer = ProcedureResult<'pluginAccounts'>
+
+const ACCOUNTS = 'plugin-accounts'
+
+const readAccounts = ({ store }: Pick<HostContext, 'store'>) =>
+  readHostValue<StoredAccount[]>(store, ACCOUNTS) ?? []
+
+/** The account under which agents use a plugin's server. */
+export function selectedPluginAccount(
+  host: Pick<HostContext, 'store'>,
+  pluginName: string,
+  serverName: string,
+  url: string,
+): string | undefined {
+  return readAccounts(host).find(
+    (account) =>
+      account.selected &&
+      account.pluginName === pluginName &&
+      account.serverName === serverName &&
+      account.url === url,
+  )?.id
+}
+
+/** Several sign-ins for each server that a plugin brings, of which one is used. */
+export function createPluginAccounts(host: HostContext) {
+  const { secrets, store } = host
+  const { signIns } = host.mcp
+  const flows = new Map<string, string>()
+
+  const targetOf = ({ url, id }: StoredAccount) => ({ url, account: id })
+  const isOf = (account: StoredAccount, pluginName: string, serverName: string) =>
+    account.pluginName === pluginName && account.serverName === serverName
+
+  /** One of each server's accounts is selected as long as it has any. */
+  function save(accounts: StoredAccount[]): void {
+    const chosen = accounts.filter(
+      (account, index) =>
+        account.selected ||
+        !accounts.some(
+          (other, at) =>
+            isOf(other, account.pluginName, account.serverName) &&
+            other !== account &&
+            (other.selected || at < index),
+        ),
+    )
+    writeHostValue(
+      store,
+      ACCOUNTS,
+      accounts.map((account) => ({ ...account, selected: chosen.includes(account) })),
+    )
+  }
+
+  function describe(account: StoredAccount): PluginAccount {
+    const { url: _url, ...known } = account
+    const signIn = readSignIn(secrets, targetOf(account))
+    const hasEnded =
+      signIn &&
+      !signIn.tokens.refresh_token &&
+      signIn.expiresAt !== undefined &&
+      signIn.expiresAt < Date.now()
+    return {
+      ...known,
+      status: hasEnded ? 'expired' : signIn ? 'connected' : 'disconnected',
+      scopes: signIn?.tokens.scope?.split(' ').filter(Boolean) ?? [],
+    }
+  }
+
+  function requireAccount(pluginName: string, serverName: string, id: string): StoredAccount {
+    const account = readAccounts(host).find((each) => each.id === id && isOf(each, pluginName, serverName))
+    if (account) return account
+    throw notFound('This account is gone.')
+  }
+
+  function remove({ id, ...account }: StoredAccount): void {
+    const flowId = flows.get(id)
+    if (flowId) signIns.cancel(flowId)
+    flows.delete(id)
+    signIns.signOut(targetOf({ id, ...account }))
+    save(readAccounts(host).filter((other) => other.id !== id))
+  }
+
+  async function begin(
+    action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
+  ): Promise<Omit<Answer, 'accounts'>> {
+    const { pluginName, serverName, label, accountId } = action
+    // Never for what a project brings: its files can name any server.
+    const plugin = scanPlugins(host.dataDir, undefined).find(({ name }) => name === pluginName)
+    const entry = plugin?.mcpServers.find(({ name }) => name === serverName)?.entry
+    if (!entry || entry.type === 'stdio') throw notFound('This plugin has no such server to sign in to.')
+    const known = accountId === undefined ? undefined : requireAccount(pluginName, serverName, accountId)
+    const account = {
+      ...(known ?? { id: randomUUID(), selected: false }),
+      pluginName,
+      serverName,
+      label,
+      url: entry.url,
+    }
+    save([...readAccounts(host).filter(({ id }) => id !== account.id), account])
+    const authorization = await signIns.begin(targetOf(account), entry.headers)
+    if (authorization.status === 'redirect') flows.set(account.id, authorization.flowId)
+    if (authorization.status === 'error' && !known) {
+      remove(account)
+      return { authorization }
+    }
+    return { accountId: account.id, authorization }
+  }
+
+  return async function run(action: ProcedurePayload<'pluginAccounts'>): Promise<Answer> {
+    let more: Omit<Answer, 'accounts'> = {}
+    if (action.action === 'begin') more = await begin(action)
+    else if (action.action !== 'list') {
+      const account = requireAccount(action.pluginName, action.serverName, action.accountId)
+      if (action.action === 'logout') remove(account)
+      else
+        save(
+          readAccounts(host).map((other) =>
+            isOf(other, account.pluginName, account.serverName)
+              ? { ...other, selected: other.id === account.id }
+              : other,
+          ),
+        )
+    }
+    const accounts = readAccounts(host).filter(({ pluginName }) => pluginName === action.pluginName)
+    return { accounts: accounts.map(describe), ...more }
+  }
+}

@@ -1,0 +1,131 @@
+import { useEffect, useState } from 'react'
+import type {
+  LockedComputerUseOutcome,
+  LockedComputerUseStatus,
+} from '../../../contracts/procedures/groups/desktop.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+import { callHost, isMacPlatform } from '../../../runtime/bridge.ts'
+import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
+import { SettingsRow } from '../../../settings/SettingsForm.tsx'
+import { PluginDetailSection } from '../page/PluginDetailSection.tsx'
+
+const LOCKED_USE = msg('Work while the screen is locked')
+
+/** Agents can go on using the computer behind a locked screen, where the system lets a helper do that. */
+export function ComputerUsePluginSettings() {
+  const isLocal = hasClientCapability('localBackend')
+  return (
+    <PluginDetailSection title={t('Computer use')}>
+      {isLocal && isMacPlatform() ? (
+        <LockedComputerUseSettings />
+      ) : (
+        <SettingsRow
+          title={t(LOCKED_USE)}
+          description={isLocal ? t('This needs macOS.') : t('Set this up on that machine itself.')}
+        />
+      )}
+    </PluginDetailSection>
+  )
+}
+
+type Operation = 'install' | 'uninstall'
+
+function LockedComputerUseSettings() {
+  const settings = useSharedSettingsStore()
+  const { computerUseLockedUse: isWanted, computerUseLockedUseDimDisplay: dims } = settings
+  const [status, setStatus] = useState<LockedComputerUseStatus>()
+  const [operation, setOperation] = useState<Operation>()
+  const [error, setError] = useState<string>()
+  const isUnsigned = status !== undefined && !status.signed && !status.installed
+  const isBroken = isWanted && status !== undefined && !status.installed && !isUnsigned
+
+  useEffect(() => {
+    let isShown = true
+    callHost('getLockedComputerUseStatus').then(
+      (found) => isShown && setStatus(found),
+      () => isShown && setError('failed'),
+    )
+    return () => void (isShown = false)
+  }, [])
+
+  async function run(next: Operation): Promise<boolean> {
+    setOperation(next)
+    setError(undefined)
+    let outcome: LockedComputerUseOutcome | undefined
+    try {
+      outcome = await callHost(next === 'install' ? 'installLockedComputerUse' : 'uninstallLockedComputerUse')
+      setStatus(outcome.status)
+      if (!outcome.ok) setError(outcome.error ?? 'failed')
+    } catch {
+      setError('failed')
+    }
+    setOperation(undefined)
+    return outcome?.ok === true
+  }
+
+  async function change(isOn: boolean): Promise<void> {
+    if (!isOn) {
+      settings.setComputerUseLockedUse(false)
+      await run('uninstall')
+    } else if (status?.installed || (await run('install'))) settings.setComputerUseLockedUse(true)
+  }
+
+  return (
+    <div className="space-y-3 py-2">
+      <SettingsRow title={t(LOCKED_USE)} description={statusText(status, operation, isWanted)}>
+        <SwitchLabel
+          aria-label={t(LOCKED_USE)}
+          isSelected={isWanted}
+          isDisabled={operation !== undefined || !status || (!isWanted && isUnsigned)}
+          onChange={(isOn) => void change(isOn)}
+        />
+      </SettingsRow>
+      <SettingsRow title={t('Dim the display meanwhile')}>
+        <SwitchLabel
+          aria-label={t('Dim the display meanwhile')}
+          isSelected={dims}
+          isDisabled={!isWanted || operation !== undefined}
+          onChange={settings.setComputerUseLockedUseDimDisplay}
+        />
+      </SettingsRow>
+      {isBroken && (
+        <Button
+          size="sm"
+          variant="secondary"
+          isPending={operation === 'install'}
+          isDisabled={operation !== undefined}
+          onPress={() => void run('install')}
+        >
+          {t('Install the helper')}
+        </Button>
+      )}
+      <FormError text={error && t(FAILURES[error] ?? msg('The helper could not be changed.'))} />
+    </div>
+  )
+}
+
+function statusText(
+  status: LockedComputerUseStatus | undefined,
+  operation: Operation | undefined,
+  isWanted: boolean,
+): string {
+  if (operation) return operation === 'install' ? t('Installing…') : t('Removing…')
+  if (!status) return t('Looking for the helper…')
+  const { installed, signed, paused, needsRepair } = status
+  if (!installed && !signed) return t('This build is not signed, so the helper cannot be installed.')
+  if (installed) return paused ? t('Paused') : isWanted ? t('Installed') : t('Installed, but off')
+  return needsRepair ? t('The helper needs to be repaired.') : t('Not installed')
+}
+
+const FAILURES: Readonly<Record<string, Message>> = {
+  cancelled: msg('The installation was cancelled.'),
+  unsupported_rule: msg('The rules of this system do not allow the helper.'),
+  verification_failed: msg('The helper could not be verified.'),
+  unsigned_build: msg('This build is not signed, so the helper cannot be installed.'),
+  installer_missing: msg('The installer of the helper is missing.'),
+  busy: msg('Another installation is under way. Try again in a moment.'),
+}

@@ -1,0 +1,89 @@
+import { createContext, type ReactNode, useContext } from 'react'
+import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type {
+  PluginCatalogAction,
+  PluginCatalogResult,
+  PluginEntry,
+} from '../../../contracts/records/extensions/plugin.ts'
+import type { InstalledPlugins } from '../../../contracts/settings/installedPlugins.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+
+type Accounts = 'pluginAccounts'
+type Waiting = 'waitMcpServerOauth'
+
+/** What the plugin screens act through, so that they serve this machine and paired ones alike. */
+export type PluginHost = {
+  /** A paired host's page. */
+  isRemote: boolean
+  /** The browser that signs in must run where the host does. */
+  canStartOauth: boolean
+  openPluginsFolder?: (() => Promise<unknown>) | undefined
+  /** The focused project on a paired host. */
+  projectFsPath?: string | undefined
+  /** A paired host's settings; this machine's are in the settings store. */
+  installedPlugins?: InstalledPlugins
+  disabledBuiltInMcpServers?: Readonly<Record<string, boolean>>
+  pluginCatalog: (action: PluginCatalogAction) => Promise<PluginCatalogResult>
+  pluginAccounts: (action: ProcedurePayload<Accounts>) => Promise<ProcedureResult<Accounts>>
+  waitMcpServerOauth: (flowId: string) => Promise<ProcedureResult<Waiting>>
+  installPlugin: (plugin: PluginEntry) => Promise<void>
+  enablePlugin: (plugin: PluginEntry) => Promise<void>
+  uninstallPlugin: (plugin: PluginEntry) => Promise<void>
+  setPluginEnabled: (plugin: PluginEntry, enabled: boolean) => Promise<void>
+  setPluginSkillEnabled: (plugin: PluginEntry, folder: string, enabled: boolean) => Promise<void>
+  setPluginMcpServerEnabled: (plugin: PluginEntry, name: string, enabled: boolean) => Promise<void>
+}
+
+const settings = () => useSharedSettingsStore.getState()
+
+/** The host of this window, whose settings the store keeps. */
+function ownPluginHost(): PluginHost {
+  const isServed = isRemoteHttpWebsocketTransport()
+  return {
+    isRemote: false,
+    canStartOauth: !isServed,
+    ...(!isServed &&
+      readBridge()?.openPluginsFolder && { openPluginsFolder: () => callHost('openPluginsFolder') }),
+    pluginCatalog: (action) => callHost('pluginCatalog', action),
+    pluginAccounts: (action) => callHost('pluginAccounts', action),
+    waitMcpServerOauth: (flowId) => callHost('waitMcpServerOauth', { flowId }),
+    installPlugin: (plugin) => settings().installPlugin(plugin),
+    async enablePlugin(plugin) {
+      await settings().installPlugin(plugin)
+      settings().setPluginEnabled(plugin, true)
+    },
+    uninstallPlugin: async (plugin) => settings().uninstallPlugin(plugin),
+    setPluginEnabled: async (plugin, enabled) => settings().setPluginEnabled(plugin, enabled),
+    setPluginSkillEnabled: async (plugin, folder, enabled) =>
+      settings().setPluginSkillEnabled(plugin, folder, enabled),
+    setPluginMcpServerEnabled: async (plugin, name, enabled) =>
+      settings().setPluginMcpServerEnabled(plugin, name, enabled),
+  }
+}
+
+const PluginHostContext = createContext<PluginHost | undefined>(undefined)
+let own: PluginHost | undefined
+const readOwnHost = () => (own ??= ownPluginHost())
+
+export function PluginHostProvider({ host, children }: { host: PluginHost; children: ReactNode }) {
+  return <PluginHostContext value={host}>{children}</PluginHostContext>
+}
+
+export function usePluginHost(): PluginHost {
+  const given = useContext(PluginHostContext)
+  return given ?? readOwnHost()
+}
+
+export function useInstalledPlugins(): InstalledPlugins {
+  const given = useContext(PluginHostContext)?.installedPlugins
+  const stored = useSharedSettingsStore((state) => (given ? undefined : state.installedPlugins))
+  return given ?? stored ?? {}
+}
+
+export function useDisabledBuiltInMcpServers(): Readonly<Record<string, boolean | undefined>> {
+  const given = useContext(PluginHostContext)?.disabledBuiltInMcpServers
+  const stored = useSharedSettingsStore((state) => (given ? undefined : state.disabledBuiltInMcpServers))
+  return given ?? stored ?? {}
+}

@@ -1,0 +1,161 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type {
+  PluginCatalogAction,
+  PluginCatalogResult,
+  PluginEntry,
+  PluginInspection,
+} from '../../../contracts/records/extensions/plugin.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { usePluginHost } from '../host/pluginHost.tsx'
+import { usePluginsStore } from '../usePluginsStore.ts'
+
+export type MarketplaceTarget = { catalogId: string; entryName: string }
+export const pluginCatalogEntryKey = ({ catalogId, entryName }: MarketplaceTarget) =>
+  JSON.stringify([catalogId, entryName])
+
+export type PluginMarketplaceOps = {
+  pluginCatalog: (action: PluginCatalogAction) => Promise<PluginCatalogResult>
+  installPlugin: (plugin: PluginEntry) => Promise<void>
+  uninstallPlugin: (plugin: PluginEntry) => Promise<void>
+  findPlugin: (name: string) => PluginEntry | undefined
+  reloadPlugins: () => Promise<void>
+}
+
+export type PluginMarketplace = {
+  result: PluginCatalogResult
+  busy: boolean
+  /** Why the last action or load failed. */
+  error: string | undefined
+  /** The package that the user looks over before it is installed. */
+  review: { target: MarketplaceTarget; inspection: PluginInspection } | undefined
+  clearReview: () => void
+  /** Nothing when it was refused, failed, or is no longer of interest. */
+  run: (action: PluginCatalogAction) => Promise<PluginCatalogResult | undefined>
+}
+
+const EMPTY: PluginCatalogResult = { catalogs: [], installations: [] }
+
+/** The catalogs of one host and what was installed from them. One action runs at a time. */
+export function usePluginMarketplace(
+  location: ProjectLocation | undefined,
+  givenOps?: PluginMarketplaceOps,
+  hostKey = 'local',
+): PluginMarketplace {
+  const host = usePluginHost()
+  const ops: PluginMarketplaceOps = givenOps ?? {
+    ...host,
+    findPlugin: (name) =>
+      Object.values(usePluginsStore.getState().pluginsByScope)
+        .flatMap((plugins) => plugins ?? [])
+        .find((plugin) => plugin.source === 'user' && plugin.name === name),
+    reloadPlugins: () => usePluginsStore.getState().load({ projectLocation: location, rescan: true }),
+  }
+  const [result, setResult] = useState(EMPTY)
+  const [busy, setBusy] = useState(true)
+  const [error, setError] = useState<string>()
+  const [review, setReview] = useState<PluginMarketplace['review']>()
+  /** Exact at once, unlike what is rendered. */
+  const lock = useRef({ busy: true, generation: 0 })
+
+  const open = useEffectEvent(async (isWanted: () => boolean) => {
+    try {
+      const list = await ops.pluginCatalog({ action: 'list' })
+      if (!isWanted()) return
+      setResult(list)
+      setError(await refreshUnrefreshedCatalogs(list, setResult, isWanted, ops.pluginCatalog))
+    } catch (reason) {
+      if (isWanted()) setError(translateErrorMessage(reason))
+    }
+    if (!isWanted()) return
+    lock.current.busy = false
+    setBusy(false)
+  })
+  useEffect(() => {
+    const generation = ++lock.current.generation
+    lock.current.busy = true
+    const { current } = lock
+    void open(() => current.generation === generation)
+    return () => void (current.generation += 1)
+  }, [hostKey])
+
+  async function run(action: PluginCatalogAction): Promise<PluginCatalogResult | undefined> {
+    if (lock.current.busy) return undefined
+    const { generation } = lock.current
+    const isWanted = () => lock.current.generation === generation
+    lock.current.busy = true
+    setBusy(true)
+    setError(undefined)
+    if (action.action !== 'install' && action.action !== 'update') setReview(undefined)
+    try {
+      const removed = action.action === 'remove-package' ? ops.findPlugin(action.pluginName) : undefined
+      const answer = await ops.pluginCatalog(action)
+      if (!isWanted()) return undefined
+      setResult(answer)
+      setReview(undefined)
+      await followUp(action, answer, removed, isWanted)
+      return isWanted() ? answer : undefined
+    } catch (reason) {
+      if (isWanted()) setError(translateErrorMessage(reason))
+      return undefined
+    } finally {
+      if (isWanted()) {
+        lock.current.busy = false
+        setBusy(false)
+      }
+    }
+  }
+
+  async function followUp(
+    action: PluginCatalogAction,
+    answer: PluginCatalogResult,
+    removed: PluginEntry | undefined,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    const { inspection } = answer
+    switch (action.action) {
+      case 'list': {
+        const failure = await refreshUnrefreshedCatalogs(answer, setResult, isWanted, ops.pluginCatalog)
+        if (isWanted()) setError(failure)
+        return
+      }
+      case 'inspect':
+        if (inspection) setReview({ target: action, inspection })
+        return
+      case 'install':
+      case 'update':
+        if (!inspection) return
+        if (action.action === 'install') await ops.installPlugin(inspection.plugin)
+        break
+      case 'remove-package':
+        if (removed) await ops.uninstallPlugin(removed)
+        break
+      default:
+        return
+    }
+    if (isWanted()) await ops.reloadPlugins()
+  }
+
+  return { result, busy, error, review, clearReview: () => setReview(undefined), run }
+}
+
+/** Reads catalogs that were never read, one after the other. Answers why the last that failed did. */
+export async function refreshUnrefreshedCatalogs(
+  { catalogs }: PluginCatalogResult,
+  setResult: (result: PluginCatalogResult) => void,
+  isWanted: () => boolean,
+  pluginCatalog: PluginMarketplaceOps['pluginCatalog'],
+): Promise<string | undefined> {
+  let failure: string | undefined
+  for (const { id, refreshedAt } of catalogs) {
+    if (refreshedAt !== 0) continue
+    if (!isWanted()) break
+    try {
+      const answer = await pluginCatalog({ action: 'refresh', catalogId: id })
+      if (isWanted()) setResult(answer)
+    } catch (reason) {
+      failure = translateErrorMessage(reason)
+    }
+  }
+  return failure
+}

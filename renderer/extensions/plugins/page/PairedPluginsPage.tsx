@@ -1,0 +1,147 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { callAgentHost } from '../../../agents/callAgentHost.ts'
+import type { PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
+import { hostProjectLocation } from '../../../contracts/records/projects/location.ts'
+import {
+  type InstalledPlugins,
+  withoutPlugin,
+  withPluginEnabled,
+  withPluginInstalled,
+  withPluginMcpServerEnabled,
+  withPluginSkillEnabled,
+} from '../../../contracts/settings/installedPlugins.ts'
+import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
+import { updateHostSettings, useHostSettings } from '../../../remote/settings/hostSettings.ts'
+import { usePairedHostSettingsView } from '../../../settings/widgets/usePairedHostSettingsView.ts'
+import { HostSettingsStatus } from '../../../settings/widgets/useHostSettingsScope.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { type PluginHost, PluginHostProvider } from '../host/pluginHost.tsx'
+import { localizePlugin } from '../localizePlugin.ts'
+import { usePluginMarketplace } from '../marketplace/usePluginMarketplace.ts'
+import { pluginScopeKey } from '../usePluginsStore.ts'
+import { PluginsPage } from './PluginsPage.tsx'
+import { useFocusedProjectLocation } from './useFocusedProjectLocation.ts'
+
+type Props = { connectionKey: string; hostPlatform: string | undefined }
+
+/** Waits for the settings of the paired host. A new connection begins anew: its host may be another build. */
+export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
+  const scope = usePairedHostSettingsView(connectionKey)
+  const generation = useHostSettings(connectionKey)?.generation
+  const { installedPlugins, disabledBuiltInMcpServers } = scope.settings ?? {}
+  if (scope.status !== 'ready') return <HostSettingsStatus scope={scope} />
+  if (!installedPlugins)
+    return (
+      <p role="status" className="text-sm text-muted">
+        {t("This machine's version of Quorvane keeps no plugins yet. Update it there.")}
+      </p>
+    )
+  return (
+    <PairedPluginsPage
+      key={`${connectionKey}:${generation}`}
+      connectionKey={connectionKey}
+      hostPlatform={hostPlatform}
+      installedPlugins={installedPlugins}
+      disabledBuiltInMcpServers={disabledBuiltInMcpServers ?? {}}
+    />
+  )
+}
+
+type PageProps = Props & Required<Pick<PluginHost, 'installedPlugins' | 'disabledBuiltInMcpServers'>>
+
+function PairedPluginsPage(props: PageProps) {
+  const { connectionKey, hostPlatform = 'linux', installedPlugins, disabledBuiltInMcpServers } = props
+  const location = useFocusedProjectLocation(connectionKey)
+  const projectFsPath = pluginScopeKey(location) || undefined
+  const list = usePairedPlugins(connectionKey, location && hostProjectLocation(location))
+
+  const host = useMemo((): PluginHost => {
+    const write = (change: (installed: InstalledPlugins) => InstalledPlugins) =>
+      updateHostSettings(connectionKey, ({ installedPlugins: before }) => {
+        const after = before && change(before)
+        return after === before ? undefined : { installedPlugins: after }
+      })
+    return {
+      isRemote: true,
+      canStartOauth: false,
+      projectFsPath,
+      installedPlugins,
+      disabledBuiltInMcpServers,
+      pluginCatalog: (action) => callAgentHost(connectionKey, 'pluginCatalog', action),
+      pluginAccounts: (action) => callAgentHost(connectionKey, 'pluginAccounts', action),
+      waitMcpServerOauth: (flowId) => callAgentHost(connectionKey, 'waitMcpServerOauth', { flowId }),
+      installPlugin: (plugin) => write((installed) => withPluginInstalled(installed, plugin)),
+      enablePlugin: (plugin) =>
+        write((installed) => withPluginEnabled(withPluginInstalled(installed, plugin), plugin, true)),
+      uninstallPlugin: ({ name }) => write((installed) => withoutPlugin(installed, name)),
+      setPluginEnabled: (plugin, enabled) =>
+        write((installed) => withPluginEnabled(installed, plugin, enabled)),
+      setPluginSkillEnabled: (plugin, folder, enabled) =>
+        write((installed) => withPluginSkillEnabled(installed, plugin, folder, enabled)),
+      setPluginMcpServerEnabled: (plugin, name, enabled) =>
+        write((installed) => withPluginMcpServerEnabled(installed, plugin, name, enabled)),
+    }
+  }, [connectionKey, projectFsPath, installedPlugins, disabledBuiltInMcpServers])
+
+  const catalog = usePluginMarketplace(
+    undefined,
+    {
+      ...host,
+      findPlugin: (name) => list.plugins.find((plugin) => plugin.source === 'user' && plugin.name === name),
+      reloadPlugins: list.reload,
+    },
+    connectionKey,
+  )
+  const locale = useActiveLocale()
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the texts follow the language
+  const localized = useMemo(() => list.plugins.map(localizePlugin), [list.plugins, locale])
+  return (
+    <PluginHostProvider host={host}>
+      <PluginsPage
+        plugins={localized}
+        hostPlatform={hostPlatform}
+        catalog={catalog}
+        loading={list.isLoading}
+        loadError={list.hasFailed}
+        onRetry={() => void list.reload().catch(() => undefined)}
+      />
+    </PluginHostProvider>
+  )
+}
+
+function usePairedPlugins(
+  connectionKey: string,
+  projectLocation: ReturnType<typeof hostProjectLocation> | undefined,
+) {
+  const [state, setState] = useState<{ plugins: PluginEntry[]; isLoading: boolean; hasFailed: boolean }>({
+    plugins: [],
+    isLoading: true,
+    hasFailed: false,
+  })
+  const request = useRef(0)
+  const scopeKey = pluginScopeKey(projectLocation)
+
+  async function read(): Promise<void> {
+    const number = ++request.current
+    const isLatest = () => request.current === number
+    try {
+      const payload = projectLocation ? { projectLocation } : {}
+      const { plugins } = await callAgentHost(connectionKey, 'refreshPlugins', payload)
+      if (isLatest()) setState({ plugins, isLoading: false, hasFailed: false })
+    } catch (error) {
+      if (isLatest()) setState((before) => ({ ...before, isLoading: false, hasFailed: true }))
+      throw error
+    }
+  }
+  const readFirst = useEffectEvent(read)
+  useEffect(() => {
+    // What went wrong shows on the page.
+    readFirst().catch(() => undefined)
+  }, [connectionKey, scopeKey])
+
+  function reload(): Promise<void> {
+    setState((before) => ({ ...before, isLoading: true }))
+    return read()
+  }
+  return { ...state, reload }
+}

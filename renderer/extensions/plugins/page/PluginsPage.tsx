@@ -1,0 +1,129 @@
+import { useEffect, useRef, useState } from 'react'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
+import { FormError } from '../../../frame/controls/FormError.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { anchorProps } from '../../../settings/SettingsForm.tsx'
+import type { LocalizedPlugin } from '../localizePlugin.ts'
+import { MarketplaceEntryView } from '../marketplace/MarketplaceEntryView.tsx'
+import {
+  type MarketplaceTarget,
+  pluginCatalogEntryKey,
+  type PluginMarketplace,
+} from '../marketplace/usePluginMarketplace.ts'
+import { pluginCategoryLabel, pluginCategoryOf } from '../pluginCategories.ts'
+import { type CatalogPackage, PluginDetailView } from './PluginDetailView.tsx'
+import { findInstallation } from './pluginRows.ts'
+import { PluginsListView } from './PluginsListView.tsx'
+
+type Props = {
+  plugins: readonly LocalizedPlugin[]
+  hostPlatform: string
+  catalog: PluginMarketplace
+  loading: boolean
+  loadError: boolean
+  onRetry: () => void
+}
+
+type Selection = { plugin: string } | { entry: MarketplaceTarget }
+
+/** The list, and over it the plugin or package that was opened from it. */
+export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError, onRetry }: Props) {
+  const [chosen, setChosen] = useState<Selection>()
+  const root = useRef<HTMLDivElement>(null)
+  /** The row that was opened, which gets the focus back. */
+  const opened = useRef<string>(undefined)
+  const plugin = plugins.find((each) => chosen && 'plugin' in chosen && each.plugin.name === chosen.plugin)
+  const entry = chosen && 'entry' in chosen ? chosen.entry : undefined
+  const showsList = !plugin && !entry
+
+  useEffect(() => {
+    if (!showsList || opened.current === undefined) return
+    const row = root.current?.querySelector<HTMLElement>(
+      `[data-marketplace-id="${CSS.escape(opened.current)}"]`,
+    )
+    ;(row ?? root.current?.querySelector('input'))?.focus()
+    opened.current = undefined
+  }, [showsList])
+
+  function open(selection: Selection): void {
+    opened.current =
+      'plugin' in selection ? `plugin:${selection.plugin}` : pluginCatalogEntryKey(selection.entry)
+    catalog.clearReview()
+    setChosen(selection)
+  }
+  function back(): void {
+    catalog.clearReview()
+    setChosen(undefined)
+  }
+
+  function packageOf(shown: LocalizedPlugin): CatalogPackage | undefined {
+    const receipt = findInstallation(shown, catalog.result)
+    if (!receipt) return undefined
+    const { catalogId, entryName, pluginName } = receipt
+    const listed = catalog.result.catalogs
+      .find(({ id }) => id === catalogId)
+      ?.entries.find(({ name }) => name === entryName)
+    const category = pluginCategoryOf(listed?.category)
+    return {
+      receipt,
+      busy: catalog.busy,
+      error: catalog.error,
+      entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
+      onReview: () => open({ entry: { catalogId, entryName } }),
+      onRemove: () =>
+        void catalog
+          .run({ action: 'remove-package', pluginName })
+          .then((answer) => answer && setChosen(undefined)),
+    }
+  }
+
+  if (loading && plugins.length === 0)
+    return (
+      <div className="h-60">
+        <CenteredLoader />
+      </div>
+    )
+  return (
+    <div ref={root} {...anchorProps('plugins.marketplace')} className="space-y-4">
+      {loadError && (
+        <div className="mx-auto flex max-w-180 items-center gap-2">
+          <FormError text={t('The plugins could not be read.')} />
+          <Button size="sm" variant="secondary" onPress={onRetry}>
+            {t('Try again')}
+          </Button>
+        </div>
+      )}
+      {/* It stays mounted, with what was searched for and opened in it. */}
+      <div hidden={!showsList}>
+        <PluginsListView
+          plugins={plugins}
+          hostPlatform={hostPlatform}
+          catalog={catalog}
+          onOpenPlugin={(name) => open({ plugin: name })}
+          onOpenEntry={(target) => open({ entry: target })}
+        />
+      </div>
+      {plugin && (
+        <PluginDetailView
+          key={plugin.plugin.root}
+          plugin={plugin}
+          hostPlatform={hostPlatform}
+          catalogPackage={packageOf(plugin)}
+          onBack={back}
+        />
+      )}
+      {entry && (
+        <MarketplaceEntryView
+          key={pluginCatalogEntryKey(entry)}
+          target={entry}
+          controller={catalog}
+          plugins={plugins}
+          hostPlatform={hostPlatform}
+          onBack={back}
+          onOpenPlugin={(name) => open({ plugin: name })}
+        />
+      )}
+    </div>
+  )
+}

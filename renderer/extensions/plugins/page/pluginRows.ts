@@ -1,0 +1,157 @@
+import type {
+  PluginCatalog,
+  PluginCatalogResult,
+  PluginInstallation,
+} from '../../../contracts/records/extensions/plugin.ts'
+import { type InstalledPlugins, resolvePluginState } from '../../../contracts/settings/installedPlugins.ts'
+import { t } from '../../../frame/text/t.ts'
+import type { LocalizedPlugin } from '../localizePlugin.ts'
+import { type MarketplaceTarget, pluginCatalogEntryKey } from '../marketplace/usePluginMarketplace.ts'
+import { type PluginGroupKey, pluginCategoryOf } from '../pluginCategories.ts'
+
+export type PluginRow = {
+  kind: 'loaded'
+  key: string
+  group: PluginGroupKey
+  plugin: LocalizedPlugin
+  sourceName: string | undefined
+  isInstalled: boolean
+}
+
+export type CatalogEntryRow = {
+  kind: 'catalog'
+  key: string
+  group: PluginGroupKey
+  target: MarketplaceTarget
+  name: string
+  description: string
+  sourceName: string
+  isInstalled: boolean
+}
+
+export const ALL_CATALOGS = 'all'
+
+type Input = {
+  plugins: readonly LocalizedPlugin[]
+  installed: InstalledPlugins
+  result: PluginCatalogResult
+  /** A catalog's id. */
+  filter: string
+  installedOnly: boolean
+  query: string
+}
+
+/** Only what came to the user's own folder has a receipt. */
+export function findInstallation(
+  { plugin }: LocalizedPlugin,
+  { installations }: PluginCatalogResult,
+): PluginInstallation | undefined {
+  return plugin.source === 'user'
+    ? installations.find(({ pluginName }) => pluginName === plugin.name)
+    : undefined
+}
+
+/** The host's plugins, then what its catalogs offer beside them. */
+export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
+  const { plugins, installed, result, filter, installedOnly } = input
+  const { catalogs, installations } = result
+  const query = input.query.trim().toLowerCase()
+  const matches = (...texts: (string | undefined)[]) =>
+    texts.filter(Boolean).join(' ').toLowerCase().includes(query)
+  const isShown = (catalogId: string | undefined, isInstalled: boolean) =>
+    (filter === ALL_CATALOGS || filter === catalogId) && (!installedOnly || isInstalled)
+  const isListed = (name: string) =>
+    plugins.some(({ plugin }) => plugin.source === 'user' && plugin.name === name)
+
+  const loaded = plugins.flatMap((each): PluginRow[] => {
+    const { plugin, name, description, category, skills, mcpServers } = each
+    const installation = findInstallation(each, result)
+    const isInstalled = installation !== undefined || resolvePluginState(plugin, installed) !== undefined
+    const isFound = matches(
+      name,
+      description,
+      category,
+      ...(plugin.manifest.keywords ?? []),
+      ...skills.map((skill) => skill.name),
+      ...mcpServers.map((server) => server.name),
+      installation?.catalogName,
+    )
+    if (!isFound || !isShown(installation?.catalogId, isInstalled)) return []
+    return [
+      {
+        kind: 'loaded',
+        key: `plugin:${plugin.name}`,
+        group: groupOf(each, installation, catalogs),
+        plugin: each,
+        sourceName: installation?.catalogName,
+        isInstalled,
+      },
+    ]
+  })
+
+  const offered = catalogs.flatMap((catalog) =>
+    catalog.entries.flatMap((entry): CatalogEntryRow[] => {
+      const target = { catalogId: catalog.id, entryName: entry.name }
+      const installation = installations.find(
+        ({ catalogId, entryName }) => catalogId === catalog.id && entryName === entry.name,
+      )
+      // The plugin's own row stands for it.
+      if (installation && isListed(installation.pluginName)) return []
+      if (!isShown(catalog.id, installation !== undefined)) return []
+      if (!matches(entry.name, entry.description, entry.category, catalog.name)) return []
+      return [
+        {
+          kind: 'catalog',
+          key: pluginCatalogEntryKey(target),
+          group: entryGroup(catalog, entry.category),
+          target,
+          name: entry.name,
+          description: entry.description,
+          sourceName: catalog.name,
+          isInstalled: installation !== undefined,
+        },
+      ]
+    }),
+  )
+
+  const orphans = installations.flatMap((installation): CatalogEntryRow[] => {
+    const { pluginName, catalogId, catalogName, entryName } = installation
+    const catalog = catalogs.find(({ id }) => id === catalogId)
+    if (isListed(pluginName) || catalog?.entries.some(({ name }) => name === entryName)) return []
+    if (!isShown(catalogId, true) || !matches(pluginName, catalogName)) return []
+    const target = { catalogId, entryName }
+    return [
+      {
+        kind: 'catalog',
+        key: pluginCatalogEntryKey(target),
+        group: 'category:other',
+        target,
+        name: pluginName,
+        description: t('Its source no longer lists it.'),
+        sourceName: catalogName,
+        isInstalled: true,
+      },
+    ]
+  })
+  return [...loaded, ...offered, ...orphans]
+}
+
+/** A catalog with categories of its own stays together. */
+const isSourceOnly = ({ entries }: PluginCatalog) =>
+  entries.length > 0 && entries.every(({ category }) => category && !pluginCategoryOf(category))
+
+const entryGroup = (catalog: PluginCatalog, category: string | undefined): PluginGroupKey =>
+  isSourceOnly(catalog) ? `source:${catalog.id}` : `category:${pluginCategoryOf(category) ?? 'other'}`
+
+function groupOf(
+  { plugin }: LocalizedPlugin,
+  installation: PluginInstallation | undefined,
+  catalogs: readonly PluginCatalog[],
+): PluginGroupKey {
+  const catalog = catalogs.find(({ id }) => id === installation?.catalogId)
+  const entry = catalog?.entries.find(({ name }) => name === installation?.entryName)
+  const category = pluginCategoryOf(entry?.category)
+  if (category) return `category:${category}`
+  if (catalog && isSourceOnly(catalog)) return `source:${catalog.id}`
+  return `category:${pluginCategoryOf(plugin.quorvane.category) ?? 'other'}`
+}
