@@ -1,10 +1,15 @@
 import { expect, it } from 'vitest'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import {
   type ProfileCoreStats,
   ProfileCoreStatsSchema,
   type ProfileTokenStats,
   ProfileTokenStatsSchema,
 } from '../../renderer/contracts/records/usage/profile.ts'
+import { createItemStore } from '../history/itemStore.ts'
+import { createTurnStore } from '../history/turnStore.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { migrations } from '../store/migrations.ts'
 import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { seedActivity, seedWorkingDays } from '../testing/seedActivity.ts'
@@ -155,4 +160,31 @@ it('looks at one account alone', () => {
     availableAccounts: both.availableAccounts,
   })
   expect(readTokenStats(rows, names, request, at).lifetimeTokens).toBe(5)
+})
+
+it('finds the prompts that were sent before any were counted', () => {
+  const store = openStore(':memory:')
+  const [items, turns] = [createItemStore(store), createTurnStore(store)]
+  const thread = { id: 't', projectId: 'p', agentKind: 'claude', config: { model: 'large', mode: 'plan' } }
+  createCatalog(store).saveThread(thread as Thread)
+  const say = (id: string, type: string, payload = {}) => items.start('t', { id, type, payload })
+  say('first', 'user_message', { model: 'small' })
+  say('done', 'assistant_message')
+  say('second', 'user_message')
+  say('answer', 'user_message', { questionAnswer: {} })
+  say('done too', 'assistant_message')
+  say('cut off', 'user_message')
+  const turn = (day: number, anchorItemId: string) => {
+    const startedAt = `2025-03-0${day}T10:00:00.500Z`
+    turns.add('t', { startedAt, endedAt: startedAt, anchorItemId })
+  }
+  turn(1, 'done')
+  turn(3, 'done too')
+
+  store.prepare(migrations.find((step) => step.includes("'startsThread'"))!).run()
+  const core = readCoreStats(createActivityRows(store), names, utc, Date.parse('2025-03-03T12:00Z'))
+  expect(core.promptHeatmap.cells.slice(-3).map(({ count }) => count)).toEqual([1, 0, 1])
+  expect(core.totals).toMatchObject({ totalPrompts: 2, totalThreads: 1 })
+  expect(core.models.map(({ label }) => label).sort()).toEqual(['large', 'small'])
+  expect(core.modes).toMatchObject([{ label: 'Plan', count: 1 }])
 })
