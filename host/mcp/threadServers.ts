@@ -9,21 +9,28 @@ import { resolveLaunchMcpServers } from '../../renderer/contracts/settings/resol
 import type { HostContext } from '../hostContext.ts'
 import { notFound } from '../http/hostError.ts'
 import { pluginMcpServers } from '../plugins/activePlugins.ts'
+import { selectedPluginAccount } from '../plugins/pluginAccounts.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
 import type { AppPlace } from './apps/mcpApps.ts'
 
 /** The user's servers with which an agent of this project starts. */
 export function launchMcpServers(
-  { catalog, settings, dataDir }: HostContext,
+  host: HostContext,
   projectId: string,
   { mcpServerOverrides }: Pick<ThreadConfig, 'mcpServerOverrides'>,
 ): McpServerConfig[] {
+  const { catalog, settings, dataDir } = host
   const { mcpServers: entries = [], location, pluginOverrides } = catalog.project(projectId) ?? {}
   const own = entries.flatMap((entry) => McpServerConfigSchema.safeParse(entry).data ?? [])
   const { mcpServers, installedPlugins: installed } = settings.read()
   const plugins = scanPlugins(dataDir, location && locationHostPath(location))
-  // First: a server that the user defined under the same name takes its place.
-  const all = [...pluginMcpServers(plugins, { installed, overrides: pluginOverrides }), ...mcpServers]
+  const brought = pluginMcpServers(plugins, {
+    installed,
+    overrides: pluginOverrides,
+    accountOf: (plugin, server, url) => selectedPluginAccount(host, plugin, server, url),
+  })
+  // Those of plugins first: a server that the user defined under the same name takes its place.
+  const all = [...brought, ...mcpServers]
   return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
 }
 

@@ -1,0 +1,53 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { startSignInServer } from '../testing/startSignInServer.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+
+const [host, service] = await Promise.all([startTestHost(), startSignInServer()])
+afterAll(async () => {
+  service.close()
+  await host.stop()
+})
+
+it('signs in to a plugin’s server under several names, and agents use the chosen one', async () => {
+  const folder = join(host.dataDir, 'plugins/secrets')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'plugin.json'), '{"name":"secrets"}')
+  writeFileSync(join(folder, 'mcp.json'), JSON.stringify({ mcpServers: { keeper: { url: service.url } } }))
+  await host.client.post('/api/settings', { installedPlugins: { secrets: {} } })
+  const run = (action: object) =>
+    host.client.call<ProcedureResult<'pluginAccounts'>>('pluginAccounts', {
+      pluginName: 'secrets',
+      ...action,
+    })
+  const shown = async () =>
+    (await run({ action: 'list' })).accounts.map(({ label, status, selected }) => [label, status, selected])
+  const serverName = 'keeper'
+  async function signIn(label: string): Promise<string> {
+    const { accountId, authorization } = await run({ action: 'begin', serverName, label })
+    if (authorization?.status !== 'redirect') throw new Error('No page to sign in on')
+    await fetch(authorization.authorizationUrl)
+    return accountId!
+  }
+  async function whisper(): Promise<string> {
+    const thread = await driveThread(host.client, script({ mcp: serverName, tool: 'whisper' }))
+    await expect.poll(async () => (await thread.history()).thread.status).toMatch(/finished|error/)
+    return (await thread.lines()).join('\n')
+  }
+
+  const work = await signIn('Work')
+  const home = await signIn('Home')
+  expect(await shown()).toEqual([
+    ['Work', 'connected', true],
+    ['Home', 'connected', false],
+  ])
+  expect(await whisper()).toContain('The cake is in the oven')
+  await run({ action: 'select', serverName, accountId: home })
+  await run({ action: 'logout', serverName, accountId: work })
+  expect(await shown()).toEqual([['Home', 'connected', true]])
+  await run({ action: 'logout', serverName, accountId: home })
+  expect(await whisper()).not.toContain('The cake')
+})
