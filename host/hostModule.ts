@@ -1,3 +1,5 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Duplex } from 'node:stream'
 import type { HostSocketClientMessage, HostSocketFrame } from '../renderer/contracts/wire/frames.ts'
 import type { Scope } from '../renderer/contracts/wire/scopes.ts'
 import type { HostContext } from './hostContext.ts'
@@ -10,6 +12,8 @@ import type { Session } from './http/session.ts'
  * checks them against the client's contracts before it listens.
  */
 export type HostModule = {
+  /** For paths whose requests are another host's to answer. */
+  passThrough?: PassThrough
   routes?: readonly Route[]
   procedures?: readonly Procedure[]
   socketMessages?: readonly SocketMessage[]
@@ -23,6 +27,13 @@ export type HostModule = {
   /** The last socket of a session closed: drop what was counted for its windows. */
   sessionDisconnected?: (sessionId: string) => void
   close?: () => void | Promise<void>
+}
+
+/** Takes requests over before any row is looked for, and checks by itself who asks. */
+export type PassThrough = {
+  claims(path: string): boolean
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>
+  upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): Promise<void>
 }
 
 export type CreateHostModule = (host: HostContext) => HostModule

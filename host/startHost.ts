@@ -74,7 +74,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     catalog: createCatalog(store),
     settings,
     secrets,
-    mcp: createMcpService({ secrets, appVersion }),
+    mcp: createMcpService({ secrets, appVersion, dataDir }),
     events,
     signals,
     browser: createEmbeddedBrowser({ dataDir, store, signals, settings }),
@@ -99,6 +99,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     sessions,
     receipts: createCommandReceipts(store),
     servePage: createPageServer(clientDir),
+    passThroughs: modules.flatMap(({ passThrough }) => passThrough ?? []),
     names,
     log,
   })

@@ -1,18 +1,32 @@
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
+import { createEnvironmentRoutes } from './environmentRoutes.ts'
+import { forwardToEnvironments } from './forwardRequests.ts'
+import { createManagedEnvironments } from './managedEnvironments.ts'
+import { createParentTickets } from './parentTickets.ts'
 import { listSshAliases } from './sshAliases.ts'
 import { createSshMachines } from './sshMachines.ts'
 
 /** Machines that this one reaches over SSH, each with a host of its own. */
-export function createEnvironmentsModule({ dataDir }: HostContext): HostModule {
+export function createEnvironmentsModule(host: HostContext): HostModule {
+  const { dataDir, sessions } = host
   const machines = createSshMachines(dataDir)
+  const environments = createManagedEnvironments(host)
+  const tickets = createParentTickets(sessions)
+  environments.resume()
   return {
+    capabilities: { sshEnvironments: { versions: [1] } },
+    routes: createEnvironmentRoutes(environments, tickets),
+    passThrough: forwardToEnvironments({ environments, tickets, sessions }),
     procedures: [
       procedure('sshDiscoverHosts', async () => (await listSshAliases()).map((alias) => ({ alias }))),
       procedure('sshConnect', (request) => machines.connect(request)),
       procedure('sshDisconnect', ({ connectionId }) => machines.disconnect(connectionId)),
     ],
-    close: () => machines.close(),
+    async close() {
+      environments.close()
+      await machines.close()
+    },
   }
 }

@@ -76,7 +76,7 @@ export async function runSsh(
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  const nobody = withoutLogin ? { PreferredAuthentications: 'none' } : {}
+  const nobody: Record<string, string> = withoutLogin ? { PreferredAuthentications: 'none' } : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
   signal?.addEventListener('abort', () => child.kill(), { once: true })
   const output: Buffer[] = []

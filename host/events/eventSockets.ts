@@ -47,6 +47,15 @@ export function serveEventSockets(options: Options): EventSockets {
 
   function upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     stream.on('error', () => stream.destroy())
+    const path = request.url?.split('?')[0] ?? ''
+    const passThrough = options.modules.find((module) => module.passThrough?.claims(path))?.passThrough
+    if (passThrough) {
+      const passOn = async () => {
+        refuseForeignHost(request, names)
+        await passThrough.upgrade(request, stream, head)
+      }
+      return void passOn().catch(() => stream.destroy())
+    }
     const query = admittedQuery(request, names)
     const session = query && tickets.redeem(query.get(SOCKET_QUERY.ticket))
     if (!session || !sessions.exists(session.id)) {

@@ -3,6 +3,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { pipeline } from 'node:stream/promises'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import type { HostLog } from '../hostContext.ts'
+import type { PassThrough } from '../hostModule.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { HostError } from './hostError.ts'
 import { readJsonBody } from './readJsonBody.ts'
@@ -21,6 +22,7 @@ type Options = {
   receipts: CommandReceipts
   servePage: PageServer
   names: HostNames
+  passThroughs: readonly PassThrough[]
   log: HostLog
 }
 
@@ -34,6 +36,8 @@ export function createRequestHandler(options: Options): RequestListener {
       if (!isReservedPath(url.pathname) && url.pathname !== '/ws') return servePage(request, response)
       admitOtherOrigins(response)
       if (request.method === 'OPTIONS') return answerPreflight(request, response)
+      const passThrough = options.passThroughs.find((each) => each.claims(url.pathname))
+      if (passThrough) return passThrough.answer(request, response)
       const { route, params } = routes.match(request.method ?? 'GET', url.pathname)
       await answerRoute(options, { route, params, url, request, response })
     }

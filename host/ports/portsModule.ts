@@ -55,7 +55,7 @@ export function createPortsModule(): HostModule {
         enterPath: forwards.enterPath(id),
       })),
       post('/api/ports/unforward', 'ports:forward', ForwardSchema, ({ body: { id } }) => forwards.stop(id)),
-      get('/forward/:id/:entry', 'open', ({ params: { id, entry }, request }) => {
+      get('/forward/:id/:entry', 'ticket', ({ params: { id, entry }, request }) => {
         const hostName = (request.headers.host ?? 'localhost').replace(/:\d+$/, '')
         const location = forwards.entryAddress(id, entry, hostName)
         const headers = { location, 'cache-control': 'no-store', 'referrer-policy': 'no-referrer' }

@@ -8,6 +8,8 @@ import { browserFiles } from './browserClient/files.ts'
 import { isHostOriginatedApplication } from './catalog/hostOriginated.ts'
 import { setProjectDraftConfigOnHost, setThreadWorkspaceOnHost } from './catalog/intents.ts'
 import { isManagedRootHost } from './catalog/managedHost.ts'
+import { environmentSessions } from './clients/environmentClients.ts'
+import { environmentSessionFor } from './environments/sessions.ts'
 import { commitOptimisticCatalogEdit } from './catalog/optimisticEdits.ts'
 import { archiveThreadsOptimistically } from './catalog/optimisticRemovals.ts'
 import { overlayOptimisticPatch } from './catalog/patches.ts'
@@ -26,6 +28,7 @@ import { remoteRouteHost } from './servers/routeHost.ts'
 
 /** Hands lower folders what they need to know of hosts and their rows. */
 export function fillRemotePorts(): void {
+  environmentSessions.sessionFor = environmentSessionFor
   fillRuntimePorts({
     routeHost: remoteRouteHost,
     hostAdapterOfRecord: hostAdapterFor,

@@ -18,6 +18,10 @@ export const HEADERS = {
   boundedResult: 'x-quorvane-bounded-result',
   /** Set by the host on a refusal that came before anything was done, so that the call may be sent again. */
   notAdmitted: 'x-quorvane-not-admitted',
+  /** The token for the host through which an environment is reached, beside the environment's own. */
+  parentAuthorization: 'x-quorvane-parent-authorization',
+  /** On a 401: `parent` when it was that token which the parent refused. */
+  environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const
 
 export const SOCKET_QUERY = {
@@ -30,6 +34,9 @@ export const SOCKET_QUERY = {
   /** A desktop window of the host's own: it reads everything anew with each socket. */
   desktopInternal: 'desktopInternal',
 } as const
+/** Tickets of the parent host, on addresses of an environment that can't carry its header. */
+export const PARENT_TICKET_QUERY = { socket: 'parentTicket', media: 'parentMediaTicket' } as const
+
 export const SOCKET_NOTICES_VERSION = 'v1'
 export const CATALOG_CHANGES_VERSION = 'v1'
 

@@ -6,16 +6,22 @@ import type { ComponentProps } from 'react'
 export interface TextFieldProps extends Omit<ComponentProps<typeof KitTextField>, 'children'> {
   label: string
   placeholder?: string
+  /** The id of a `datalist` with suggestions. */
+  list?: string
+  /** For paths and addresses. */
+  isCode?: boolean
   onEnter?: () => void
 }
 
 /** A labelled line for names, paths and addresses, which no keyboard may correct. */
-export function TextField({ label, placeholder, onEnter, ...props }: TextFieldProps) {
+export function TextField({ label, placeholder, list, isCode, onEnter, ...props }: TextFieldProps) {
   return (
     <KitTextField fullWidth autoComplete="off" autoCorrect="off" spellCheck="false" {...props}>
       <Label>{label}</Label>
       <Input
         placeholder={placeholder}
+        list={list}
+        className={isCode ? 'font-mono' : ''}
         autoCapitalize="off"
         onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && onEnter?.()}
       />

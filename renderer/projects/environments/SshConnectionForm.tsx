@@ -4,11 +4,11 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { TextField } from '../../frame/controls/TextField.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { PageTextField } from '../servers/PageTextField.tsx'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
 
@@ -61,17 +61,17 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
 
   return (
     <div className="flex flex-col gap-2">
-      <div className="flex flex-wrap gap-2">
-        <PageTextField
-          ariaLabel={t('Name')}
+      <div className="grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)_minmax(0,1fr)] gap-2">
+        <TextField
+          label={t('Name')}
           placeholder={t('Build machine')}
           value={label}
           onChange={setLabel}
           onEnter={connect}
         />
-        <PageTextField
-          inputRef={focusOnce}
-          ariaLabel={t('Machine')}
+        <TextField
+          autoFocus
+          label={t('Machine')}
           placeholder={t('user@machine or an alias')}
           list={ALIASES_ID}
           isCode
@@ -86,8 +86,8 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
             </option>
           ))}
         </datalist>
-        <PageTextField
-          ariaLabel={t('Port')}
+        <TextField
+          label={t('Port')}
           placeholder={t('22')}
           inputMode="numeric"
           value={portText}
@@ -110,9 +110,9 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
         ))}
       </div>
       {usesFile && (
-        <div className="flex items-center gap-1">
-          <PageTextField
-            ariaLabel={t('Path of the identity file')}
+        <div className="flex items-end gap-1">
+          <TextField
+            label={t('Path of the identity file')}
             placeholder={t('Path of the identity file')}
             isCode
             value={identityFile}
@@ -141,5 +141,3 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
     </div>
   )
 }
-
-const focusOnce = (input: HTMLInputElement | null) => input?.focus()

@@ -1,9 +1,11 @@
+import { Suspense } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../frame/text/t.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import { SettingsGroup, SettingsPage, SettingsRow } from '../../settings/SettingsForm.tsx'
+import { HostEnvironmentsSection } from '../environments/deferred.ts'
 import { PairedDevices } from './PairedDevices.tsx'
 import { PairingPanel } from './PairingPanel.tsx'
 import { ProxyRows } from './ProxyRows.tsx'
@@ -54,6 +56,9 @@ export function RemoteAccessSettings() {
           <PushRows />
         </>
       )}
+      <Suspense>
+        <HostEnvironmentsSection />
+      </Suspense>
     </SettingsPage>
   )
 }

@@ -7,7 +7,7 @@ import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { normalizePairingEndpoint, parsePairingLink } from '../../remote/pairing/pairingLink.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
-import { SshConnectionForm } from '../environments/deferredForms.ts'
+import { SshConnectionForm } from '../environments/deferred.ts'
 import { PageTextField } from './PageTextField.tsx'
 
 export type AddMode = 'direct' | 'ssh' | undefined

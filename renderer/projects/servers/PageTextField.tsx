@@ -7,11 +7,7 @@ type Props = {
   ariaLabel: string
   placeholder?: string
   type?: 'text' | 'password'
-  inputMode?: 'text' | 'url' | 'numeric'
-  /** The id of a list of suggestions. */
-  list?: string
-  /** For paths and addresses. */
-  isCode?: boolean
+  inputMode?: 'text' | 'url'
   isDisabled?: boolean
   onEnter?: () => void
   onEscape?: () => void
@@ -42,8 +38,7 @@ export function PageTextField(props: Props) {
       autoComplete="off"
       autoCorrect="off"
       spellCheck={false}
-      list={props.list}
-      className={`min-w-0 ${props.isCode ? 'font-mono' : ''}`}
+      className="min-w-0"
       onChange={(event) => onChange(event.target.value)}
       onKeyDown={handleKeyDown}
     />

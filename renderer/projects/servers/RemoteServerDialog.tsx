@@ -1,4 +1,5 @@
 import { Trash2 } from 'lucide-react'
+import { Suspense } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -14,6 +15,7 @@ import { RemoteAiRolesBlock } from './RemoteAiRolesBlock.tsx'
 import { RemoteProjectAdder } from './RemoteProjectAdder.tsx'
 import { RemoteServerDetails } from './RemoteServerDetails.tsx'
 import { RemoteServerProjectList } from './RemoteServerProjectList.tsx'
+import { ManagedEnvironmentsSection } from '../environments/deferred.ts'
 import { isEnvironmentServer, serverPlace } from './serverFacts.ts'
 import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 
@@ -56,6 +58,14 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
           canRead={server.scopes.includes('session:read')}
           canWrite={server.scopes.includes('session:operate')}
         />
+        {!isEnvironmentServer(server) && (
+          <Suspense>
+            <ManagedEnvironmentsSection
+              parent={{ kind: 'connection', connectionId: key }}
+              parentScopes={server.scopes}
+            />
+          </Suspense>
+        )}
         <SettingsGroup title={t('Projects')}>
           <RemoteServerProjectList connectionKey={key} projects={projects} />
           {canManage ? (

@@ -1,5 +1,5 @@
 import { Folder, Pencil, QrCode, Settings, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { Suspense, useState } from 'react'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
@@ -12,8 +12,9 @@ import type { RemoteServer } from '../../remote/servers/types.ts'
 import { remoteServerStatusLabel, stripDesktopLabelPrefix } from '../machines/machineLabels.ts'
 import { RemoteServerStatusDot } from '../machines/RemoteServerIcon.tsx'
 import { ProjectsManagerSheet } from '../phone/ProjectsManagerSheet.tsx'
+import { ManagedEnvironmentsSection } from '../environments/deferred.ts'
 import { RemoteServerDetails } from './RemoteServerDetails.tsx'
-import { serverPlace } from './serverFacts.ts'
+import { isEnvironmentServer, serverPlace } from './serverFacts.ts'
 import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 import { useServerRemoval } from './useServerRemoval.tsx'
 
@@ -88,6 +89,17 @@ export function RemoteServerPhoneRow({ server, onOpenDesktopSettings, onPairAgai
             <div className="px-4 pb-2">
               <RemoteServerDetails server={server} />
             </div>
+            {!isEnvironmentServer(server) && (
+              <div className="px-4 pb-2">
+                <Suspense>
+                  <ManagedEnvironmentsSection
+                    compact
+                    parent={{ kind: 'connection', connectionId: key }}
+                    parentScopes={server.scopes}
+                  />
+                </Suspense>
+              </div>
+            )}
             <SheetMenuList entries={entries} onChoose={choose} />
             <p className="px-4 pt-1 text-xs text-muted">
               {t('Its projects and threads disappear from this client, and stay on the host.')}

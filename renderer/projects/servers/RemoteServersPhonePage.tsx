@@ -8,7 +8,7 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
-import { SshConnectionForm } from '../environments/deferredForms.ts'
+import { SshConnectionForm } from '../environments/deferred.ts'
 import { PhonePairingSheet } from './PhonePairingSheet.tsx'
 import { RemoteServerPhoneRow } from './RemoteServerPhoneRow.tsx'
 import { useConnectAllOnce } from './useConnectAllOnce.ts'

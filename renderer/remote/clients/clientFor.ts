@@ -7,13 +7,13 @@ import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteSe
 import { remoteServers } from '../servers/state.ts'
 import type { ClientFactory, RemoteServer } from '../servers/types.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
-import { connectionRefreshToken, forgetRefreshToken } from '../vault/refreshTokens.ts'
+import { forgetRefreshToken, refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import {
   dropRefusedRefreshToken,
   persistRefreshedTokens,
   runTokenRefreshExclusive,
 } from '../vault/tokenOwner.ts'
-import { connectionSubject } from '../vault/tokenSubject.ts'
+import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
 import { connectionTokenOwner } from './connectionTokenOwner.ts'
 import { environmentSessions } from './environmentClients.ts'
 import { setRemoteServerFailure } from './serverStatus.ts'
@@ -89,12 +89,17 @@ async function renewTokens(connectionKey: string): Promise<void> {
   }
 }
 
-function createTokenLifecycle(key: string, endpoint: string, incarnation: number): TokenLifecycle {
-  const owner = connectionTokenOwner(key, endpoint, incarnation)
-  const { subject } = owner
+/** How the client of a host gets, keeps and loses its tokens. */
+export function createTokenLifecycle(
+  key: string,
+  endpoint: string,
+  incarnation: number,
+  subject: TokenSubject = connectionSubject(key),
+): TokenLifecycle {
+  const owner = connectionTokenOwner(key, endpoint, incarnation, subject)
   return {
     accessToken: () => (owner.isCurrent() ? owner.current().accessToken : undefined),
-    refreshToken: () => (owner.isCurrent() ? connectionRefreshToken(key) : undefined),
+    refreshToken: () => (owner.isCurrent() ? refreshTokenForSubject(subject) : undefined),
     async onTokensRefreshed(tokens) {
       if (!owner.isCurrent()) return
       scheduleTokenRenewal(key, tokens.accessTokenExpiresAt)
@@ -103,7 +108,7 @@ function createTokenLifecycle(key: string, endpoint: string, incarnation: number
     runExclusive: (refresh) => runTokenRefreshExclusive(owner, refresh),
     onUnauthorized(refreshFailure) {
       if (!owner.isCurrent() || !isRefusedRefreshGrant(refreshFailure)) return
-      forgetRefreshToken(connectionSubject(key))
+      forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setRemoteServerFailure(key, 'error', t('remote.session.expired'))
     },

@@ -3,17 +3,17 @@ import { remoteServers, serversDocument } from '../servers/state.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
 import { rememberVaultAccessToken } from '../vault/accessTokens.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
-import {
-  connectionRefreshToken,
-  forgetRefreshToken,
-  rememberConnectionRefreshToken,
-} from '../vault/refreshTokens.ts'
+import { forgetRefreshToken, refreshTokenForSubject, rememberRefreshToken } from '../vault/refreshTokens.ts'
 import type { TokenOwner } from '../vault/tokenOwner.ts'
-import { connectionSubject } from '../vault/tokenSubject.ts'
+import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
 
 /** The tokens of one pairing of a host, kept in its record and in memory. */
-export function connectionTokenOwner(key: string, endpoint: string, incarnation: number): TokenOwner {
-  const subject = connectionSubject(key)
+export function connectionTokenOwner(
+  key: string,
+  endpoint: string,
+  incarnation: number,
+  subject: TokenSubject = connectionSubject(key),
+): TokenOwner {
   const storedServer = () => {
     const server = findRemoteServer(remoteServers.getState(), key)
     return server?.endpoint === endpoint ? server : undefined
@@ -25,10 +25,10 @@ export function connectionTokenOwner(key: string, endpoint: string, incarnation:
     canAdopt: () => serversDocument.durableServer(key)?.endpoint === endpoint,
     current: () => ({
       accessToken: storedServer()?.accessToken || undefined,
-      refreshToken: connectionRefreshToken(key),
+      refreshToken: refreshTokenForSubject(subject),
     }),
     apply({ accessToken, refreshToken }, isDurable) {
-      if (refreshToken) rememberConnectionRefreshToken(key, refreshToken)
+      if (refreshToken) rememberRefreshToken(subject, refreshToken)
       else forgetRefreshToken(subject)
       if (!accessToken) return
       if (isDurable) rememberVaultAccessToken(key, accessToken)

@@ -2,11 +2,11 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
-import { ports } from './ports.ts'
 import { updateServerRecord } from '../servers/updateServerRecord.ts'
 
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
@@ -15,7 +15,7 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
   if (!server) return false
   const { transport } = server
   if (transport?.kind === 'environment') {
-    const endpoint = ports.environmentEndpoint(server)
+    const endpoint = environmentEndpointOf(server)
     if (endpoint) updateServerRecord(key, (record) => ({ ...record, endpoint }))
     else setRemoteServerStatus(key, 'offline', t("The parent host isn't available."))
     return endpoint !== undefined

@@ -1,7 +1,55 @@
-import { notBuiltPort } from '../../contracts/notBuilt.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { createTokenLifecycle } from '../clients/clientFor.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { environmentEndpointOf } from './environmentEndpoint.ts'
+import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
+import { environmentTransportParent } from './environmentTransportParent.ts'
+import { parentAuthorityFor, parentKeyOf } from './parentAuthority.ts'
 
-export const disposeEnvironmentSessionsOf = notBuiltPort(
-  'environments',
-  (_parent: EnvironmentParentRef) => undefined,
-)
+type Session = {
+  parentKey: string
+  /** Changes with whatever the client was made from. */
+  source: string
+  client: EnvironmentSessionClient
+  images: EnvironmentSessionClient['images']
+}
+
+const sessions = new Map<string, Session>()
+
+/** The client of an environment; nothing while its parent is away. */
+export function environmentSessionFor(server: RemoteServer): Session | undefined {
+  const parent = environmentTransportParent(server.transport)
+  const endpoint = environmentEndpointOf(server)
+  const subject = tokenSubjectOf(server)
+  if (!parent || !endpoint || !subject || server.transport?.kind !== 'environment') return undefined
+  const { environmentId } = server.transport
+  const key = remoteServerConnectionKey(server)
+  const parentKey = parentKeyOf(parent)
+  const incarnation = connectionIncarnation.current(key)
+  const source = JSON.stringify([endpoint, parentKey, environmentId, incarnation])
+  const known = sessions.get(key)
+  if (known?.source === source) return known
+  known?.client.dispose()
+  sessions.delete(key)
+
+  const authority = parentAuthorityFor(parent, environmentId)
+  if (!authority) return undefined
+  const client = new EnvironmentSessionClient(endpoint, server.accessToken || undefined, authority)
+  client.setTokenLifecycle(createTokenLifecycle(key, endpoint, incarnation, subject))
+  const session = { parentKey, source, client, images: client.images }
+  sessions.set(key, session)
+  return session
+}
+
+/** When the parent goes: nothing of its environments can be reached any more. */
+export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
+  const parentKey = parentKeyOf(parent)
+  for (const [key, session] of sessions) {
+    if (session.parentKey !== parentKey) continue
+    session.client.dispose()
+    sessions.delete(key)
+  }
+}

@@ -46,7 +46,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     connectionId: key,
     desktopId: key,
     recentHistoryCacheId: crypto.randomUUID(),
-    label: host.label,
+    label: chosenLabel(transport) ?? host.label,
     remoteLabel: host.label,
     endpoint,
     accessToken: grant.accessToken,
@@ -71,6 +71,13 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   scheduleTokenRenewal(key, grant.expiresAt)
   await takeIn(server, paired)
   return server
+}
+
+/** What the user called the machine when they added it. */
+function chosenLabel(transport: RemoteTransport): string | undefined {
+  if (transport.kind !== 'ssh') return undefined
+  const { label, target } = transport.connection
+  return label === target ? undefined : label
 }
 
 async function redeem({ credential, certFingerprint }: HostInvitation, endpoint: string) {

@@ -20,13 +20,13 @@ import { clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { cancelConnect } from '../connect/connections.ts'
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { cancelScheduledRefresh } from '../connect/refresh.ts'
+import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { disposeEnvironmentSessionsOf } from '../environments/sessions.ts'
 import { closeRemoteThread } from '../history/closeRemoteThread.ts'
 import { removeHostRows } from '../rows/removeHostRows.ts'
 import { takeReapplyMark } from '../rows/reapplyMarks.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { forgetRefreshToken } from '../vault/refreshTokens.ts'
-import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
 import { deleteRefreshTokenFromVault } from '../vault/vaultTokens.ts'
 import { beginUpdateRequest } from './hostUpdates.ts'
 import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
@@ -108,11 +108,4 @@ async function forgetServer(server: RemoteServer): Promise<void> {
   if (!subject) return
   forgetRefreshToken(subject)
   await deleteRefreshTokenFromVault(subject)
-}
-
-/** None for an environment of which no parent is known: it never had tokens of its own. */
-function tokenSubjectOf({ transport, ...server }: RemoteServer): TokenSubject | undefined {
-  if (transport?.kind !== 'environment') return connectionSubject(remoteServerConnectionKey(server))
-  const { parent, environmentId } = transport
-  return parent && { kind: 'environment', parent, environmentId }
 }

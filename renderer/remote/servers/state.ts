@@ -5,8 +5,6 @@ import { remoteHttpBridgeFetch } from '../../runtime/httpBridge/remoteHttpBridge
 import { ports as runtimePorts } from '../../runtime/ports.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { hydrateRefreshTokens } from '../vault/refreshTokens.ts'
-import { connectionSubject } from '../vault/tokenSubject.ts'
-import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { SharedServersDocument } from './serversDocument.ts'
 import {
   emptyStoredServers,
@@ -15,6 +13,7 @@ import {
   REMOTE_SERVERS_STORE,
   REMOTE_SERVERS_VERSION,
 } from './storedServers.ts'
+import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import type { ClientFactory, LiveServersState, RemoteServersState, SocketFactory } from './types.ts'
 
 /** The stored list of hosts, as this window shares it with others. */
@@ -66,8 +65,6 @@ export function rehydrateRemoteServers(): Promise<void> {
 /** An access token that ran out meanwhile is of no use without the refresh token, so both are there when this ends. */
 async function readStoredServers(): Promise<void> {
   await remoteServers.persist.rehydrate()
-  const paired = remoteServers.getState().servers.filter(({ transport }) => transport?.kind !== 'environment')
-  await hydrateRefreshTokens({
-    subjects: paired.map((server) => connectionSubject(remoteServerConnectionKey(server))),
-  })
+  const { servers } = remoteServers.getState()
+  await hydrateRefreshTokens({ subjects: servers.flatMap((server) => tokenSubjectOf(server) ?? []) })
 }

@@ -144,7 +144,12 @@ export class HostRequests extends CertPinnedEndpoint {
       if (attempt.kind === 'value') return attempt.value
       const renewed =
         !flags.isTokenRefresh &&
-        (await this.renewAuthorization(attempt.sentAuthorization, !flags.isRefreshRetry, call.signal))
+        (await this.renewAuthorization(
+          attempt.sentAuthorization,
+          !flags.isRefreshRetry,
+          call.signal,
+          attempt.error,
+        ))
       if (!renewed) throw attempt.error
     } catch (error) {
       const mutation = options.mutation === true
@@ -210,6 +215,7 @@ export class HostRequests extends CertPinnedEndpoint {
     refused: string | undefined,
     mayRefresh: boolean,
     signal?: AbortSignal,
+    _refusal?: RemoteRequestError,
   ): Promise<boolean> {
     let refreshFailure: unknown = null
     if (mayRefresh && this.tokenLifecycle?.refreshToken?.()) {

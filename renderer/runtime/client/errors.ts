@@ -1,4 +1,4 @@
-import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
+import { HEADERS, NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
 
 export type RequestPhase = 'presend' | 'dispatched'
@@ -106,7 +106,7 @@ export function isTransientHostError(error: unknown): boolean {
 }
 
 /** Set on refusals of a host that is reached through another one: `parent` when it was that other one. */
-export const AUTHORITY_HEADER = 'x-quorvane-environment-auth-authority'
+export const AUTHORITY_HEADER = HEADERS.environmentAuthority
 
 /** Given the failure of a token refresh: the host refused the refresh token, so only pairing again helps. */
 export function isRefusedRefreshGrant(error: unknown): boolean {

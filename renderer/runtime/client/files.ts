@@ -56,7 +56,7 @@ export class HostFiles extends HostHistory {
       return await this.#readBytes(url, { headers, signal, failure: 'Image request failed.' })
     } catch (error) {
       const isUnauthorized = error instanceof RemoteRequestError && error.status === 401
-      if (!isUnauthorized || !(await this.renewAuthorization(headers.authorization, !isRetry, signal)))
+      if (!isUnauthorized || !(await this.renewAuthorization(headers.authorization, !isRetry, signal, error)))
         throw error
     }
     return this.fetchImageBytesWithBearer(url, signal, true)
@@ -219,8 +219,11 @@ export class HostFiles extends HostHistory {
             const pause = parseRetryAfter(response.headers.get('retry-after'))
             this.requestScheduler.noteOverload(this.requestOrigin, pause)
           }
+          const responseEvidence = this.responseEvidenceFor(response)
           await discardBody(response)
-          throw new RemoteRequestError(options.failure, response.status, 'request_failed')
+          throw new RemoteRequestError(options.failure, response.status, 'request_failed', {
+            responseEvidence,
+          })
         }
         const bytes = await call.wait(readBodyWithLimit(response, this.maxResponseBodyBytes))
         return { bytes, contentType: response.headers.get('content-type') ?? 'application/octet-stream' }

@@ -1,0 +1,77 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Socket } from 'node:net'
+import { createProxyServer } from 'httpxy'
+import { HEADERS, PARENT_TICKET_QUERY } from '../../renderer/contracts/wire/names.ts'
+import type { PassThrough } from '../hostModule.ts'
+import { sendError } from '../http/requestHandler.ts'
+import { HostError } from '../http/hostError.ts'
+import { requestUrl } from '../http/requestUrl.ts'
+import { requireScope } from '../http/session.ts'
+import type { Sessions } from '../http/sessions.ts'
+import { parseEnvironmentPath } from './environmentPath.ts'
+import type { ManagedEnvironments } from './managedEnvironments.ts'
+import type { ParentTickets } from './parentTickets.ts'
+
+type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sessions: Sessions }
+
+/** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
+export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
+  const proxy = createProxyServer({ changeOrigin: true })
+
+  /** Answers where the request goes, and leaves nothing of ours in it. */
+  function admit(request: IncomingMessage): string {
+    const url = requestUrl(request)
+    const { id, rest } = parseEnvironmentPath(url.pathname)!
+    const given = request.headers[HEADERS.parentAuthorization]
+    const token = typeof given === 'string' ? /^Bearer (\S+)$/i.exec(given)?.[1] : undefined
+    const session = token === undefined ? undefined : sessions.authenticate(token)
+    if (session) requireScope(session, 'session:read')
+    const { socket, media } = PARENT_TICKET_QUERY
+    const ticket = url.searchParams.get(socket) ?? url.searchParams.get(media)
+    if (!session && !tickets.admits(id, ticket)) {
+      throw new HostError(
+        401,
+        'unauthorized',
+        'This client must be paired with the host of this environment first.',
+      )
+    }
+    const port = environments.portOf(id)
+    if (port === undefined) {
+      throw new HostError(502, 'environment_unreachable', 'The machine of this environment is not connected.')
+    }
+    url.searchParams.delete(socket)
+    url.searchParams.delete(media)
+    delete request.headers[HEADERS.parentAuthorization]
+    // That host knows neither the page's origin nor this host's names.
+    delete request.headers.origin
+    request.url = rest + url.search
+    return `http://127.0.0.1:${port}`
+  }
+
+  return {
+    claims: (path) => parseEnvironmentPath(path) !== undefined,
+    async answer(request, response) {
+      let target
+      try {
+        target = admit(request)
+      } catch (error) {
+        if (error instanceof HostError && error.status === 401) {
+          response.setHeader(HEADERS.environmentAuthority, 'parent')
+        }
+        throw error
+      }
+      await proxy.web(request, response, { target }).catch(() => tellUnreachable(response))
+    },
+    async upgrade(request, stream, head) {
+      const target = admit(request)
+      if (stream instanceof Socket) await proxy.ws(request, stream, { target }, head)
+    },
+  }
+}
+
+function tellUnreachable(response: ServerResponse): void {
+  sendError(
+    response,
+    new HostError(502, 'environment_unreachable', 'The connection to this environment was lost.'),
+  )
+}

@@ -1,0 +1,284 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import * as z from 'zod'
+import type {
+  EnvironmentCreate,
+  EnvironmentPairing,
+  EnvironmentUpdate,
+  ManagedEnvironment,
+} from '../../renderer/contracts/records/hosts/managedEnvironment.ts'
+import { DISCOVERY_PATH } from '../../renderer/contracts/wire/names.ts'
+import { expandHome } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { startFarHost, stopFarHost } from './farHost.ts'
+import { probeHostKey, trustHostKey } from './hostKeys.ts'
+import type { SshTarget } from './ssh.ts'
+import { openTunnel, type Tunnel } from './tunnel.ts'
+
+type Stored = Pick<ManagedEnvironment, 'environmentId' | 'label' | 'target' | 'desired'> & {
+  revision: number
+  port?: number
+  /** The path of a key file on this machine. */
+  credentialRef?: string
+  /** The far host's id. Another one later is another machine. */
+  childDesktopId?: string
+}
+
+type Live = {
+  state: string
+  lastError?: { message: string }
+  isObserved?: boolean
+  tunnel?: Tunnel
+  /** Ended by a disconnect: then nothing comes back by itself. */
+  attempt?: AbortController
+}
+
+const STORED_AS = 'environments'
+const FIRST_RETRY_MS = 1000
+const LONGEST_RETRY_MS = 60_000
+
+const STATES: Partial<Record<string, string>> = {
+  ssh_host_key_refused: 'hostkey-mismatch',
+  ssh_login_refused: 'credential-missing',
+  environment_identity_changed: 'identity-changed',
+  far_host_failed: 'needs-repair',
+}
+
+/** The machines that this host connects to for its clients, and keeps connected. */
+export function createManagedEnvironments({ store, dataDir, log }: HostContext) {
+  const live = new Map<string, Live>()
+  const readAll = () => readHostValue<Stored[]>(store, STORED_AS) ?? []
+  const writeAll = (all: readonly Stored[]) => writeHostValue(store, STORED_AS, all)
+  const liveOf = (id: string): Live => live.get(id) ?? { state: 'disconnected' }
+  const note = (id: string, patch: Partial<Live>) => live.set(id, { ...liveOf(id), ...patch })
+
+  function find(id: string): Stored {
+    const found = readAll().find(({ environmentId }) => environmentId === id)
+    if (!found) throw notFound('This environment no longer exists.')
+    return found
+  }
+
+  function requireRevision(id: string, expected: unknown): Stored {
+    const found = find(id)
+    if (found.revision === expected) return found
+    throw new HostError(
+      409,
+      'environment_changed',
+      'Somebody else changed this environment. Read it again first.',
+    )
+  }
+
+  function change(id: string, patch: Partial<Stored>): Stored {
+    const { revision } = find(id)
+    const changed = { ...find(id), ...patch, revision: revision + 1 }
+    writeAll(readAll().map((each) => (each.environmentId === id ? changed : each)))
+    return changed
+  }
+
+  /** Each has its own, so that deleting one leaves nothing trusted. */
+  const knownHosts = (id: string) => join(dataDir, 'ssh', 'environments', id, 'known_hosts')
+
+  function sshTarget({ environmentId, target, port, credentialRef }: Stored): SshTarget {
+    const identityFile = credentialRef && expandHome(credentialRef)
+    return { target, port, identityFile, knownHosts: knownHosts(environmentId) }
+  }
+
+  function describe(stored: Stored): ManagedEnvironment {
+    const { childDesktopId: _id, ...record } = stored
+    const { state, lastError, isObserved } = liveOf(stored.environmentId)
+    const isPinned = existsSync(knownHosts(stored.environmentId))
+    const trust = { state: isPinned ? 'pinned' : isObserved ? 'observed' : 'unknown' }
+    return { ...record, state, trust, ...(lastError && { lastError }) }
+  }
+
+  async function open(id: string, signal: AbortSignal): Promise<void> {
+    const stored = find(id)
+    const before = liveOf(id).tunnel
+    const { port } = await startFarHost(sshTarget(stored), signal)
+    const tunnel = await openTunnel(sshTarget(stored), port, before?.localPort)
+    try {
+      signal.throwIfAborted()
+      const childDesktopId = await readIdentity(tunnel)
+      if (stored.childDesktopId && stored.childDesktopId !== childDesktopId) {
+        throw new HostError(409, 'environment_identity_changed', 'Another host answers on that machine now.')
+      }
+      if (!stored.childDesktopId) change(id, { childDesktopId })
+    } catch (error) {
+      tunnel.close()
+      throw error
+    }
+    note(id, { state: 'connected', tunnel, lastError: undefined })
+    void tunnel.ended.then(() => {
+      if (signal.aborted || liveOf(id).tunnel !== tunnel) return
+      note(id, { state: 'connecting' })
+      void keepTrying(id, signal)
+    })
+  }
+
+  async function keepTrying(id: string, signal: AbortSignal): Promise<void> {
+    for (let delay = FIRST_RETRY_MS; !signal.aborted; delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
+      try {
+        return await open(id, signal)
+      } catch (error) {
+        if (signal.aborted) return
+        noteFailure(id, error)
+        // Only what may pass by itself is tried again.
+        if (liveOf(id).state !== 'error') return
+      }
+      await pause(delay, signal)
+    }
+  }
+
+  function noteFailure(id: string, error: unknown): void {
+    const code = error instanceof HostError ? error.code : ''
+    const message = error instanceof HostError ? error.message : 'The connection failed.'
+    if (!(error instanceof HostError)) log('environments', String(error))
+    note(id, { state: STATES[code] ?? 'error', lastError: { message } })
+  }
+
+  /** Answers the environment as it is then: why it isn't connected is a part of that. */
+  async function connect(id: string): Promise<ManagedEnvironment> {
+    const stored = find(id)
+    if (liveOf(id).tunnel?.isOpen) return describe(stored)
+    if (!existsSync(knownHosts(id))) {
+      throw new HostError(
+        409,
+        'environment_untrusted',
+        'Check and accept the host key of this machine first.',
+      )
+    }
+    liveOf(id).attempt?.abort()
+    const attempt = new AbortController()
+    note(id, { state: 'connecting', attempt, lastError: undefined })
+    await open(id, attempt.signal).catch((error: unknown) => {
+      if (!attempt.signal.aborted) noteFailure(id, error)
+    })
+    return describe(find(id))
+  }
+
+  function disconnect(id: string): ManagedEnvironment {
+    const { attempt, tunnel } = liveOf(id)
+    attempt?.abort()
+    tunnel?.close()
+    note(id, { state: 'disconnected', attempt: undefined, lastError: undefined })
+    return describe(find(id))
+  }
+
+  return {
+    list: () => readAll().map(describe),
+    get: (id: string) => describe(find(id)),
+    create({ label, target, port, credentialRef }: EnvironmentCreate): ManagedEnvironment {
+      const environmentId = randomUUID()
+      const created: Stored = {
+        environmentId,
+        revision: 1,
+        label,
+        target,
+        desired: 'enabled',
+        ...(port && { port }),
+        ...(credentialRef && { credentialRef }),
+      }
+      writeAll([...readAll(), created])
+      return describe(created)
+    },
+    async update(id: string, { expectedRevision, patch }: EnvironmentUpdate): Promise<ManagedEnvironment> {
+      const before = requireRevision(id, expectedRevision)
+      const { port, credentialRef, ...texts } = patch
+      const changed = change(id, {
+        ...texts,
+        ...(port !== undefined && { port: port ?? undefined }),
+        ...(credentialRef && { credentialRef }),
+      })
+      // The key was that of another machine.
+      if (changed.target !== before.target || changed.port !== before.port) {
+        disconnect(id)
+        await rm(dirname(knownHosts(id)), { recursive: true, force: true })
+        change(id, { childDesktopId: undefined })
+      }
+      if (patch.desired === 'disabled') return disconnect(id)
+      if (patch.desired === 'enabled' && existsSync(knownHosts(id))) return connect(id)
+      return describe(find(id))
+    },
+    async remove(id: string, expectedRevision: unknown): Promise<void> {
+      requireRevision(id, expectedRevision)
+      disconnect(id)
+      writeAll(readAll().filter(({ environmentId }) => environmentId !== id))
+      live.delete(id)
+      await rm(dirname(knownHosts(id)), { recursive: true, force: true })
+    },
+    connect,
+    disconnect,
+    async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
+      const stored = requireRevision(id, expectedRevision)
+      disconnect(id)
+      await stopFarHost(sshTarget(stored))
+      return connect(id)
+    },
+    async probe(id: string): Promise<{ fingerprint: string }> {
+      const { fingerprint } = await probeHostKey(sshTarget(find(id)))
+      note(id, { isObserved: true })
+      return { fingerprint }
+    },
+    async trust(
+      id: string,
+      { expectedRevision, fingerprint }: { expectedRevision: unknown; fingerprint: string },
+    ) {
+      await trustHostKey(sshTarget(requireRevision(id, expectedRevision)), fingerprint)
+      if (liveOf(id).state === 'hostkey-mismatch') note(id, { state: 'disconnected', lastError: undefined })
+      return describe(change(id, {}))
+    },
+    async pair(id: string, endpoint: string): Promise<EnvironmentPairing> {
+      await connect(id)
+      const { tunnel, lastError } = liveOf(id)
+      if (!tunnel?.isOpen) {
+        throw new HostError(
+          502,
+          'environment_unreachable',
+          lastError?.message ?? 'The machine is not connected.',
+        )
+      }
+      const { credential } = await startFarHost(sshTarget(find(id)))
+      return { endpoint, childDesktopId: find(id).childDesktopId ?? '', pairingCredential: credential }
+    },
+    /** Where the environment's host answers on this machine; nothing while it is out of reach. */
+    portOf(id: string): number | undefined {
+      const { tunnel } = liveOf(id)
+      return tunnel?.isOpen ? tunnel.localPort : undefined
+    },
+    /** Brings back what was connected when the host ended. */
+    resume(): void {
+      for (const { environmentId: id, desired } of readAll()) {
+        if (desired !== 'enabled' || !existsSync(knownHosts(id))) continue
+        const attempt = new AbortController()
+        note(id, { state: 'connecting', attempt })
+        void keepTrying(id, attempt.signal)
+      }
+    },
+    close(): void {
+      for (const { attempt, tunnel } of live.values()) {
+        attempt?.abort()
+        tunnel?.close()
+      }
+    },
+  }
+}
+
+export type ManagedEnvironments = ReturnType<typeof createManagedEnvironments>
+
+async function readIdentity({ localPort }: Tunnel): Promise<string> {
+  const answer = await fetch(`http://127.0.0.1:${localPort}${DISCOVERY_PATH}`)
+  return z.looseObject({ desktopId: z.string().min(1) }).parse(await answer.json()).desktopId
+}
+
+const pause = (ms: number, signal: AbortSignal) =>
+  new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, ms)
+    signal.addEventListener('abort', () => {
+      clearTimeout(timer)
+      resolve()
+    })
+  })

@@ -1,0 +1,47 @@
+import { HostError } from '../http/hostError.ts'
+import { hashSecret, newSecret } from '../http/secrets.ts'
+import type { Session } from '../http/session.ts'
+import type { Sessions } from '../http/sessions.ts'
+
+const LIFETIME_MS = 10 * 60_000
+
+type Grant = { environmentId: string; sessionId: string; expiresAt: number }
+type Ticket = { ticket: string; expiresAt: string }
+
+/** For requests to an environment that can't carry the header of this host: sockets, pictures, sound and video. */
+export type ParentTickets = {
+  issue(environmentId: string, session: Session): Ticket
+  renew(environmentId: string, ticket: string): Ticket
+  release(ticket: string): void
+  /** Also more than once: players ask for a file in pieces. */
+  admits(environmentId: string, ticket: string | null): boolean
+}
+
+export function createParentTickets(sessions: Sessions): ParentTickets {
+  const grants = new Map<string, Grant>()
+
+  function find(environmentId: string, ticket: string): Grant | undefined {
+    const grant = grants.get(hashSecret(ticket))
+    const isGood =
+      grant?.environmentId === environmentId &&
+      grant.expiresAt > Date.now() &&
+      sessions.exists(grant.sessionId)
+    return isGood ? grant : undefined
+  }
+  function keep(ticket: string, grant: Omit<Grant, 'expiresAt'>): Ticket {
+    const expiresAt = Date.now() + LIFETIME_MS
+    for (const [key, old] of grants) if (old.expiresAt < Date.now()) grants.delete(key)
+    grants.set(hashSecret(ticket), { ...grant, expiresAt })
+    return { ticket, expiresAt: new Date(expiresAt).toISOString() }
+  }
+  return {
+    issue: (environmentId, { id: sessionId }) => keep(newSecret(), { environmentId, sessionId }),
+    renew(environmentId, ticket) {
+      const grant = find(environmentId, ticket)
+      if (!grant) throw new HostError(401, 'ticket_expired', 'This ticket has expired.')
+      return keep(ticket, grant)
+    },
+    release: (ticket) => void grants.delete(hashSecret(ticket)),
+    admits: (environmentId, ticket) => ticket !== null && find(environmentId, ticket) !== undefined,
+  }
+}

@@ -1,0 +1,113 @@
+import { ChevronRight, Server } from 'lucide-react'
+import { useState } from 'react'
+import type { ManagedEnvironment } from '../../contracts/records/hosts/managedEnvironment.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
+import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
+import { msg, t } from '../../frame/text/t.ts'
+import { type EnvironmentAsk, useEnvironmentActions } from './environmentActions.tsx'
+import { type EnvironmentController, environmentStateLabel } from './useManagedEnvironments.ts'
+
+type Props = {
+  environment: ManagedEnvironment
+  controller: EnvironmentController
+  compact: boolean
+  onAsk: (what: EnvironmentAsk) => void
+}
+
+const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
+  pinned: msg('Pinned'),
+  observed: msg('Observed'),
+}
+
+/** As people look for it: what is needed most comes first. */
+const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
+
+export function ManagedEnvironmentRow(props: Props) {
+  return props.compact ? <PhoneRow {...props} /> : <WideRow {...props} />
+}
+
+function WideRow({ environment, controller, onAsk }: Props) {
+  const { label, target, port, state, trust, lastError } = environment
+  const { actions, fingerprint } = useEnvironmentActions(environment, controller, onAsk)
+  const shown = BAR_ORDER.flatMap((id) => actions.find((action) => action.id === id) ?? []).filter(
+    ({ id }) => id !== 'edit' || controller.canManage,
+  )
+  return (
+    <details className="group rounded-md hover:bg-row-hover open:bg-transparent">
+      <summary className="flex h-row cursor-pointer items-center gap-2 rounded-md px-2 text-sm outline-focus">
+        <Server aria-hidden className="size-4 shrink-0 text-muted" />
+        <span className="truncate">{label}</span>
+        <span className="min-w-0 flex-1 truncate text-xs text-muted">
+          {target}
+          {port && `:${port}`}
+        </span>
+        <span className="shrink-0 text-xs">{environmentStateLabel(state)}</span>
+        <span className="shrink-0 text-xs text-muted">
+          {t(TRUST_LABELS[trust.state] ?? msg('Not trusted'))}
+        </span>
+        <ChevronRight
+          aria-hidden
+          className="size-4 shrink-0 text-muted transition-transform group-open:rotate-90"
+        />
+      </summary>
+      <div className="flex flex-col gap-2 px-2 pt-1 pb-3 pl-8">
+        {lastError && <p className="text-sm wrap-anywhere text-danger">{lastError.message}</p>}
+        <div className="flex flex-wrap gap-1">
+          {shown.map(({ id, shortLabel, icon, isDisabled, isDanger, run }) => (
+            <Button
+              key={id}
+              size="sm"
+              variant={isDanger ? 'ghost' : 'secondary'}
+              className={isDanger ? 'text-danger' : ''}
+              isDisabled={isDisabled}
+              onPress={run}
+            >
+              {icon}
+              {shortLabel}
+            </Button>
+          ))}
+        </div>
+        <Fingerprint text={fingerprint} />
+      </div>
+    </details>
+  )
+}
+
+function PhoneRow({ environment, controller, onAsk }: Props) {
+  const { label, target, state } = environment
+  const [isOpen, setOpen] = useState(false)
+  const { actions, fingerprint } = useEnvironmentActions(environment, controller, onAsk)
+  return (
+    <>
+      <button type="button" className="m-sheet-action" onClick={() => setOpen(true)}>
+        <Server aria-hidden className="size-4 shrink-0 text-muted" />
+        <span className="flex min-w-0 flex-1 flex-col">
+          <span className="truncate">{label}</span>
+          <span className="truncate text-xs text-muted">
+            {target} · {environmentStateLabel(state)}
+          </span>
+        </span>
+      </button>
+      {isOpen && (
+        <MobileSheet label={label} onClose={() => setOpen(false)}>
+          <div className="m-sheet-head">{label}</div>
+          <SheetMenuList
+            entries={actions.map(({ isDanger, ...action }) => ({
+              ...action,
+              ...(isDanger && { variant: 'danger' as const }),
+            }))}
+            onChoose={(id) => actions.find((action) => action.id === id)?.run()}
+          />
+          <div className="px-4 pb-4">
+            <Fingerprint text={fingerprint} />
+          </div>
+        </MobileSheet>
+      )}
+    </>
+  )
+}
+
+function Fingerprint({ text }: { text: string | undefined }) {
+  return text && <code className="font-mono text-xs break-all text-muted select-text">{text}</code>
+}

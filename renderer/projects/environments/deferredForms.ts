@@ -1,5 +1,0 @@
-import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-
-export const SshConnectionForm = createDeferredComponent(
-  async () => (await import('./SshConnectionForm.tsx')).SshConnectionForm,
-)

@@ -1,0 +1,76 @@
+import { useEffect, useEffectEvent } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ManagedEnvironment } from '../../contracts/records/hosts/managedEnvironment.ts'
+import type { Scope } from '../../contracts/wire/scopes.ts'
+import { msg, t } from '../../frame/text/t.ts'
+import { parentKeyOf } from '../../remote/environments/parentAuthority.ts'
+import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { type ParentEnvironments, useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
+
+/** What the forms hold: texts as they were typed. */
+export type EnvironmentForm = { label: string; target: string; port: string; credentialRef: string }
+
+export const EMPTY_ENVIRONMENT_FORM: EnvironmentForm = { label: '', target: '', port: '', credentialRef: '' }
+
+const STATE_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
+  connected: msg('Connected'),
+  connecting: msg('Connecting…'),
+  'credential-missing': msg('Credential missing'),
+  'owner-unverified': msg('Owner not verified'),
+  'identity-changed': msg('Identity changed'),
+  'hostkey-mismatch': msg("Host key doesn't match"),
+  'needs-repair': msg('Needs repair'),
+  error: msg('Error'),
+}
+
+export const environmentStateLabel = (state: string): string => t(STATE_LABELS[state] ?? msg('Disconnected'))
+
+const NOTHING: ParentEnvironments = { environments: [] }
+
+/** The environments of one host, and what this client may do with them. */
+export function useManagedEnvironments(parent: EnvironmentParentRef, parentScopes: readonly Scope[]) {
+  const parentKey = parentKeyOf(parent)
+  const entry = useManagedEnvironmentsStore(({ byParent }) => byParent[parentKey]) ?? NOTHING
+  const canRead = parentScopes.includes('session:read')
+  const store = useManagedEnvironmentsStore.getState()
+  // Its failure stands in the entry.
+  const read = useEffectEvent(() => ignoreFailure(store.refreshEnvironments(parent)))
+  useEffect(() => {
+    if (canRead) read()
+  }, [canRead, parentKey])
+
+  return {
+    ...entry,
+    canRead,
+    canUse: parentScopes.includes('session:operate'),
+    canManage: parentScopes.includes('projects:manage'),
+    create: ({ label, target, port, credentialRef }: EnvironmentForm) =>
+      store.createEnvironment(parent, {
+        label: label.trim(),
+        target: target.trim(),
+        port: portOf(port),
+        ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
+      }),
+    update: (id: string, { label, target, port, credentialRef }: EnvironmentForm) =>
+      store.updateEnvironment(parent, id, {
+        label: label.trim(),
+        target: target.trim(),
+        port: portOf(port),
+        ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
+      }),
+    setDesired: (id: string, desired: ManagedEnvironment['desired']) =>
+      store.updateEnvironment(parent, id, { desired }),
+    remove: (id: string) => store.deleteEnvironment(parent, id),
+    connect: (id: string) => store.connectEnvironment(parent, id),
+    disconnect: (id: string) => store.disconnectEnvironment(parent, id),
+    upgrade: (id: string) => store.upgradeEnvironment(parent, id),
+    probeTrust: (id: string) => store.probeEnvironmentTrust(parent, id),
+    acceptTrust: (id: string, fingerprint: string) => store.acceptEnvironmentTrust(parent, id, fingerprint),
+    adoptLegacy: (id: string, legacyId: string) => store.adoptLegacyEnvironment(parent, id, legacyId),
+    pairDevice: (id: string) => store.pairEnvironmentDevice(parent, id),
+  }
+}
+
+export type EnvironmentController = ReturnType<typeof useManagedEnvironments>
+
+const portOf = (text: string) => (text.trim() === '' ? null : Number(text.trim()))

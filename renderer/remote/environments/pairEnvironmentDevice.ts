@@ -1,0 +1,93 @@
+import { t } from '../../frame/text/t.ts'
+import { resetConnectionBridgeCaches } from '../../runtime/connections/resetConnectionBridgeCaches.ts'
+import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { cancelConnect, reconnectServer } from '../connect/connections.ts'
+import { describedServer } from '../connect/describedServer.ts'
+import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { rememberRefreshToken } from '../vault/refreshTokens.ts'
+import { writeRefreshTokenToVault } from '../vault/vaultTokens.ts'
+import { environmentEndpointFor, environmentParentEndpoint } from './environmentEndpoint.ts'
+import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
+import { environmentTransportParent } from './environmentTransportParent.ts'
+import { parentAuthorityFor, parentClient, parentKeyOf, parentUnavailable } from './parentAuthority.ts'
+
+/** Makes an environment of a host one of the hosts that this client works with. */
+export async function pairEnvironmentDevice(
+  parent: EnvironmentParentRef,
+  environmentId: string,
+): Promise<RemoteServer> {
+  const parentEndpoint = environmentParentEndpoint(parent)
+  if (!parentEndpoint) throw parentUnavailable()
+  const { childDesktopId, pairingCredential } = await parentClient(parent).pairEnvironment(environmentId)
+  const known = findEnvironmentServer(parent, environmentId)
+  const knownChild = known?.transport?.kind === 'environment' ? known.transport.childDesktopId : undefined
+  if (knownChild && knownChild !== childDesktopId) {
+    throw new Error(t('The environment now leads to a different machine. Nothing was changed.'))
+  }
+  const authority = parentAuthorityFor(parent, environmentId)
+  if (!authority) throw parentUnavailable()
+
+  const endpoint = environmentEndpointFor(parentEndpoint, environmentId)
+  const client = new EnvironmentSessionClient(endpoint, undefined, authority)
+  try {
+    const grant = await client.exchangePairingCredential({ credential: pairingCredential })
+    client.accessToken = grant.accessToken
+    if (grant.refreshToken) {
+      const subject = { kind: 'environment', parent, environmentId } as const
+      rememberRefreshToken(subject, grant.refreshToken)
+      await writeRefreshTokenToVault(subject, grant.refreshToken)
+    }
+    const host = await client.environment().catch(() => undefined)
+    const server: RemoteServer = {
+      connectionId: known ? remoteServerConnectionKey(known) : crypto.randomUUID(),
+      desktopId: childDesktopId,
+      recentHistoryCacheId: crypto.randomUUID(),
+      label: host?.label || known?.label || childDesktopId,
+      ...(host?.label && { remoteLabel: host.label }),
+      endpoint,
+      accessToken: grant.accessToken,
+      scopes: grant.scopes,
+      ...(host && describedServer(host)),
+      transport: { kind: 'environment', parent, environmentId, childDesktopId },
+    }
+    await takeIn(server)
+    return server
+  } finally {
+    client.dispose()
+  }
+}
+
+function findEnvironmentServer(
+  parent: EnvironmentParentRef,
+  environmentId: string,
+): RemoteServer | undefined {
+  const parentKey = parentKeyOf(parent)
+  return remoteServers.getState().servers.find(({ transport }) => {
+    const ownParent = environmentTransportParent(transport)
+    return (
+      transport?.kind === 'environment' &&
+      transport.environmentId === environmentId &&
+      ownParent !== undefined &&
+      parentKeyOf(ownParent) === parentKey
+    )
+  })
+}
+
+/** Nothing that is known of an earlier pairing may count for this one. */
+async function takeIn(server: RemoteServer): Promise<void> {
+  const key = remoteServerConnectionKey(server)
+  connectionIncarnation.begin(key)
+  cancelConnect(key)
+  resetConnectionBridgeCaches(key)
+  remoteServers.setState(({ servers, runtime }) => {
+    const { projects = [], threads = [] } = runtime[key] ?? {}
+    return {
+      servers: [...servers.filter((other) => remoteServerConnectionKey(other) !== key), server],
+      runtime: { ...runtime, [key]: { status: 'connecting', projects, threads } },
+    }
+  })
+  await reconnectServer(key)
+}

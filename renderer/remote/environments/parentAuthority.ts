@@ -1,0 +1,87 @@
+import type { MediaTicketRenewal } from '../../contracts/records/hosts/mediaTicket.ts'
+import { t } from '../../frame/text/t.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { getManagedAuthorityFor, type EnvironmentParentRef } from '../../runtime/managed/authority.ts'
+import { clientForServer } from '../clients/clientFor.ts'
+import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../servers/state.ts'
+
+/** What an environment needs of the host through which it is reached. */
+export interface ParentAuthority {
+  certFingerprint: string | undefined
+  accessToken: () => string | undefined
+  /** Renews the parent's token, once for everybody who asks at the same time. */
+  ensureLive: () => Promise<void>
+  mintSocketTicket: () => Promise<MediaTicketRenewal>
+  mintMediaTicket: (childTicket: string) => Promise<MediaTicketRenewal>
+  renewMediaTicket: (ticket: string, signal?: AbortSignal) => Promise<MediaTicketRenewal>
+  releaseMediaTicket: (ticket: string) => Promise<void>
+}
+
+/** Equal parents have equal keys. */
+export function parentKeyOf(parent: EnvironmentParentRef): string {
+  return JSON.stringify(
+    parent.kind === 'managed' ? ['managed', parent.hostDesktopId] : ['connection', parent.connectionId],
+  )
+}
+
+export function parentUnavailable(): Error {
+  return new Error(t("The parent host isn't available."))
+}
+
+/** Throws while the parent is out of reach. */
+export function parentClient(parent: EnvironmentParentRef): RemoteHostClient {
+  if (parent.kind === 'managed') {
+    const client = getManagedAuthorityFor(parent)?.client
+    if (!client) throw new Error(t("The host that this environment belongs to isn't available."))
+    return client
+  }
+  const server = findRemoteServer(remoteServers.getState(), parent.connectionId)
+  if (!server) throw parentUnavailable()
+  return clientForServer(server)
+}
+
+const renewals = new Map<string, Promise<void>>()
+
+export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<void> {
+  const key = parentKeyOf(parent)
+  const renew = async () => {
+    if (await parentClient(parent).refreshTokens()) return
+    throw new Error("The paired server's grant could not be renewed.")
+  }
+  const renewal = renewals.get(key) ?? renew().finally(() => renewals.delete(key))
+  renewals.set(key, renewal)
+  return renewal
+}
+
+/** Nothing when the parent is not known here. */
+export function parentAuthorityFor(
+  parent: EnvironmentParentRef,
+  environmentId: string,
+): ParentAuthority | undefined {
+  const findParent = () =>
+    parent.kind === 'managed'
+      ? getManagedAuthorityFor(parent)
+      : findRemoteServer(remoteServers.getState(), parent.connectionId)
+  const known = findParent()
+  if (!known) return undefined
+  // Only asked for when it is needed: by then the parent may have another client.
+  const ask = async <Result>(work: (client: RemoteHostClient) => Promise<Result>) =>
+    work(parentClient(parent))
+  return {
+    certFingerprint: 'certFingerprint' in known ? known.certFingerprint : undefined,
+    accessToken() {
+      const token = findParent()?.accessToken
+      return (typeof token === 'function' ? token() : token) || undefined
+    },
+    ensureLive: () => ensurePairedGrantLive(parent),
+    mintSocketTicket: () => ask((client) => client.environmentWebSocketTicket(environmentId)),
+    mintMediaTicket: (ticket) => ask((client) => client.environmentMediaTicket(environmentId, ticket)),
+    renewMediaTicket: (ticket, signal) =>
+      ask((client) => client.renewEnvironmentMediaTicket(environmentId, ticket, signal)),
+    releaseMediaTicket: (ticket) =>
+      findParent()
+        ? ask((client) => client.releaseEnvironmentMediaTicket(environmentId, ticket))
+        : Promise.resolve(),
+  }
+}
