@@ -4,6 +4,7 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { commonLanguages } from './bin/commonLanguages.ts'
+import { offlineClient } from './bin/offlineClient.ts'
 import { pagePreloads } from './bin/pagePreloads.ts'
 import { pageScripts } from './bin/pageScripts.ts'
 import { startChunks } from './bin/startChunks.ts'
@@ -39,6 +40,7 @@ export default defineConfig({
     optimizeLocales.vite({ locales: [...SUPPORTED_LOCALES] }),
     react(),
     tailwindcss(),
+    offlineClient(),
   ],
   worker: { format: 'es', plugins: () => [commonLanguages()] },
   define: { __APP_VERSION__: JSON.stringify(version) },

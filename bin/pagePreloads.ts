@@ -34,13 +34,13 @@ export function pagePreloads(): Plugin {
 
 type Bundle = Rolldown.OutputBundle
 
-function chunkOf(module: string, bundle: Bundle): string {
+export function chunkOf(module: string, bundle: Bundle): string {
   const chunk = Object.values(bundle).find((file) => file.type === 'chunk' && file.facadeModuleId === module)
   if (!chunk) throw new Error(`${module} has no file of its own to preload.`)
   return chunk.fileName
 }
 
-function addWithImports(files: Set<string>, fileName: string, bundle: Bundle) {
+export function addWithImports(files: Set<string>, fileName: string, bundle: Bundle) {
   const file = bundle[fileName]
   if (files.has(fileName) || file?.type !== 'chunk') return
   files.add(fileName)

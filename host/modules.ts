@@ -10,6 +10,7 @@ import { createLanguageServersModule } from './languageServers/languageServersMo
 import { createPortsModule } from './ports/portsModule.ts'
 import { createPluginsModule } from './plugins/pluginsModule.ts'
 import { createMcpModule } from './mcp/mcpModule.ts'
+import { createPushModule } from './push/pushModule.ts'
 import { createSettingsModule } from './settings/settingsModule.ts'
 import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
@@ -34,6 +35,7 @@ export const modules: readonly CreateHostModule[] = [
   createTerminalsModule,
   createThreadsModule,
   createVoiceModule,
+  createPushModule,
   createWindowModule,
   createBrowserModule,
 ]

@@ -8,7 +8,11 @@ const UNWANTED_FEATURES = [
   'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
 ]
-const args = [`--disable-features=${UNWANTED_FEATURES.join()}`]
+const args = [
+  `--disable-features=${UNWANTED_FEATURES.join()}`,
+  // A name for this machine that no browser takes for its own.
+  '--host-resolver-rules=MAP lan.test 127.0.0.1',
+]
 
 let launched: Promise<Browser> | undefined
 let users = 0

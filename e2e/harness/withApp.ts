@@ -1,4 +1,6 @@
-import type { BrowserContext, BrowserContextOptions } from 'playwright-core'
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { ensureBrowser } from '../../bin/browser.mjs'
 import type { TestClient } from '../../host/testing/testClient.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
@@ -29,6 +31,11 @@ export type AppOptions = {
   prepare?: (place: Place) => unknown
   /** Before the window opens: more threads, projects and changes. */
   seed?: (world: World) => unknown
+  /**
+   * Lets the browser keep the client for times without a connection. `page.route` then sees no requests. The client is
+   * served from `client` in the world's folder, where a test may put another build.
+   */
+  offline?: boolean
   /** Errors that this test provokes. */
   expectedErrors?: RegExp[]
   appearance?: Appearance
@@ -39,8 +46,8 @@ export type App = AppWindow & {
   world: World
   /** A new link, as the host prints it. */
   pairingLink(): Promise<string>
-  /** Another browser or phone, paired with the same host. */
-  openAnother(setting: Exclude<Setting, 'desktop'>): Promise<AppWindow>
+  /** Another browser or phone, paired with the same host. With a link it comes from elsewhere, and trusts that host. */
+  openAnother(setting: Exclude<Setting, 'desktop'>, pairingLink?: string): Promise<AppWindow>
   /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
   /** One more host with a home of its own: the same repositories, the project `bakery`, and no threads. */
@@ -123,8 +130,10 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   writeHostSettings(place, settings)
   await options.prepare?.(place)
 
+  if (options.offline) cpSync(build.clientDir, join(place.folder, 'client'), { recursive: true })
   const setup: HostSetup = {
     ...build,
+    ...(options.offline && { clientDir: join(place.folder, 'client') }),
     dataDir: place.dataDir,
     agentPath: place.bin,
     env: { ...place.env, ...options.env },
@@ -139,13 +148,17 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   if (options.live) await addLiveThreads(world)
   await options.seed?.(world)
 
-  async function adopt(context: BrowserContext, kind: Setting, page = context.pages()[0]) {
+  async function adopt(
+    context: BrowserContext,
+    kind: Setting,
+    { origin = host.address, page = context.pages()[0] }: { origin?: string; page?: Page | undefined } = {},
+  ) {
     context.setDefaultTimeout(PATIENCE_MS)
     context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
     // Functions that tsx has compiled call this helper, also when they are sent into a page.
     await context.addInitScript('globalThis.__name = (value) => value')
-    await context.addInitScript(fillStorageOnce, { origin: host.address, storage })
+    await context.addInitScript(fillStorageOnce, { origin, storage })
     const window = appWindow(page ?? (await context.newPage()), kind)
     run.windows.push(window)
     await window.page.emulateMedia({ colorScheme: options.appearance ?? 'dark' })
@@ -153,7 +166,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     return window
   }
 
-  async function openAnother(kind: keyof typeof SCREENS) {
+  async function openAnother(kind: keyof typeof SCREENS, pairingLink?: string) {
     const { browser, release } = await holdBrowser()
     run.endings.push(release)
     const permissions = ['clipboard-read', 'clipboard-write']
@@ -164,10 +177,13 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
       locale: 'en-US',
       permissions,
       extraHTTPHeaders,
+      ignoreHTTPSErrors: pairingLink !== undefined,
+      serviceWorkers: options.offline ? 'allow' : 'block',
     })
     run.endings.push(() => context.close())
-    const window = await adopt(context, kind)
-    await window.page.goto(options.unpaired ? host.address : await host.pairingLink())
+    const link = pairingLink ?? (options.unpaired ? host.address : await host.pairingLink())
+    const window = await adopt(context, kind, { origin: new URL(link).origin })
+    await window.page.goto(link)
     await window.page.waitForFunction(
       () => !location.hash || document.querySelector('[data-renderer-crash-screen]'),
       undefined,
@@ -213,7 +229,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   }
 
   const window = desktop
-    ? await adopt(desktop.context, 'desktop', desktop.page)
+    ? await adopt(desktop.context, 'desktop', { page: desktop.page })
     : await openAnother(setting === 'phone' ? 'phone' : 'browser')
   if (desktop) await window.reload()
   return {

@@ -3,7 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, it, onTestFinished } from 'vitest'
 import { sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
-import { isPublicAddress, resolveLinkMetadata } from './resolveLinkMetadata.ts'
+import { isPublicAddress } from './publicAddresses.ts'
+import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
 
 const { signal } = new AbortController()
 

@@ -1,9 +1,8 @@
-import { lookup } from 'node:dns'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
-import type { LookupFunction } from 'node:net'
 import { Parser } from 'htmlparser2'
 import ipaddr from 'ipaddr.js'
+import { checkedLookup, isPublicAddress } from './publicAddresses.ts'
 
 type LinkMetadata = { title: string | null; description: string | null }
 
@@ -11,8 +10,6 @@ const UNKNOWN: LinkMetadata = { title: null, description: null }
 const MAX_BYTES = 256 * 1024
 const MAX_REDIRECTS = 5
 const TIME_LIMIT_MS = 8000
-
-export const isPublicAddress = (address: string): boolean => ipaddr.process(address).range() === 'unicast'
 
 /** What a web page calls itself. Addresses come from agents' text, so this machine and its networks are never asked. */
 export async function resolveLinkMetadata(
@@ -53,18 +50,12 @@ function open(
   ) {
     throw new Error('Not a public page.')
   }
-  // Checked as the connection is made: a name could answer a check beforehand with one address, and then with another.
-  const checkedLookup: LookupFunction = (name, options, done) =>
-    lookup(name, { ...options, all: true }, (error, found) => {
-      if (error || !found.every(({ address }) => mayConnect(address)))
-        done(error ?? new Error('Not a public page.'), [])
-      else if (options.all) done(null, found)
-      else done(null, found[0]!.address, found[0]!.family)
-    })
   const headers = { accept: 'text/html', 'user-agent': 'Quorvane (link preview)' }
   return new Promise((resolve, reject) => {
     const client = url.protocol === 'https:' ? https : http
-    client.get(url, { agent: false, lookup: checkedLookup, headers, signal }, resolve).on('error', reject)
+    client
+      .get(url, { agent: false, lookup: checkedLookup(mayConnect), headers, signal }, resolve)
+      .on('error', reject)
   })
 }
 

@@ -30,7 +30,7 @@ else {
   // A link that is put into the address of an open page loads nothing anew.
   addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
-    const { registerCanonicalServiceWorker } = await import('./registerServiceWorker.ts')
+    const { registerCanonicalServiceWorker } = await import('./offline/registerServiceWorker.ts')
     ignoreFailure(registerCanonicalServiceWorker()) // Without it the page only needs a connection.
   }
 }

@@ -1,5 +1,6 @@
 import { startTransition } from 'react'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
 import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
@@ -13,6 +14,7 @@ export function resumeThread(threadId: string): void {
   const state = useAppStore.getState()
   const thread = state.threads.find(({ id }) => id === threadId)
   if (!thread || !canResume(thread) || isStarting(state, threadId)) return
+  if (isHostAway(thread)) return resumeWithHost(thread)
   const { sessionRef, canResumeWithConfig, presentationMode } = thread
   const isChat = presentationMode === 'gui'
   startTransition(() => {
@@ -25,6 +27,24 @@ export function resumeThread(threadId: string): void {
     if (isChat) state.beginThreadConnecting(threadId)
   })
   state.queueThreadLaunch(threadId, '')
+}
+
+const isHostAway = ({ remoteServerId }: Pick<Thread, 'remoteServerId'>) =>
+  remoteServerId !== undefined && remoteServers.getState().runtime[remoteServerId]?.status !== 'online'
+
+const awaitingHost = new Set<string>()
+
+/** Tried now it would only fail, and say so in the thread. */
+function resumeWithHost({ id, remoteServerId }: Thread): void {
+  if (awaitingHost.has(id)) return
+  awaitingHost.add(id)
+  const unsubscribe = remoteServers.subscribe(() => {
+    if (isHostAway({ remoteServerId })) return
+    unsubscribe()
+    awaitingHost.delete(id)
+    const { view } = useAppStore.getState()
+    if (view.kind === 'thread' && view.panes.includes(id)) resumeThread(id)
+  })
 }
 
 /** A terminal starts anew where it can't go on; a conversation would lose what was said. */

@@ -1,0 +1,46 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { letDevicesIn, scanPairingCode } from './steps/remoteAccess.ts'
+
+journey(
+  'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
+  {
+    on: ['desktop'],
+    live: true,
+    // A device that was shut out, and one that may not write.
+    expectedErrors: [/401|403|WebSocket|ERR_/],
+  },
+  async (app) => {
+    const { page, press, world } = app
+    await letDevicesIn(app)
+    const link = await scanPairingCode(app)
+    expect(new URL(link).hostname).toBe('lan.test')
+    const phone = await app.openAnother('phone', link)
+    const { needsApproval } = world.threads
+    await phone.openThread(needsApproval)
+    await phone.press(phone.page.getByRole('button', { name: /^Allow/ }).first())
+    await world.waitForThread(needsApproval, ({ status }) => status === 'finished')
+
+    await press(page.getByRole('tab', { name: 'Watch' }))
+    await page.getByText('Read threads and terminals, change nothing.').waitFor()
+    const watcher = await app.openAnother('phone', await scanPairingCode(app))
+    await watcher.openThread(world.threads.finished)
+    await watcher.page.getByText('Find my way around the shop').first().waitFor()
+
+    await press(page.getByText('Paired devices').first())
+    const devices = page.getByRole('listitem').filter({ hasText: 'Android' })
+    await expect.poll(() => devices.count()).toBe(2)
+    await press(devices.first().getByRole('button', { name: /^Revoke/ }))
+    await expect.poll(() => devices.count()).toBe(1)
+    await watcher.page
+      .getByText(/session.*expired|Pair again|pair/i)
+      .first()
+      .waitFor()
+    await press(page.locator('.settings-page__header [data-slot=switch-control]'))
+    await page.getByText('Only this computer can reach this host.').waitFor()
+    await phone.page
+      .getByText(/offline|unreachable|can't be reached/i)
+      .first()
+      .waitFor()
+  },
+)

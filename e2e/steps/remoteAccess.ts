@@ -1,0 +1,37 @@
+import decodeQr from 'qr/decode.js'
+import type { App } from '../harness/withApp.ts'
+
+/** Opens the settings page of a section. */
+export async function openSettingsPage({ page, press }: Pick<App, 'page' | 'press'>, name: string) {
+  await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
+  // What the settings cover has buttons of the same names.
+  const inReach = page.locator(':not([inert] *)')
+  await press(page.getByRole('button', { name, exact: true }).and(inReach).filter({ hasText: name }))
+  await page.getByRole('heading', { name, exact: true }).waitFor()
+}
+
+/** Switches remote access on, and has the host answer under a name that is not loopback. */
+export async function letDevicesIn(app: Pick<App, 'page' | 'press'>): Promise<void> {
+  const { page, press } = app
+  await openSettingsPage(app, 'Remote access')
+  await press(page.locator('.settings-page__header [data-slot=switch-control]'))
+  await page.getByRole('img', { name: 'Pairing code' }).waitFor()
+  const [, port] = /:(\d+)$/.exec(await page.getByText(/^https:\/\/[\d.]+:\d+$/).innerText()) ?? []
+  await page.getByRole('textbox', { name: 'Public address' }).fill(`https://lan.test:${port}`)
+  await page.keyboard.press('Enter')
+  await press(page.getByRole('tab', { name: 'Public address' }))
+}
+
+/** What a phone's camera reads from the page. */
+export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<string> {
+  const image = page.getByRole('img', { name: 'Pairing code' })
+  await image.waitFor()
+  const { width, height, data } = await image.evaluate((element) => {
+    const { naturalWidth: size } = element as HTMLImageElement
+    const canvas = new OffscreenCanvas(size, size)
+    const context = canvas.getContext('2d')!
+    context.drawImage(element as HTMLImageElement, 0, 0)
+    return { width: size, height: size, data: [...context.getImageData(0, 0, size, size).data] }
+  })
+  return decodeQr({ width, height, data: Uint8Array.from(data) })
+}

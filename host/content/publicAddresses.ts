@@ -1,0 +1,21 @@
+import { lookup } from 'node:dns'
+import type { LookupFunction } from 'node:net'
+import ipaddr from 'ipaddr.js'
+
+/* For requests whose address somebody else has chosen: they must never reach this machine or its networks. */
+
+export const isPublicAddress = (address: string): boolean => ipaddr.process(address).range() === 'unicast'
+
+/**
+ * Checks as the connection is made: a name could answer a check beforehand with one address, and then with another. An
+ * address written as numbers is not looked up, and has to be checked apart.
+ */
+export const checkedLookup =
+  (mayConnect = isPublicAddress): LookupFunction =>
+  (name, options, done) =>
+    lookup(name, { ...options, all: true }, (error, found) => {
+      if (error || !found.every(({ address }) => mayConnect(address)))
+        done(error ?? new Error('Not a public address.'), [])
+      else if (options.all) done(null, found)
+      else done(null, found[0]!.address, found[0]!.family)
+    })

@@ -1,0 +1,129 @@
+import { createECDH, randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import ece from 'http_ece'
+import { generate } from 'selfsigned'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createEventHub } from '../events/eventHub.ts'
+import type { HostContext } from '../hostContext.ts'
+import { createSessions } from '../http/sessions.ts'
+import { createSecretStore } from '../secrets/secretStore.ts'
+import { createSettingsStore } from '../settings/settingsStore.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+import { createPushModule } from './pushModule.ts'
+
+/** A browser's keys, and the service of its maker, on this machine. */
+const receiver = createECDH('prime256v1')
+receiver.generateKeys()
+const auth = randomBytes(16).toString('base64url')
+const received: { path: string; message: unknown }[] = []
+let status = 201
+let service: ReturnType<typeof createServer>
+let ca: string
+
+beforeAll(async () => {
+  const made = await generate([{ name: 'commonName', value: 'localhost' }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    extensions: [{ name: 'subjectAltName', altNames: [{ type: 2, value: 'localhost' }] }],
+  })
+  ca = made.cert
+  service = createServer({ key: made.private, cert: made.cert }, async (request, response) => {
+    const body = ece.decrypt(await buffer(request), {
+      version: 'aes128gcm',
+      privateKey: receiver,
+      authSecret: auth,
+    })
+    received.push({ path: request.url!, message: JSON.parse(body.toString('utf8')) })
+    response.writeHead(status).end()
+  })
+  await new Promise<void>((resolve) => service.listen(0, resolve))
+})
+afterAll(() => void service.close())
+
+const subscriptionAt = (endpoint: string) => ({
+  deviceId: 'phone',
+  platform: 'web',
+  webAppBasePath: '/',
+  webPushSubscription: {
+    endpoint,
+    expirationTime: null,
+    keys: { p256dh: receiver.getPublicKey('base64url'), auth },
+  },
+})
+const notice = {
+  type: 'remote-user-notification',
+  threadId: 'a b',
+  projectId: 'p',
+  title: 'Secret plan',
+  outcome: 'needs_reply',
+  isTerminal: false,
+} as const
+
+it('tells a device that is away, says no more than it may, and forgets one that is gone', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvane-push-'))
+  const store = openStore(':memory:')
+  const host = {
+    store,
+    catalog: createCatalog(store),
+    settings: createSettingsStore(store),
+    secrets: createSecretStore(folder),
+    sessions: createSessions(store),
+    events: createEventHub(),
+    log: console.error,
+  } as unknown as HostContext
+  const module = createPushModule(host, { ca, mayConnect: () => true })
+  const call = (path: string, body: unknown) =>
+    module.routes!.find((route) => route.path === path)!.handle({ body, session: { id: 's' } } as never)
+  const endpoint = `https://localhost:${(service.address() as AddressInfo).port}/phone`
+  call('/api/push/register', subscriptionAt(endpoint))
+  const tell = async () => {
+    const count = received.length
+    host.events.publish(notice)
+    await expect.poll(() => received.length).toBe(count + 1)
+    return received.at(-1)
+  }
+  expect(await tell()).toEqual({
+    path: '/phone',
+    message: { title: 'Secret plan', body: 'Waits for your answer', threadId: 'a b', url: '/thread/a%20b' },
+  })
+  host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })
+  expect(JSON.stringify(await tell())).not.toContain('Secret')
+
+  module.sessionConnected!('s')
+  host.events.publish(notice)
+  module.sessionDisconnected!('s')
+  host.settings.write({ ...host.settings.read(), remotePushEnabled: false })
+  host.events.publish(notice)
+  host.settings.write({ ...host.settings.read(), remotePushEnabled: true })
+  status = 410
+  await tell()
+  // Neither the two before, nor one after the service has forgotten the device.
+  host.events.publish(notice)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(received).toHaveLength(3)
+  store.close()
+  rmSync(folder, { recursive: true })
+})
+
+it('sends nothing into its own network', async () => {
+  const host = await startTestHost()
+  const { publicKey } = await host.client.get<{ publicKey: string }>('/api/push/config')
+  expect(Buffer.from(publicKey, 'base64url')).toHaveLength(65)
+  for (const endpoint of [
+    'https://127.0.0.1/x',
+    'https://[::1]/x',
+    'https://192.168.1.1/',
+    'http://push.example/',
+  ]) {
+    const refused = host.client.post('/api/push/register', subscriptionAt(endpoint))
+    await expect(refused, endpoint).rejects.toMatchObject({ status: expect.toBeOneOf([400, 422]) as number })
+  }
+  await host.stop()
+})

@@ -1,0 +1,105 @@
+import { generateVAPIDKeys } from 'web-push'
+import * as z from 'zod'
+import { nonEmpty } from '../../renderer/contracts/kit.ts'
+import { ThreadNoticeSchema, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import {
+  PushRegistrationSchema,
+  WebPushSubscriptionSchema,
+} from '../../renderer/contracts/records/hosts/push.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError } from '../http/hostError.ts'
+import { get, post } from '../http/route.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { isPushEndpoint, sendPush, type PushKeys, type PushNetwork } from './sendPush.ts'
+
+const DevicesSchema = z.record(
+  z.string(),
+  z.object({ sessionId: z.string(), basePath: z.string(), subscription: WebPushSubscriptionSchema }),
+)
+type Devices = z.infer<typeof DevicesSchema>
+
+const DEVICES = 'push-devices'
+const SECRETS = 'push'
+
+const OUTCOMES: Record<ThreadNotice['outcome'], string> = {
+  finished: 'Finished',
+  needs_approval: 'Needs your approval',
+  needs_reply: 'Waits for your answer',
+  error: 'Failed',
+}
+
+/** Tells paired devices that a thread has ended or asks, while none of their pages is connected to hear it. */
+export function createPushModule(host: HostContext, network?: PushNetwork): HostModule {
+  const { store, settings, secrets, sessions, events, catalog, log } = host
+  const connected = new Set<string>()
+
+  /** Made once: every subscription is bound to them. */
+  function vapidKeys(): PushKeys {
+    const { publicKey, privateKey } = secrets.read(SECRETS)
+    if (publicKey && privateKey) return { publicKey, privateKey }
+    const made = generateVAPIDKeys()
+    secrets.replace(SECRETS, { ...made })
+    return made
+  }
+  const readDevices = (): Devices => DevicesSchema.catch({}).parse(readHostValue(store, DEVICES) ?? {})
+  const keepDevices = (wanted: (id: string, device: Devices[string]) => boolean) =>
+    writeHostValue(
+      store,
+      DEVICES,
+      Object.fromEntries(Object.entries(readDevices()).filter(([id, device]) => wanted(id, device))),
+    )
+
+  function describe({ threadId, projectId, title, outcome }: ThreadNotice) {
+    if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: OUTCOMES[outcome] }
+    const project = catalog.projects().find(({ id }) => id === projectId)?.name
+    return { title: title || threadId, body: [OUTCOMES[outcome], project].filter(Boolean).join(' · ') }
+  }
+
+  async function tellDevices(notice: ThreadNotice): Promise<void> {
+    const waiting = Object.entries(readDevices()).filter(([, { sessionId }]) => !connected.has(sessionId))
+    if (waiting.length === 0) return
+    const { threadId } = notice
+    const vapid = vapidKeys()
+    await Promise.all(
+      waiting.map(async ([id, { subscription, basePath }]) => {
+        const url = `${basePath}thread/${encodeURIComponent(threadId)}`
+        const outcome = await sendPush(subscription, { ...describe(notice), threadId, url }, vapid, network)
+        if (outcome === 'gone') keepDevices((other) => other !== id)
+      }),
+    )
+  }
+
+  const unsubscribe = events.subscribe(({ event }) => {
+    if (event.type !== 'remote-user-notification' || !settings.read().remotePushEnabled) return
+    const { data: notice } = ThreadNoticeSchema.safeParse(event)
+    if (notice)
+      tellDevices(notice).catch((error: Error) => log('push', `A device was not told: ${error.message}`))
+  })
+  sessions.onRevoked((sessionId) => keepDevices((_id, device) => device.sessionId !== sessionId))
+
+  return {
+    sessionConnected: (id) => void connected.add(id),
+    sessionDisconnected: (id) => void connected.delete(id),
+    close: unsubscribe,
+    routes: [
+      get('/api/push/config', 'session:read', () => ({ publicKey: vapidKeys().publicKey })),
+      post('/api/push/register', 'session:read', PushRegistrationSchema, ({ body, session }) => {
+        const { deviceId, webPushSubscription: subscription, webAppBasePath: basePath = '/' } = body
+        if (
+          !subscription ||
+          !isPushEndpoint(subscription.endpoint, network?.mayConnect) ||
+          !/^\/(?:[\w-]+\/)*$/.test(basePath)
+        ) {
+          throw new HostError(422, 'push_not_supported', 'This host sends messages to web browsers only.')
+        }
+        const device = { sessionId: session.id, basePath, subscription }
+        writeHostValue(store, DEVICES, { ...readDevices(), [deviceId]: device })
+      }),
+      post('/api/push/unregister', 'session:read', z.object({ deviceId: nonEmpty }), ({ body, session }) => {
+        // Nobody silences another's device.
+        keepDevices((id, device) => id !== body.deviceId || device.sessionId !== session.id)
+      }),
+    ],
+  }
+}

@@ -1,0 +1,127 @@
+import {
+  assetPrefix,
+  base,
+  CACHE_NAME,
+  fillAsset,
+  findStored,
+  findStoredPage,
+  isHtml,
+  isPageOfThisBuild,
+  PAGE,
+} from './buildCache.ts'
+import type { FetchEvent } from './workerScope.ts'
+
+/** A page that the network does not bring by then comes from the copy. */
+const PATIENCE_MS = 500
+/** The host's own paths, live and never stored. */
+const HOST_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/']
+/** Added to the address by whoever wants the newest page. */
+const RELOAD_MARK = '__quorvane_reload'
+
+/** Answers for the build's own files, also without a connection. Everything else goes its usual way. */
+export function answerRequest(event: FetchEvent): void {
+  const { request } = event
+  const url = new URL(request.url)
+  if (request.method !== 'GET' || url.origin !== base.origin) return
+  const route = base.pathname.slice(0, -1)
+  if (url.pathname !== route && !url.pathname.startsWith(`${route}/`)) return
+  if (url.pathname === '/ws' || HOST_PATHS.some((path) => url.pathname.startsWith(path))) return
+  if (url.pathname.startsWith(assetPrefix)) event.respondWith(answerAsset(request))
+  else if (request.mode === 'navigate') event.respondWith(answerNavigation(event, url))
+  else event.respondWith(answerOther(request))
+}
+
+async function answerAsset(request: Request): Promise<Response> {
+  const stored = await findStored(request)
+  if (stored && !isHtml(stored)) return stored
+  const response = await fetch(request)
+  if (!response.ok) return response
+  if (isHtml(response)) return new Response('Not found', { status: 404, statusText: 'Not Found' })
+  storeInBackground(request, response)
+  return response
+}
+
+function answerNavigation(event: FetchEvent, url: URL): Promise<Response> {
+  const { request } = event
+  const online = fetchPage(request)
+  event.waitUntil(online.catch(() => undefined))
+  const orStored = async () => (await findStoredPage()) ?? Response.error()
+  const isReload =
+    request.cache === 'no-cache' || request.cache === 'reload' || url.searchParams.has(RELOAD_MARK)
+  if (isReload) return online.catch(orStored)
+  const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))
+  const stored = patience.then(findStoredPage).then((page) => page ?? online)
+  return Promise.race([online, stored]).catch(orStored)
+}
+
+async function fetchPage(request: Request): Promise<Response> {
+  const response = await fetch(request)
+  if (!response.ok || !isHtml(response)) return response
+  // A newer page would lack its files here.
+  const copy = response.clone()
+  if (isPageOfThisBuild(await response.clone().text())) await (await caches.open(CACHE_NAME)).put(PAGE, copy)
+  return response
+}
+
+async function answerOther(request: Request): Promise<Response> {
+  try {
+    const response = await fetch(request)
+    if (response.ok) storeInBackground(request, response)
+    return response
+  } catch {
+    return (await findStored(request)) ?? Response.error()
+  }
+}
+
+function storeInBackground(request: Request, response: Response): void {
+  const copy = response.clone()
+  // Part of a file is no file.
+  if (copy.status !== 200) return
+  caches
+    .open(CACHE_NAME)
+    .then((cache) => cache.put(request, copy))
+    .catch(() => undefined) // A full disk costs only the copy.
+}
+
+const MAX_FILLS = 4
+const MAX_REPORTED = 256
+
+/** By address: who asks for the same file meanwhile waits for the same fill. */
+const fills = new Map<string, Promise<void>>()
+const waiting: (() => void)[] = []
+let running = 0
+
+/** Stores files that a page has loaded before this worker saw its requests. Never many at once: pages want theirs, too. */
+export async function storeReportedAssets(reported: unknown): Promise<void> {
+  const addresses = Array.isArray(reported) ? reported.slice(0, MAX_REPORTED).flatMap(readAssetAddress) : []
+  const cache = await caches.open(CACHE_NAME)
+  await Promise.allSettled(addresses.map((address) => fillOnce(cache, address)))
+}
+
+function readAssetAddress(reported: unknown): string[] {
+  if (typeof reported !== 'string' || !URL.canParse(reported, base)) return []
+  const { origin, pathname, search } = new URL(reported, base)
+  return origin === base.origin && pathname.startsWith(assetPrefix) ? [pathname + search] : []
+}
+
+function fillOnce(cache: Cache, address: string): Promise<void> {
+  const known = fills.get(address)
+  if (known) return known
+  const fill = inTurn(async () => {
+    const stored = await cache.match(address, { ignoreVary: true })
+    if (!stored || isHtml(stored)) await fillAsset(cache, address)
+  }).finally(() => fills.delete(address))
+  fills.set(address, fill)
+  return fill
+}
+
+async function inTurn(work: () => Promise<void>): Promise<void> {
+  if (running >= MAX_FILLS) await new Promise<void>((resolve) => waiting.push(resolve))
+  running++
+  try {
+    await work()
+  } finally {
+    running--
+    waiting.shift()?.()
+  }
+}

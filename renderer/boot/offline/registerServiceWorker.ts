@@ -1,0 +1,35 @@
+/** Keeps the worker that serves this page without a connection, and tells it what the page has loaded. */
+export async function registerCanonicalServiceWorker(): Promise<void> {
+  if (globalThis.quorvaneHost || !('serviceWorker' in navigator) || !isSecureContext) return
+  if (document.readyState !== 'complete') await nextEvent('load')
+  while (!navigator.onLine) await nextEvent('online')
+  const registration = await navigator.serviceWorker.register('/service-worker.js', {
+    scope: '/',
+    updateViaCache: 'none',
+  })
+  reportLoadedFiles(registration, `${location.origin}/assets/`)
+}
+
+function reportLoadedFiles(registration: ServiceWorkerRegistration, prefix: string): void {
+  const filesOf = (entries: PerformanceEntryList) =>
+    entries.map(({ name }) => name).filter((name) => name.startsWith(prefix))
+  const loaded = () => filesOf(performance.getEntriesByType('resource'))
+  const tell = (urls: readonly string[], ...workers: (ServiceWorker | null)[]) => {
+    for (const worker of new Set(workers)) worker?.postMessage({ type: 'cache-build-assets', urls })
+  }
+  const { active, waiting, installing } = registration
+  const known = new Set(loaded())
+  tell([...known], active, waiting, installing)
+  registration.addEventListener('updatefound', () => tell(loaded(), registration.installing))
+  void navigator.serviceWorker.ready.then((ready) => tell(loaded(), ready.active))
+
+  if (typeof PerformanceObserver === 'undefined') return
+  new PerformanceObserver((list) => {
+    const news = filesOf(list.getEntries()).filter((url) => !known.has(url))
+    for (const url of news) known.add(url)
+    if (news.length > 0) tell(news, registration.active, registration.waiting, registration.installing)
+  }).observe({ type: 'resource', buffered: false })
+}
+
+const nextEvent = (name: 'load' | 'online') =>
+  new Promise((resolve) => window.addEventListener(name, resolve, { once: true }))

@@ -1,0 +1,21 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+
+const MEMBERS = ['title', 'body', 'threadId', 'url'] as const
+export type ThreadMessage = Record<(typeof MEMBERS)[number], string>
+
+/** A push message about a thread, or nothing for any other. */
+export function readThreadMessage(sent: unknown, origin: string): ThreadMessage | undefined {
+  if (!isRecord(sent) || MEMBERS.some((member) => typeof sent[member] !== 'string')) return undefined
+  return resolveOwnPath(sent.url, origin) ? (sent as ThreadMessage) : undefined
+}
+
+/**
+ * The address of a path of this origin. Browsers take more for the start of another host than two slashes, so only the
+ * resolved address tells.
+ */
+export function resolveOwnPath(path: unknown, origin: string): string | undefined {
+  if (typeof path !== 'string' || !path.startsWith('/') || /[?#]/.test(path)) return undefined
+  if (!URL.canParse(path, origin)) return undefined
+  const url = new URL(path, origin)
+  return url.origin === origin ? url.href : undefined
+}

@@ -1,0 +1,33 @@
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
+import { NOTIFICATION_ICON } from './buildFacts.ts'
+import { base, shellPath } from './buildCache.ts'
+import { readThreadMessage, resolveOwnPath } from './threadMessage.ts'
+import { scope } from './workerScope.ts'
+
+/** Pages tell the user themselves, as long as one can be seen. */
+export async function showThreadNotification(text: string | undefined): Promise<void> {
+  const message = readThreadMessage(parseJson(text ?? ''), base.origin)
+  if (!message) return
+  const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
+  if (pages.some(({ visibilityState }) => visibilityState === 'visible')) return
+  const icon = shellPath(NOTIFICATION_ICON)
+  await scope.registration.showNotification(message.title, {
+    body: message.body,
+    icon,
+    badge: icon,
+    // A newer notification about a thread takes the place of the older one.
+    tag: `quorvane-thread-${message.threadId}`,
+    data: message.url,
+  })
+}
+
+export async function openNotification({ data }: { data: unknown }): Promise<void> {
+  const url = resolveOwnPath(data, base.origin)
+  if (!url) return
+  const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
+  const page = pages.find((each) => new URL(each.url).origin === base.origin)
+  // A page that another worker controls can't be led from here.
+  const shown = await page?.navigate(url).catch(() => undefined)
+  if (shown) await shown.focus()
+  else await scope.clients.openWindow(url)
+}

@@ -1,3 +1,0 @@
-import { notBuilt } from '../contracts/notBuilt.ts'
-
-export const registerCanonicalServiceWorker = () => notBuilt('use without a connection')
