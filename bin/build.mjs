@@ -27,7 +27,14 @@ async function buildClient(build) {
 }
 
 /** The host starts these, or has agents load them. */
-const workers = ['mcpProbeWorker', 'mcpStdioWorker', 'mcpHttpRelayWorker', 'mcpToolFilterWorker']
+const workers = [
+  'mcpProbeWorker',
+  'mcpStdioWorker',
+  'mcpHttpRelayWorker',
+  'mcpToolFilterWorker',
+  'commandCodeMcpMod',
+  'piMcpExtension',
+]
 
 /** Each is one file with all that it needs: agents load some of them from folders of their own. */
 const buildWorker = (build, name) =>

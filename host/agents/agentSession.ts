@@ -162,7 +162,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   }
 
   const process = await startAgentProcess({
-    definition,
+    definition: definition.loadsMcpModule ? await withMcpModule(start) : definition,
     cwd,
     appVersion,
     signal,
@@ -239,6 +239,11 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
   }
   const answer = await agent.request(methods.agent.session.new, { cwd, mcpServers, _meta })
   return { id: answer.sessionId, answer: answer as SessionAnswer, isResumed: false }
+}
+
+async function withMcpModule({ definition, userMcpServers }: SessionStart): Promise<AgentDefinition> {
+  const environment = await userMcpServers?.moduleEnvironment()
+  return { ...definition, secretEnv: { ...definition.secretEnv, ...environment } }
 }
 
 /** Agents open no session at all with a server of a type that they don't know. */

@@ -31,6 +31,8 @@ export type AgentDefinition = {
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
   leavesCommandsRunning?: true
+  /** It knows no MCP servers, and gets their tools from a module in its own process. */
+  loadsMcpModule?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -120,7 +122,15 @@ export const AGENTS: readonly AgentDefinition[] = [
       },
     },
   },
-  { kind: 'pi', label: 'Pi', command: 'pi-acp', args: [], npm: 'pi-acp', registryId: 'pi-acp' },
+  {
+    kind: 'pi',
+    label: 'Pi',
+    command: 'pi-acp',
+    args: [],
+    npm: 'pi-acp',
+    registryId: 'pi-acp',
+    loadsMcpModule: true,
+  },
   {
     kind: 'qoder',
     label: 'Qoder',

@@ -18,19 +18,25 @@ export type McpService = {
   close(): Promise<void>
 }
 
-export function createMcpService(parts: { secrets: SecretStore; appVersion: string }): McpService {
+export function createMcpService(parts: {
+  secrets: SecretStore
+  appVersion: string
+  dataDir: string
+}): McpService {
   const loopback = createLoopback()
   const signIns = createSignIns({ ...parts, loopback })
   const gateway = createSignedInGateway(loopback, signIns)
+  const isSignedIn = ({ transport }: McpServerConfig) =>
+    transport.type !== 'stdio' && signIns.isSignedIn(transport)
   async function signedIn(server: McpServerConfig): Promise<McpServerConfig> {
     const { transport } = server
-    if (transport.type === 'stdio' || !signIns.isSignedIn(transport)) return server
+    if (transport.type === 'stdio' || !isSignedIn(server)) return server
     return { ...server, transport: await gateway.admit(transport) }
   }
   const connections = createServerConnections(parts.appVersion, signedIn)
   return {
     signIns,
-    offer: (servers) => offerServers(servers, signIns, gateway),
+    offer: (servers) => offerServers(servers, { ...parts, isSignedIn, signedIn }),
     signedIn,
     apps: createMcpApps(connections),
     async close() {

@@ -11,33 +11,33 @@ import {
   type McpToolFilterConfig,
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { ownProgram } from '../ownProgram.ts'
-import type { SignedInGateway } from './signIn/signedInGateway.ts'
-import type { SignIns } from './signIn/signIns.ts'
+import { piServersEnvironment } from './piServers.ts'
 
 /** The user's MCP servers for one agent, which gets them in the form that it can use. */
 export type OfferedMcpServers = {
   /** The same for the same servers, set up in the same way. */
   readonly key: string
   entriesFor(abilities: McpCapabilities | undefined): Promise<McpServer[]>
+  /** For an agent that loads a module in place of them: the variables that lead it there. */
+  moduleEnvironment(): Promise<Record<string, string>>
+}
+
+type Means = {
+  dataDir: string
+  isSignedIn(server: McpServerConfig): boolean
+  /** The server as one that is signed in to is reached. */
+  signedIn(server: McpServerConfig): Promise<McpServerConfig>
 }
 
 export function offerServers(
   servers: readonly McpServerConfig[],
-  signIns: SignIns,
-  gateway: SignedInGateway,
+  { dataDir, isSignedIn, signedIn }: Means,
 ): OfferedMcpServers {
-  const isSignedIn = ({ transport }: McpServerConfig) =>
-    transport.type !== 'stdio' && signIns.isSignedIn(transport)
   return {
     key: JSON.stringify(servers.map((server) => [server, isSignedIn(server)])),
-    entriesFor: (abilities) =>
-      Promise.all(
-        servers.map(async (server) => {
-          const { transport } = server
-          if (transport.type === 'stdio' || !isSignedIn(server)) return toEntry(server, abilities)
-          return toEntry({ ...server, transport: await gateway.admit(transport) }, abilities)
-        }),
-      ),
+    entriesFor: async (abilities) =>
+      (await Promise.all(servers.map(signedIn))).map((server) => toEntry(server, abilities)),
+    moduleEnvironment: async () => piServersEnvironment(dataDir, await Promise.all(servers.map(signedIn))),
   }
 }
 

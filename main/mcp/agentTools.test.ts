@@ -1,0 +1,60 @@
+import { fileURLToPath } from 'node:url'
+import { expect, it } from 'vitest'
+import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { PI_MCP_VARIABLE } from '../../renderer/contracts/wire/mcpLaunch.ts'
+import { commandCodeToolResult } from '../commandCodeMcpMod.ts'
+import piMcpExtension, { piMcpToolResult } from '../piMcpExtension.ts'
+import { commandCodeMcpToolName } from './agentTools.ts'
+
+it('names tools so that an agent takes them and none is another', () => {
+  expect(commandCodeMcpToolName('notes db', 'search all')).toBe('mcp__notes_db__search_all_268080524399')
+  const long = commandCodeMcpToolName('notes', 'x'.repeat(80))
+  expect(long).toMatch(/^[\w-]{51}_[0-9a-f]{12}$/)
+  const [dot, blank] = ['a.b', 'a b'].map((name) => commandCodeMcpToolName('notes', name))
+  expect(dot).not.toBe(blank)
+})
+
+it('gives each agent results in its own form', () => {
+  const image = { type: 'image', mimeType: 'image/png', data: 'AAAA' }
+  const app = { uri: 'ui://a', mimeType: 'text/html;profile=mcp-app', text: '<p>Hi' }
+  const result = {
+    content: [{ type: 'text', text: 'Hi' }, image, { type: 'resource', resource: app }],
+    structuredContent: { n: 1 },
+  }
+  expect(piMcpToolResult(result)).toEqual({
+    content: [{ type: 'text', text: 'Hi' }, image, { type: 'text', text: '{"n":1}' }],
+    details: result,
+  })
+  expect(commandCodeToolResult(result)).toMatchObject({
+    ok: true,
+    content: [{ text: 'Hi' }, { source: { media_type: 'image/png', data: 'AAAA' } }, {}, { text: '{"n":1}' }],
+  })
+  const failed = { isError: true, content: [] }
+  expect(commandCodeToolResult(failed)).toEqual({ ok: false, error: 'MCP tool failed' })
+  expect(() => piMcpToolResult(failed)).toThrow('MCP tool failed')
+})
+
+it('registers what can be reached, keeps its secrets from commands, and comes back after a reload', async () => {
+  const server = (name: string, command: string, args: string[] = []) =>
+    McpServerConfigSchema.parse({ id: name, name, transport: { type: 'stdio', command, args } })
+  const dough = fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))
+  const servers = [server('gone', '/no/such/program'), server('dough', process.execPath, [dough])]
+  process.env[PI_MCP_VARIABLE] = Buffer.from(JSON.stringify({ version: 1, servers })).toString('base64url')
+
+  for (const reason of ['reload', 'quit']) {
+    const tools: { name: string; execute(id: string, input: object): Promise<unknown> }[] = []
+    let shutDown: (event: { reason: string }) => unknown = () => undefined
+    await piMcpExtension({
+      registerTool: (tool) => tools.push(tool),
+      on: (_event, handler) => (shutDown = handler),
+    })
+    expect(process.env[PI_MCP_VARIABLE]).toBeUndefined()
+    expect(tools.map(({ name }) => name)).toEqual([commandCodeMcpToolName('dough', 'show-dough')])
+    expect(await tools[0]!.execute('1', {})).toMatchObject({
+      content: [{ type: 'text', text: 'It rises.' }],
+      details: { content: [{}, { type: 'resource', resource: { uri: 'ui://dough/clock' } }] },
+    })
+    await shutDown({ reason })
+    await expect(tools[0]!.execute('2', {})).rejects.toThrow()
+  }
+})

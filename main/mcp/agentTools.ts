@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto'
+import { Client, type RequestOptions } from '@modelcontextprotocol/client'
+import * as z from 'zod'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import {
+  attachToolUiResource,
+  type AskMcpServer,
+} from '../../renderer/contracts/records/extensions/mcpAppResource.ts'
+import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { isMcpToolVisible } from '../../renderer/contracts/wire/mcpLaunch.ts'
+import { createServerTransport } from './createServerTransport.ts'
+
+/* For agents that take tools from a module in their own process and know no MCP servers. */
+
+const ToolPageSchema = z.looseObject({
+  tools: z.array(
+    z.looseObject({
+      name: z.string(),
+      title: z.string().optional(),
+      description: z.string().optional(),
+      inputSchema: z.record(z.string(), z.unknown()),
+      _meta: z.unknown().optional(),
+    }),
+  ),
+})
+const AnythingSchema = z.looseObject({})
+
+export type McpTool = z.infer<typeof ToolPageSchema>['tools'][number]
+export type McpToolResult = Record<string, unknown>
+export type CallMcpTool = (input: unknown, signal?: AbortSignal) => Promise<McpToolResult>
+
+type Options = {
+  clientName: string
+  /** Successful results bring the tool's user interface along. */
+  attachesApps: boolean
+  /** May answer how to take the tool away again. */
+  register: (server: McpServerConfig, tool: McpTool, call: CallMcpTool) => (() => void) | undefined
+  onFailure: (server: McpServerConfig) => void
+}
+
+/** Offers the tools of all servers that can be reached. Answers how to end it. */
+export async function registerAgentMcpTools(
+  servers: readonly McpServerConfig[],
+  { clientName, attachesApps, register, onFailure }: Options,
+): Promise<() => Promise<void>> {
+  const clients: Client[] = []
+  const disposers: (() => void)[] = []
+  let closing: Promise<void> | undefined
+
+  for (const server of servers) {
+    const { timeoutMs, disabledTools = [] } = server
+    const client = new Client({ name: clientName, version: '1.0.0' })
+    clients.push(client)
+    const deadline: RequestOptions = { timeout: timeoutMs, signal: AbortSignal.timeout(timeoutMs) }
+    const callOf =
+      (tool: McpTool): CallMcpTool =>
+      async (input, signal) => {
+        const ask: AskMcpServer = (method, params) =>
+          client.request({ method, params }, AnythingSchema, {
+            timeout: timeoutMs,
+            ...(signal && { signal }),
+          })
+        const result = await ask('tools/call', { name: tool.name, arguments: input })
+        return (attachesApps ? await attachToolUiResource(ask, tool, result) : result) as McpToolResult
+      }
+    try {
+      await client.connect(createServerTransport(server.transport), deadline)
+      const { tools } = await client.request({ method: 'tools/list' }, ToolPageSchema, deadline)
+      for (const tool of tools) {
+        if (disabledTools.includes(tool.name) || !isMcpToolVisible(tool, 'model')) continue
+        const dispose = register(server, tool, callOf(tool))
+        if (dispose) disposers.push(dispose)
+      }
+    } catch {
+      await client.close().catch(() => undefined)
+      onFailure(server)
+    }
+  }
+
+  return () =>
+    (closing ??= (async () => {
+      for (const dispose of disposers) dispose()
+      await Promise.allSettled(clients.map((client) => client.close()))
+    })())
+}
+
+/** Agents allow 64 plain characters. The hash keeps tools apart whose names become the same. */
+export function commandCodeMcpToolName(serverName: string, toolName: string): string {
+  const readable = `mcp__${serverName}__${toolName}`.replace(/[^\w-]/gu, '_')
+  const hash = createHash('sha256')
+    .update(JSON.stringify([serverName, toolName]))
+    .digest('hex')
+  return `${readable.slice(0, 51)}_${hash.slice(0, 12)}`
+}
+
+export function resultParts({ content }: McpToolResult): Record<string, unknown>[] {
+  return Array.isArray(content) ? content.filter(isRecord) : []
+}
+
+/** What a tool says when it has failed. */
+export function failureText(result: McpToolResult): string {
+  const texts = resultParts(result).flatMap(({ type, text }) => (type === 'text' ? [text] : []))
+  return texts.join('\n') || 'MCP tool failed'
+}
