@@ -31,9 +31,9 @@ export type ForgeReach = ForgeCall & {
 }
 
 export async function reachForge(host: HostContext, request: ForgeRequest): Promise<ForgeReach> {
-  const program = requireGh(host)
   const folder = locationHostPath(request.projectLocation)
   const { remote, owner, name, hostname } = await findRemote(folder, request)
+  const program = requireGh(host)
 
   const ofProject = host.catalog
     .projects()

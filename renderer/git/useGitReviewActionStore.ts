@@ -17,7 +17,14 @@ export type GitReviewPanelState = {
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
+  /** What the next pull request will say. */
+  prTitle: string
+  prBody: string
+  prGen: GeneratedText | null
+  /** Null for the usual one. */
+  prTargetBranch: string | null
   isGenerating: boolean
+  isGeneratingPr: boolean
   isCommitting: boolean
   isSyncing: boolean
   isMerging: boolean
@@ -34,7 +41,12 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
   commitMessage: '',
   mergeMessageTemplate: null,
   commitGen: null,
+  prTitle: '',
+  prBody: '',
+  prGen: null,
+  prTargetBranch: null,
   isGenerating: false,
+  isGeneratingPr: false,
   isCommitting: false,
   isSyncing: false,
   isMerging: false,

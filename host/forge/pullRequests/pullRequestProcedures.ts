@@ -5,6 +5,7 @@ import type {
 } from '../../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
 import { type Procedure, procedure } from '../../http/procedure.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../reachForge.ts'
@@ -17,6 +18,8 @@ import { createPollPullRequests } from './pollPullRequests.ts'
 import { readCommitDiff, readDiff } from './readDiff.ts'
 import { readDetails, readFiles, readThreads } from './readPullRequest.ts'
 import { viewedFiles } from './viewedFiles.ts'
+
+const FORGE_STATES = { open: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as const
 
 /** Most operations have two names: `forge…` for clients that know a pull request's source, `gh…` for all others. */
 export function createPullRequestProcedures(host: HostContext): Procedure[] {
@@ -33,7 +36,13 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
   }
   const viewed = (forge: ForgeReach, number: number) => viewedFiles(host.store, forge, number)
 
-  async function list(forge: ForgeReach, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
+  /** Clients ask for all projects, and one without a forge has no pull requests. */
+  async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
+    const forge = await reachForge(host, request).catch((error: unknown) => {
+      if (error instanceof HostError && error.code === 'forge_no_remote') return undefined
+      throw error
+    })
+    if (!forge) return { pullRequests: [] }
     return { pullRequests: await listPullRequests(forge, { states }), viewerLogin: forge.account.login }
   }
 
@@ -52,9 +61,10 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
     ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
       prs: byBranch(await listPullRequests(forge, {})),
     })),
-    ...on(['ghListPullRequests', 'forgeListPullRequests'], (forge) => list(forge, ['OPEN'])),
-    ...on(['forgeListPullRequestsInState'], (forge, { state }) =>
-      list(forge, state === 'all' ? undefined : [state.toUpperCase() as 'OPEN' | 'CLOSED' | 'MERGED']),
+    procedure('ghListPullRequests', (request) => list(request, ['OPEN'])),
+    procedure('forgeListPullRequests', (request) => list(request, ['OPEN'])),
+    procedure('forgeListPullRequestsInState', ({ state, ...request }) =>
+      list(request, state === 'all' ? undefined : [FORGE_STATES[state]]),
     ),
     ...on(['ghGetPrChecks', 'forgeGetPrChecks'], async (forge, { branch }) => {
       const found = byBranch(await listPullRequests(forge, { branch }))[branch]

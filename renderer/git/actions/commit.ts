@@ -26,11 +26,16 @@ import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import { getTargetStatus, patchTargetStatus, type Review } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
-import { patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
 import { push } from './sync.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 
-export type CommitOptions = { addAll: boolean; pushAfter: boolean }
+export type CommitOptions = {
+  addAll: boolean
+  pushAfter: boolean
+  /** Goes on under the same lock once the commit is pushed. */
+  afterPush?: (handle: ActionPhaseHandle) => Promise<void>
+}
 
 /** Without a message an agent writes one first, where one can. A message that wasn't committed stays in its field. */
 export function commit(review: Review, options: CommitOptions): Promise<void> {
@@ -38,7 +43,8 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
   const { agentStatuses, provider } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider).length > 0
 
-  return withActionPhase(review, generates ? 'generating-message' : 'committing', async ({ advance }) => {
+  return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
+    const { advance } = handle
     await withFlag(review, 'isCommitting', async () => {
       if (generates) await fillMessage(review)
       advance('committing')
@@ -46,6 +52,7 @@ export function commit(review: Review, options: CommitOptions): Promise<void> {
       if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
       advance('pushing')
       await withFlag(review, 'isSyncing', () => push(review))
+      await options.afterPush?.(handle)
     }).catch(showCommitFailure)
     // Also after a failure: a hook may have changed files, and everything may be staged by now.
     review.onRefresh()
@@ -107,12 +114,11 @@ async function commitTypedMessage(
 }
 
 function fillMessage(review: Review) {
-  const { gitTextLanguage, locale } = readSharedSettings()
   return withFlag(review, 'isGenerating', async () => {
     const { message, ...writer } = await generateCommitMessageWithFallback({
       ...writersOf(review),
       projectLocation: review.projectLocation,
-      language: generatedTextLanguageName(gitTextLanguage, locale, readSystemLanguages()),
+      language: textLanguage(),
       invoke: (request) => callHost('generateCommitMessage', request),
     })
     patchPanel(review, { commitMessage: message, commitGen: { text: message, ...writer } })
@@ -120,7 +126,13 @@ function fillMessage(review: Review) {
   })
 }
 
-function writersOf({ project, projectLocation }: Review) {
+export function textLanguage(): string | undefined {
+  const { gitTextLanguage, locale } = readSharedSettings()
+  return generatedTextLanguageName(gitTextLanguage, locale, readSystemLanguages())
+}
+
+/** Who writes texts about this checkout, and how. */
+export function writersOf({ project, projectLocation }: Review) {
   const lists = getHostAgentStatusLists(projectLocation.remoteServerId ?? project.remoteServerId)
   return {
     ...getCommitGenSettings(projectLocation.kind, readSharedSettings()),

@@ -14,6 +14,7 @@ import type { ModelSelection } from '../../contracts/records/threads/threadConfi
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { resolveFastForModel } from '../../state/config/threadConfigFields.ts'
 
 export type CommitGenSettings = UtilityTaskChoice & {
@@ -51,6 +52,28 @@ export async function generateCommitMessageWithFallback(
     }
   }
   throw new Error(t('Auto commit generation failed. {reasons}', { reasons: notes.join(' | ') }))
+}
+
+type PrSummaryRequest = Omit<CommitMessageRequest, 'invoke'> & { branch: string; baseBranch: string }
+
+export type WrittenPrSummary = { title: string; description: string; provider: string; model: string }
+
+/** Nothing when none of several agents could write it: the user's own words, or the branch's name, do as well. */
+export async function generatePrSummaryWithFallback(
+  request: PrSummaryRequest,
+): Promise<WrittenPrSummary | undefined> {
+  const { projectLocation, agentStatuses, provider, language, branch, baseBranch } = request
+  for (const agent of commitGenCandidates(agentStatuses, provider)) {
+    const selection = selectionFor(agent, request)
+    const asked = { projectLocation, agentKind: agent.kind, branch, baseBranch, selection }
+    try {
+      const summary = await callHost('generatePrSummary', { ...asked, ...(language && { language }) })
+      return { ...summary, provider: agent.kind, model: selection.model || 'default' }
+    } catch (error) {
+      if (provider !== 'auto') throw error
+    }
+  }
+  return undefined
 }
 
 export function getCommitGenSettings(kind: ProjectLocation['kind'], all: SharedSettings): CommitGenSettings {

@@ -1,14 +1,24 @@
-import { ArrowDown, ArrowUp, Check, GitMerge, RefreshCw } from 'lucide-react'
+import {
+  ArrowDown,
+  ArrowUp,
+  Check,
+  GitMerge,
+  GitPullRequestCreate,
+  type LucideIcon,
+  RefreshCw,
+} from 'lucide-react'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { commit } from '../actions/commit.ts'
+import { openPullRequest, pushAndCreatePullRequest } from '../actions/createPullRequest.ts'
 import { pullSourceBranch } from '../actions/merges.ts'
 import { needsPush, runSyncAction } from '../actions/sync.ts'
 import type { ReviewFacts } from '../panel/reviewFacts.ts'
+import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
-import { type ActionPhase, useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { CommitMessageField } from './CommitMessageField.tsx'
 import {
   availableCommitModes,
@@ -16,22 +26,25 @@ import {
   effectiveCommitMode,
   syncMenuCommands,
 } from './commitModes.ts'
+import { PHASE_LABELS } from './phaseLabels.ts'
 import { type Choice, SplitButton } from './SplitButton.tsx'
 
-const PHASE_LABELS: Record<ActionPhase, Message> = {
-  'generating-message': msg('Writing the message…'),
-  committing: msg('Committing…'),
-  pushing: msg('Pushing…'),
-  pulling: msg('Pulling…'),
-  syncing: msg('Syncing…'),
-  'generating-pr-summary': msg('Writing the summary…'),
-  'creating-pr': msg('Creating the pull request…'),
+const COMMIT_LOOKS: Record<CommitMode, { label: Message; icon: LucideIcon }> = {
+  commit: { label: msg('Commit'), icon: Check },
+  'commit-push': { label: msg('Commit and push'), icon: ArrowUp },
+  'commit-push-pr': { label: msg('Commit, push and create a pull request'), icon: GitPullRequestCreate },
 }
 
-type Props = { review: Review; status: GitStatusEntry; facts: ReviewFacts }
+type Props = {
+  review: Review
+  status: GitStatusEntry
+  facts: ReviewFacts
+  /** Absent when the branch can't get one. */
+  newPullRequest: NewPullRequest | undefined
+}
 
 /** Commits what has changed; with nothing to commit it brings the branch and its remote together. */
-export function CommitBox({ review, status, facts }: Props) {
+export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const panel = useGitReviewPanelState(review.storeKey)
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
@@ -54,10 +67,21 @@ export function CommitBox({ review, status, facts }: Props) {
   if (!facts.hasSomethingToCommit) {
     const main = sync(needsPush(status) ? 'push' : 'sync')
     const others = syncMenuCommands(status).filter((command) => command !== main.id)
+    const pushPr: Choice[] =
+      newPullRequest && (status.ahead > 0 || !status.tracking)
+        ? [
+            {
+              id: 'push-pr',
+              label: t('Push and create a pull request'),
+              icon: GitPullRequestCreate,
+              run: () => pushAndCreatePullRequest(review, newPullRequest),
+            },
+          ]
+        : []
     return (
       <SplitButton
         main={main}
-        others={[...others.map(sync), ...fromSource]}
+        others={[...others.map(sync), ...pushPr, ...fromSource]}
         menuLabel={t('More ways to sync')}
         variant={status.ahead + status.behind > 0 ? 'primary' : 'secondary'}
         isDisabled={isBusy}
@@ -66,18 +90,24 @@ export function CommitBox({ review, status, facts }: Props) {
     )
   }
 
-  const mode = effectiveCommitMode(storedMode, status.hasRemote)
+  const possible = { hasRemote: status.hasRemote, canCreatePr: newPullRequest !== undefined }
+  const mode = effectiveCommitMode(storedMode, possible)
   const canCommit = !isBusy && facts.conflicts.length === 0
   const commitChoice = (id: CommitMode): Choice => ({
     id,
-    label: id === 'commit' ? t('Commit') : t('Commit and push'),
-    icon: id === 'commit' ? Check : ArrowUp,
+    ...COMMIT_LOOKS[id],
+    label: t(COMMIT_LOOKS[id].label),
     run() {
       if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
-      return commit(review, { addAll: status.staged.length === 0, pushAfter: id === 'commit-push' })
+      return commit(review, {
+        addAll: status.staged.length === 0,
+        pushAfter: id !== 'commit',
+        ...(id === 'commit-push-pr' &&
+          newPullRequest && { afterPush: (handle) => openPullRequest(review, newPullRequest, handle) }),
+      })
     },
   })
-  const otherModes = availableCommitModes(status.hasRemote).filter((other) => other !== mode)
+  const otherModes = availableCommitModes(possible).filter((other) => other !== mode)
   return (
     <>
       <CommitMessageField review={review} onSubmit={() => canCommit && commitChoice(mode).run()} />

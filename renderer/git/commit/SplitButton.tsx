@@ -3,7 +3,13 @@ import { ChevronDown, type LucideIcon } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 
-export type Choice = { id: string; label: string; icon: LucideIcon; run: () => unknown }
+export type Choice = {
+  id: string
+  label: string
+  icon: LucideIcon
+  isDisabled?: boolean
+  run: () => unknown
+}
 
 type Props = {
   main: Omit<Choice, 'id'>
@@ -11,6 +17,8 @@ type Props = {
   menuLabel?: string
   variant?: 'primary' | 'secondary'
   isDisabled: boolean
+  /** The menu still opens. */
+  isMainDisabled?: boolean
   /** What is going on, in place of the label. */
   busyText?: string | false | undefined
 }
@@ -22,6 +30,7 @@ export function SplitButton({
   menuLabel,
   variant = 'primary',
   isDisabled,
+  isMainDisabled = false,
   busyText,
 }: Props) {
   const hasMenu = others.length > 0
@@ -29,7 +38,7 @@ export function SplitButton({
     <div className="flex gap-px">
       <Button
         variant={variant}
-        isDisabled={isDisabled}
+        isDisabled={isDisabled || isMainDisabled}
         className={`min-w-0 flex-1 ${hasMenu ? 'rounded-e-none' : ''}`}
         onPress={main.run}
       >
@@ -50,7 +59,9 @@ export function SplitButton({
             <ChevronDown />
           </Button>
           <Dropdown.Popover placement="top end">
-            <Dropdown.Menu disabledKeys={isDisabled ? others.map(({ id }) => id) : []}>
+            <Dropdown.Menu
+              disabledKeys={others.flatMap((other) => (isDisabled || other.isDisabled ? other.id : []))}
+            >
               {others.map(({ id, label, icon: Icon, run }) => (
                 <Dropdown.Item key={id} id={id} textValue={label} onAction={run}>
                   <Icon className="size-4 text-muted" />

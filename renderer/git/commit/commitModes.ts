@@ -2,18 +2,20 @@ import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 
-export type CommitMode = 'commit' | 'commit-push'
+export type CommitMode = SharedSettings['commitDefaultAction']
 
-export const availableCommitModes = (hasRemote: boolean): CommitMode[] =>
-  hasRemote ? ['commit', 'commit-push'] : ['commit']
+type Possible = { hasRemote: boolean; canCreatePr: boolean }
 
-/** The stored mode where it is possible, else the one that goes furthest. */
-export function effectiveCommitMode(
-  stored: SharedSettings['commitDefaultAction'],
-  hasRemote: boolean,
-): CommitMode {
-  const modes = availableCommitModes(hasRemote)
-  return modes.find((mode) => mode === stored) ?? modes.at(-1)!
+export const availableCommitModes = ({ hasRemote, canCreatePr }: Possible): CommitMode[] => [
+  'commit',
+  ...(hasRemote ? (['commit-push'] as const) : []),
+  ...(hasRemote && canCreatePr ? (['commit-push-pr'] as const) : []),
+]
+
+/** The stored mode where it is possible, else one that pushes if it can. */
+export function effectiveCommitMode(stored: CommitMode, possible: Possible): CommitMode {
+  if (availableCommitModes(possible).includes(stored)) return stored
+  return possible.hasRemote ? 'commit-push' : 'commit'
 }
 
 export function syncMenuCommands({ tracking, ahead, behind }: GitStatusEntry): GitSyncCommand[] {

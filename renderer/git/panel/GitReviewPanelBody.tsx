@@ -13,6 +13,7 @@ import { CommitBox } from '../commit/CommitBox.tsx'
 import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
+import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
 import { NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
@@ -38,6 +39,7 @@ export function GitReviewPanelBody({
     if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
   }, [review, mergeMessage])
 
+  const newPullRequest = useNewPullRequest(review, status, source)
   if (!status && readError === undefined) return <CenteredLoader size="md" />
   if (!status) {
     return (
@@ -95,9 +97,9 @@ export function GitReviewPanelBody({
       >
         {facts.conflicts.length > 0 && <MergeConflictActions review={review} conflicts={facts.conflicts} />}
         {(facts.hasSomethingToCommit || status.hasRemote) && (
-          <CommitBox review={review} status={status} facts={facts} />
+          <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
         )}
-        <PullRequestRows review={review} />
+        <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
         {facts.sourceToMergeInto && (
           <MergeIntoSourceButton
             review={review}

@@ -1,5 +1,28 @@
-import { notBuiltView } from '../../contracts/notBuilt.ts'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { targetPrKey } from '../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import type { Review } from '../reviewTarget.ts'
+import { CreatePullRequestRow } from './CreatePullRequestRow.tsx'
+import { GithubPollingProblemBanner } from './GithubPollingProblemBanner.tsx'
+import type { NewPullRequest } from './newPullRequest.ts'
+import { PrStatusRow } from './PrStatusRow.tsx'
+
+type Props = { review: Review; status: GitStatusEntry; newPullRequest: NewPullRequest | undefined }
 
 /** The branch's pull request with its checks, or the way to create one. */
-export const PullRequestRows = notBuiltView<{ review: Review }>('pull request rows of the git review')
+export function PullRequestRows({ review, status, newPullRequest }: Props) {
+  const { project, worktreePath } = review
+  const prKey = targetPrKey(project.id, worktreePath)
+  const branch = review.worktreeBranch ?? status.branch
+  const hasForge = useGitStatusStore((state) => state.ghAvailable[project.id] === true)
+  const hasPullRequest = useGitStatusStore((state) => Boolean(state.prData[prKey]))
+  const isPushed = Boolean(status.tracking) && status.ahead === 0
+  if (!hasForge || !status.hasRemote || !branch) return null
+  return (
+    <>
+      <GithubPollingProblemBanner project={project} onRecovered={review.onRefresh} />
+      {hasPullRequest && <PrStatusRow review={review} prKey={prKey} branch={branch} />}
+      {newPullRequest && isPushed && <CreatePullRequestRow review={review} wanted={newPullRequest} />}
+    </>
+  )
+}

@@ -59,6 +59,14 @@ export function summarizeCiChecks(checks: readonly Check[]): CiCheckSummary {
   }
 }
 
+const ORDER: readonly CiTone[] = ['danger', 'warning', 'success', 'neutral']
+
+/** What needs somebody comes first. */
+export const orderCiChecksForDisplay = <One extends Check>(checks: readonly One[]): One[] =>
+  checks.toSorted(
+    (a, b) => ORDER.indexOf(classifyCiCheck(a).tone) - ORDER.indexOf(classifyCiCheck(b).tone),
+  )
+
 /** The single checks know better than a pull request's summary, where they have been read. */
 export function combineChecksStatus(
   checks: readonly Check[] | undefined,

@@ -21,7 +21,6 @@ import {
 } from './filterPullRequests.ts'
 import { filterSections, filterSummary, PrListFilterMenu, sortSection } from './listMenus.tsx'
 import { PrListRow } from './PrListRow.tsx'
-import type { PrListFailure } from './usePullRequestListData.ts'
 import type { PrListController } from './usePullRequestListController.ts'
 
 type Props = {
@@ -97,8 +96,14 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
         )}
       </div>
       <div className={`min-h-0 flex-1 overflow-y-auto px-2 ${machine ? 'pb-20' : 'pb-2'}`}>
-        {data.failures.map((failure) => (
-          <PrListFailureCard key={failure.project.id} failure={failure} />
+        {[...new Set(data.failures.map(({ message }) => message))].map((message) => (
+          <PrListFailureCard
+            key={message}
+            message={message}
+            projects={data.failures
+              .filter((one) => one.message === message)
+              .map(({ project }) => project.name)}
+          />
         ))}
         {visible.length > 0 ? (
           <PrGroups visible={visible} all={entries} selectedKey={selectedKey} onOpen={onOpen} />
@@ -176,11 +181,12 @@ function NothingListed({
   )
 }
 
-function PrListFailureCard({ failure: { project, message } }: { failure: PrListFailure }) {
+/** One for all projects with the same trouble: somebody who is signed out has it with each. */
+function PrListFailureCard({ projects, message }: { projects: readonly string[]; message: string }) {
   return (
     <div role="alert" className="mb-2 rounded-md bg-danger-soft px-3 py-2 text-xs wrap-anywhere">
       <p className="font-medium">
-        {t("The pull requests of {project} can't be read", { project: project.name })}
+        {t("The pull requests of {projects} can't be read", { projects: projects.join(', ') })}
       </p>
       <p className="text-muted">{message}</p>
     </div>

@@ -3,8 +3,9 @@ import { ChevronDown, GitMerge } from 'lucide-react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { ResponsiveActionMenu } from '../../parts/ResponsiveActionMenu.tsx'
+import { MERGE_METHODS, mergeMethodLabel } from '../../actions/mergeMethods.ts'
 import { MergeConfirmPanel } from './MergeConfirmPanel.tsx'
-import { MERGE_METHODS, mergeMethodLabel, usePrMergeFlow } from './usePrMergeFlow.ts'
+import { usePrMergeFlow } from './usePrMergeFlow.ts'
 
 /** The methods as a menu, then the question in a bubble at the same place. */
 export function MergeMethodMenu() {

@@ -2,8 +2,9 @@ import { Check, GitMerge } from 'lucide-react'
 import { ResponsiveMenuSurface } from '../../../../frame/controls/ResponsiveMenuSurface.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
+import { MERGE_METHODS, mergeMethodLabel } from '../../actions/mergeMethods.ts'
 import { MergeConfirmPanel } from './MergeConfirmPanel.tsx'
-import { MERGE_METHODS, mergeMethodLabel, usePrMergeFlow } from './usePrMergeFlow.ts'
+import { usePrMergeFlow } from './usePrMergeFlow.ts'
 
 /** Method and question share one sheet. */
 export function MobileMergeButton() {

@@ -1,16 +1,7 @@
 import { useState } from 'react'
 import type { PrMergeMethod } from '../../../../contracts/records/git/pullRequest.ts'
-import { t } from '../../../../frame/text/t.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
-
-/** In the order of every list. */
-export const MERGE_METHODS: readonly PrMergeMethod[] = ['squash', 'merge', 'rebase']
-
-export function mergeMethodLabel(method: PrMergeMethod): string {
-  if (method === 'merge') return t('Create a merge commit')
-  return method === 'rebase' ? t('Rebase and merge') : t('Squash and merge')
-}
 
 export type PrMergeFlow = ReturnType<typeof usePrMergeFlow>
 

@@ -52,8 +52,8 @@ export function PrSummaryTab() {
     )
   }
   return (
-    <div className="@container h-full overflow-y-auto px-6 pb-8">
-      <div className="mx-auto grid max-w-[72rem] gap-8 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
+    <div className="@container h-full overflow-y-auto">
+      <div className="mx-auto grid max-w-[75rem] gap-8 px-6 pb-8 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
         {conversation}
         <aside aria-label={facts}>
           <PrMergeStatusSection />

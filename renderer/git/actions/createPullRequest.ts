@@ -1,0 +1,121 @@
+import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import {
+  analyticsEffort,
+  analyticsModelFamily,
+  analyticsModelId,
+  analyticsProviderKind,
+} from '../../frame/telemetry/analyticsValues.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { showGitError } from '../../threads/actions/git/gitErrors.ts'
+import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { commitGenCandidates, generatePrSummaryWithFallback } from '../agents/commitGen.ts'
+import { recordAiUsageEvent } from '../agents/usageEvents.ts'
+import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
+import type { Review } from '../reviewTarget.ts'
+import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { textLanguage, writersOf } from './commit.ts'
+import { type ActionPhaseHandle, patchPanel, withActionPhase, withFlag } from './runPanelAction.ts'
+import { push } from './sync.ts'
+
+const panelOf = ({ storeKey }: Review) => getGitReviewPanelState(storeKey)
+
+export function canWritePrSummary(review: Review): boolean {
+  const { agentStatuses, provider } = writersOf(review)
+  return commitGenCandidates(agentStatuses, provider).length > 0
+}
+
+/** Without a title an agent writes title and description first, where one can. Failures keep what was typed. */
+export function createPullRequest(review: Review, wanted: NewPullRequest, isDraft = false): Promise<void> {
+  const phase = writesFirst(review) ? 'generating-pr-summary' : 'creating-pr'
+  return withActionPhase(review, phase, (handle) => openPullRequest(review, wanted, handle, isDraft))
+}
+
+export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest): Promise<void> {
+  return withActionPhase(review, 'pushing', async (handle) => {
+    try {
+      await withFlag(review, 'isSyncing', () => push(review))
+    } catch (error) {
+      return showGitError(error)
+    }
+    await openPullRequest(review, wanted, handle)
+    review.onRefresh()
+  })
+}
+
+/** For those who hold the checkout's lock already. Never fails. */
+export async function openPullRequest(
+  review: Review,
+  wanted: NewPullRequest,
+  { advance }: ActionPhaseHandle,
+  isDraft = false,
+): Promise<void> {
+  const { branch, prKey, defaultTarget } = wanted
+  await withFlag(review, 'isCreatingPr', async () => {
+    const generates = writesFirst(review)
+    const written = generates ? await writeSummary(review, wanted, advance) : undefined
+    advance('creating-pr')
+    const { prTitle, prBody, prGen, prTargetBranch } = panelOf(review)
+    const title = prTitle.trim()
+    const created: PrSummary = await callHost('ghCreatePr', {
+      projectLocation: review.projectLocation,
+      branch,
+      baseBranch: prTargetBranch ?? defaultTarget,
+      title: title || branch,
+      body: prBody.trim(),
+      isDraft,
+    })
+    const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
+    if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
+    captureProductEvent('git.pr_created', () => ({
+      auto_generated_message: written !== undefined,
+      has_worktree: review.isWorktree,
+      is_draft: isDraft,
+    }))
+    useGitStatusStore.getState().setPrData(prKey, created)
+    patchPanel(review, { prTitle: '', prBody: '', prGen: null })
+    review.onRefresh()
+  }).catch(showFailure)
+}
+
+/** Fills the form. */
+export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
+  if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
+  await withActionPhase(review, 'generating-pr-summary', async ({ advance }) => {
+    await writeSummary(review, wanted, advance).catch(showFailure)
+  })
+}
+
+const writesFirst = (review: Review): boolean =>
+  panelOf(review).prTitle.trim() === '' && !panelOf(review).isGeneratingPr && canWritePrSummary(review)
+
+function writeSummary(review: Review, wanted: NewPullRequest, advance: ActionPhaseHandle['advance']) {
+  advance('generating-pr-summary')
+  return withFlag(review, 'isGeneratingPr', async () => {
+    const written = await generatePrSummaryWithFallback({
+      ...writersOf(review),
+      projectLocation: review.projectLocation,
+      language: textLanguage(),
+      branch: wanted.branch,
+      baseBranch: panelOf(review).prTargetBranch ?? wanted.sourceBranch,
+    })
+    if (!written) return undefined
+    const { title, description, provider, model } = written
+    patchPanel(review, {
+      prTitle: title.trim(),
+      prBody: description.trim(),
+      prGen: { text: title, provider, model },
+    })
+    captureProductEvent('git.pr_summary_generated', () => ({
+      effort: analyticsEffort(writersOf(review).effort),
+      has_worktree: review.isWorktree,
+      model: analyticsModelId(model),
+      model_family: analyticsModelFamily(model),
+      provider: analyticsProviderKind(provider),
+    }))
+    return written
+  })
+}

@@ -1,0 +1,13 @@
+import { type Message, msg } from '../../frame/text/t.ts'
+import type { ActionPhase } from '../useGitReviewActionStore.ts'
+
+/** What a busy button says. */
+export const PHASE_LABELS: Record<ActionPhase, Message> = {
+  'generating-message': msg('Writing the message…'),
+  committing: msg('Committing…'),
+  pushing: msg('Pushing…'),
+  pulling: msg('Pulling…'),
+  syncing: msg('Syncing…'),
+  'generating-pr-summary': msg('Writing the summary…'),
+  'creating-pr': msg('Creating the pull request…'),
+}

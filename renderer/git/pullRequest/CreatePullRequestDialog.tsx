@@ -1,0 +1,132 @@
+import { Dropdown } from '@heroui/react/dropdown'
+import { ArrowRight, ChevronDown, GitPullRequestCreate, GitPullRequestDraft, Sparkles } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { TextArea } from '../../frame/controls/TextArea.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { canWritePrSummary, createPullRequest, generatePrSummary } from '../actions/createPullRequest.ts'
+import { patchPanel } from '../actions/runPanelAction.ts'
+import { PHASE_LABELS } from '../commit/phaseLabels.ts'
+import { SplitButton } from '../commit/SplitButton.tsx'
+import type { Review } from '../reviewTarget.ts'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import type { NewPullRequest } from './newPullRequest.ts'
+
+type Props = { review: Review; wanted: NewPullRequest; isOpen: boolean; onClose: () => void }
+
+/** Title, description and target of a new pull request. What is typed outlasts the dialog. */
+export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Props) {
+  const { branch, defaultTarget } = wanted
+  const panel = useGitReviewPanelState(review.storeKey)
+  const { prTitle, prBody, prTargetBranch, isGeneratingPr, isCreatingPr, actionPhase } = panel
+  const list = useGitStatusStore((state) => state.branches[review.project.id])
+  const local = (list?.branches ?? []).flatMap(({ name, isRemote }) => (isRemote ? [] : name))
+  const targets = [...new Set([defaultTarget, ...local])].filter((name) => name !== branch)
+  const isBusy = isCreatingPr || isGeneratingPr || actionPhase !== null
+
+  async function create(isDraft: boolean): Promise<void> {
+    await createPullRequest(review, wanted, isDraft)
+    onClose()
+  }
+  function submitByKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isBusy) return
+    event.preventDefault()
+    void create(false)
+  }
+  return (
+    <Modal
+      isOpen={isOpen}
+      onOpenChange={(open) => !open && onClose()}
+      title={t('Create a pull request')}
+      footer={
+        <>
+          <Button variant="ghost" onPress={onClose}>
+            {t('Cancel')}
+          </Button>
+          <SplitButton
+            main={{ label: t('Create'), icon: GitPullRequestCreate, run: () => create(false) }}
+            others={[
+              {
+                id: 'draft',
+                label: t('Create as a draft'),
+                icon: GitPullRequestDraft,
+                run: () => create(true),
+              },
+            ]}
+            menuLabel={t('Other ways to create it')}
+            isDisabled={isBusy}
+            busyText={isCreatingPr && (actionPhase ? t(PHASE_LABELS[actionPhase]) : t('Create'))}
+          />
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <div className="flex min-w-0 items-center gap-2 text-sm text-muted">
+          <span className="truncate font-mono">{branch}</span>
+          <ArrowRight role="img" aria-label={t('into')} className="size-3.5 shrink-0" />
+          <Dropdown>
+            <Button
+              size="sm"
+              variant="secondary"
+              aria-label={t('Target branch {branch}', { branch: prTargetBranch ?? defaultTarget })}
+              className="min-w-0 font-mono"
+            >
+              <span className="truncate">{prTargetBranch ?? defaultTarget}</span>
+              <ChevronDown />
+            </Button>
+            <Dropdown.Popover placement="bottom start" className="max-h-72 overflow-y-auto">
+              <Dropdown.Menu
+                selectionMode="single"
+                selectedKeys={[prTargetBranch ?? defaultTarget]}
+                onAction={(key) =>
+                  patchPanel(review, { prTargetBranch: key === defaultTarget ? null : String(key) })
+                }
+              >
+                {targets.map((name) => (
+                  <Dropdown.Item key={name} id={name} textValue={name}>
+                    {name}
+                    <Dropdown.ItemIndicator />
+                  </Dropdown.Item>
+                ))}
+              </Dropdown.Menu>
+            </Dropdown.Popover>
+          </Dropdown>
+        </div>
+        <div className="flex items-start gap-2">
+          <TextArea
+            autoFocus
+            autoSize
+            fullWidth
+            rows={1}
+            maxRows={3}
+            aria-label={t('Title')}
+            placeholder={t('Title')}
+            value={prTitle}
+            onChange={({ target }) => patchPanel(review, { prTitle: target.value })}
+            onKeyDown={submitByKey}
+          />
+          <IconButton
+            label={t('Write title and description')}
+            tooltipDelay={0}
+            isDisabled={isGeneratingPr || actionPhase !== null || !canWritePrSummary(review)}
+            onPress={() => void generatePrSummary(review, wanted)}
+          >
+            {isGeneratingPr ? <PixelLoader size="xs" /> : <Sparkles />}
+          </IconButton>
+        </div>
+        <TextArea
+          fullWidth
+          rows={8}
+          aria-label={t('Description')}
+          placeholder={t('What changes, and why')}
+          value={prBody}
+          onChange={({ target }) => patchPanel(review, { prBody: target.value })}
+        />
+      </div>
+    </Modal>
+  )
+}

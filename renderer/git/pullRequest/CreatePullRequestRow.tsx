@@ -1,0 +1,80 @@
+import { GitPullRequestCreate, SquarePen } from 'lucide-react'
+import { useState } from 'react'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { updateHostSettings, useHostSettings } from '../../remote/settings/hostSettings.ts'
+import { createPullRequest } from '../actions/createPullRequest.ts'
+import { PHASE_LABELS } from '../commit/phaseLabels.ts'
+import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
+import type { Review } from '../reviewTarget.ts'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { CreatePullRequestDialog } from './CreatePullRequestDialog.tsx'
+import type { NewPullRequest } from './newPullRequest.ts'
+
+type Mode = 'dialog' | 'auto'
+
+/** Opens a pull request at once, or after a look at its texts. The last way is the next one's first. */
+export function CreatePullRequestRow({ review, wanted }: { review: Review; wanted: NewPullRequest }) {
+  const { actionPhase, isCreatingPr, isMerging } = useGitReviewPanelState(review.storeKey)
+  const { mode, remember } = useCreateMode(review)
+  const [isDialogOpen, setDialogOpen] = useState(false)
+  const isOurs = actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
+  const isBusy = isOurs || (mode === 'auto' && isCreatingPr)
+
+  const start = (by: Mode) => (by === 'dialog' ? setDialogOpen(true) : void createPullRequest(review, wanted))
+  const choices: Record<Mode, Choice> = {
+    auto: {
+      id: 'auto',
+      label: t('Create pull request'),
+      icon: GitPullRequestCreate,
+      run: () => start('auto'),
+    },
+    dialog: {
+      id: 'dialog',
+      label: t('Create pull request…'),
+      icon: SquarePen,
+      run: () => start('dialog'),
+    },
+  }
+  const other: Mode = mode === 'auto' ? 'dialog' : 'auto'
+  return (
+    <>
+      <SplitButton
+        variant="secondary"
+        main={choices[mode]}
+        others={[
+          {
+            ...choices[other],
+            run() {
+              remember(other)
+              start(other)
+            },
+          },
+        ]}
+        menuLabel={t('Other ways to create it')}
+        isDisabled={isBusy || isMerging || actionPhase !== null}
+        busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
+      />
+      <CreatePullRequestDialog
+        review={review}
+        wanted={wanted}
+        isOpen={isDialogOpen}
+        onClose={() => setDialogOpen(false)}
+      />
+    </>
+  )
+}
+
+/** A paired host's project follows that host's setting. */
+function useCreateMode({ projectLocation }: Review) {
+  const hostId = projectLocation.remoteServerId
+  const local = useSharedSettingsStore((settings) => settings.prCreateMode)
+  const paired = useHostSettings(hostId)?.settings
+  const mode: Mode = hostId ? (paired?.prCreateMode ?? 'dialog') : local
+  function remember(next: Mode): void {
+    if (!hostId) useSharedSettingsStore.getState().setPrCreateMode(next)
+    else if (paired) updateHostSettings(hostId, () => ({ prCreateMode: next })).catch(showFailure)
+  }
+  return { mode, remember }
+}

@@ -1,0 +1,57 @@
+import { RotateCw, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { pollProjectPullRequests } from '../../sidebar/pullRequests/pollPullRequests.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+
+/** Why pull requests don't change any more, and the way to try again. */
+export function GithubPollingProblemBanner({
+  project,
+  onRecovered,
+}: {
+  project: Project
+  onRecovered: () => void
+}) {
+  const problem = useGitStatusStore((state) => state.githubPollingProblems[project.id])
+  const [isRetrying, setRetrying] = useState(false)
+  if (!problem) return null
+  const host = problem.executionHost || t('the host')
+  const headline = t('Pull requests are not up to date')
+  const reason =
+    problem.kind === 'authentication'
+      ? t('Nobody is signed in to GitHub on {host}. Run gh auth login there.', { host })
+      : t('GitHub does not answer {host} at the moment.', { host })
+
+  async function retry(): Promise<void> {
+    setRetrying(true)
+    try {
+      const request = { projectLocation: project.location, retry: true }
+      if ((await pollProjectPullRequests(request, project.id)).status === 'ready') onRecovered()
+    } catch (error) {
+      showFailure(error)
+    } finally {
+      setRetrying(false)
+    }
+  }
+  return (
+    <div
+      role="status"
+      data-testid="github-polling-problem"
+      className="flex items-center gap-2 rounded-md bg-warning-soft px-2 text-xs text-warning"
+    >
+      <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
+      <Tooltip content={`${headline}. ${reason}`} delay={300}>
+        <span role="note" tabIndex={0} className="min-w-0 flex-1 truncate">
+          {headline}
+        </span>
+      </Tooltip>
+      <IconButton size="sm" label={t('Try again')} isPending={isRetrying} onPress={() => void retry()}>
+        <RotateCw />
+      </IconButton>
+    </div>
+  )
+}
