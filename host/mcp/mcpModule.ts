@@ -6,12 +6,15 @@ import {
   type McpServerOperation,
   type McpServerOperationResult,
 } from '../../renderer/contracts/records/extensions/mcpSettings.ts'
-import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
+import { requireScope } from '../http/session.ts'
+import { discoverServers } from './discoverServers.ts'
 import { runProbe } from './runProbe.ts'
 import { appPlaceOf } from './threadServers.ts'
 import { mcpServersIn, requireMcpServer, runMcpServersCommand, unmaskedServer } from './serverLists.ts'
@@ -60,7 +63,7 @@ export function createMcpModule(host: HostContext): HostModule {
         operate(body),
       ),
     ],
-    procedures: [
+    procedures: onKnownFolders(host, [
       procedure('probeMcpServer', ({ server, projectLocation }) =>
         probe(unmaskedServer(host, server), projectLocation),
       ),
@@ -71,10 +74,18 @@ export function createMcpModule(host: HostContext): HostModule {
       }),
       procedure('waitMcpServerOauth', ({ flowId, callback }) => signIns.wait(flowId, callback?.url)),
       procedure('clearMcpServerOauth', ({ url }) => signIns.signOut({ url })),
+      procedure('discoverExternalMcpServers', async (request, { session }) => {
+        // Other agents' files hold keys in the clear.
+        requireScope(session, 'projects:manage')
+        if (request.sourceScope === 'wsl-user')
+          throw new HostError(422, 'wsl_unsupported', 'Agents inside WSL are out of reach here.')
+        if (request.sourceScope === 'user') return discoverServers()
+        return discoverServers(locationHostPath(request.projectLocation))
+      }),
       procedure('controlMcpApp', async (control, { signal }) => ({
         result: await mcp.apps.control(appPlaceOf(host, control.threadId), control, signal),
       })),
-    ],
+    ]),
     close: mcp.close,
   }
 }

@@ -49,7 +49,7 @@ export function normalizeForeignMcpServer(
   const isText = (value: unknown) => value === undefined || typeof value === 'string'
   const isFlag = (value: unknown) => value === undefined || typeof value === 'boolean'
   if (!isText(description) || !isFlag(enabled) || !isFlag(disabled)) return undefined
-  const transport = readTransport(entry)
+  const transport = readForeignTransport(entry)
   if (!transport) return undefined
   const server = {
     id,
@@ -62,7 +62,8 @@ export function normalizeForeignMcpServer(
   return McpServerConfigSchema.safeParse(server).data
 }
 
-function readTransport(entry: Record<string, unknown>): unknown {
+/** In the form of `McpServerTransport`, not checked yet. */
+export function readForeignTransport(entry: Record<string, unknown>): unknown {
   const { type, args, env, cwd, headers } = entry
   const command = typeof entry.command === 'string' ? entry.command.trim() : ''
   if (command) {

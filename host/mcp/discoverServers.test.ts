@@ -1,0 +1,91 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, expect, it } from 'vitest'
+import { discoverServers } from './discoverServers.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'quorvane-agents-'))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+function write(path: string, text: string): void {
+  mkdirSync(dirname(join(folder, path)), { recursive: true })
+  writeFileSync(join(folder, path), text)
+}
+
+it('finds the servers of several agents, each in its own way of writing them', async () => {
+  write(
+    '.mcp.json',
+    JSON.stringify({
+      mcpServers: {
+        notes: { command: 'npx', args: ['-y', 'notes'], env: { KEY: '1' } },
+        guarded: {
+          type: 'http',
+          url: 'https://a.example/mcp',
+          headers: { Authorization: 'Bearer ${TOKEN}' },
+        },
+        'not a name': { command: 'npx' },
+        broken: { args: ['x'] },
+      },
+    }),
+  )
+  write(
+    '.codex/config.toml',
+    `model = "x"
+[mcp_servers.docs]
+url = "https://docs.example/mcp"
+http_headers = { "X-Key" = "1" }
+tool_timeout_sec = 2.5
+[mcp_servers.signed]
+url = "https://signed.example/mcp"
+bearer_token_env_var = "TOKEN"`,
+  )
+  write(
+    'opencode.jsonc',
+    `{ // Ours
+      "mcp": {
+        "local": { "type": "local", "command": ["node", "a // b.js"], "environment": { "A": "1" }, "enabled": false },
+        /* Away */ "far": { "type": "remote", "url": "https://far.example/mcp", },
+      },
+    }`,
+  )
+  write(
+    '.gemini/settings.json',
+    '{ "mcpServers": { "old": { "url": "https://old.example/sse", "excludeTools": ["rm"] } } }',
+  )
+  write('.cursor/mcp.json', '{ damaged')
+
+  const { groups } = await discoverServers(folder)
+  const found = groups.flatMap(({ providerId, servers }) =>
+    servers.map(({ name, enabled, timeoutMs, transport, unsupportedReason }) => [
+      `${providerId} ${name}`,
+      transport.type === 'stdio' ? [transport.command, ...transport.args, transport.env] : transport,
+      { enabled, timeoutMs, unsupportedReason },
+    ]),
+  )
+  const usual = { enabled: true, timeoutMs: 30_000, unsupportedReason: undefined }
+  expect(found).toEqual([
+    ['claude notes', ['npx', '-y', 'notes', { KEY: '1' }], usual],
+    [
+      'claude guarded',
+      { type: 'http', url: 'https://a.example/mcp', headers: { Authorization: 'Bearer ${TOKEN}' } },
+      { ...usual, unsupportedReason: 'sensitive-values' },
+    ],
+    [
+      'codex docs',
+      { type: 'http', url: 'https://docs.example/mcp', headers: { 'X-Key': '1' } },
+      { ...usual, timeoutMs: 2500 },
+    ],
+    [
+      'codex signed',
+      { type: 'http', url: 'https://signed.example/mcp', headers: {} },
+      { ...usual, unsupportedReason: 'authentication' },
+    ],
+    [
+      'gemini old',
+      { type: 'sse', url: 'https://old.example/sse', headers: {} },
+      { ...usual, unsupportedReason: 'tool-restrictions' },
+    ],
+    ['opencode local', ['node', 'a // b.js', { A: '1' }], { ...usual, enabled: false }],
+    ['opencode far', { type: 'http', url: 'https://far.example/mcp', headers: {} }, usual],
+  ])
+})

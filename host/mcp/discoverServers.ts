@@ -1,0 +1,171 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { parse as parseToml } from 'smol-toml'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { readForeignTransport } from '../../renderer/contracts/records/extensions/mcpJson.ts'
+import {
+  MCP_SERVER_NAME_PATTERN,
+  McpServerTransportSchema,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
+
+type Groups = ProcedureResult<'discoverExternalMcpServers'>['groups']
+type Found = Groups[number]['servers'][number]
+type Entry = Record<string, unknown>
+
+type Source = {
+  providerId: string
+  providerLabel: string
+  /** Below the home folder, or below a project. */
+  user?: string
+  project?: string
+  /** Where the servers stand in the file. */
+  key: string
+  /** Puts an entry into the common form. */
+  normalize?(entry: Entry): Entry
+}
+
+/** Where agents keep their MCP servers, as their makers document it. */
+const SOURCES: readonly Source[] = [
+  {
+    providerId: 'claude',
+    providerLabel: 'Claude',
+    user: '.claude.json',
+    project: '.mcp.json',
+    key: 'mcpServers',
+  },
+  {
+    providerId: 'codex',
+    providerLabel: 'Codex',
+    user: '.codex/config.toml',
+    project: '.codex/config.toml',
+    key: 'mcp_servers',
+    normalize: ({ http_headers, tool_timeout_sec, ...entry }) => ({
+      ...entry,
+      ...(http_headers !== undefined && { headers: http_headers }),
+      ...(typeof tool_timeout_sec === 'number' && { timeout: Math.ceil(tool_timeout_sec * 1000) }),
+    }),
+  },
+  {
+    providerId: 'copilot',
+    providerLabel: 'Copilot',
+    user: '.copilot/mcp-config.json',
+    key: 'mcpServers',
+    normalize: ({ type, ...entry }) => ({ ...entry, type: type === 'local' ? 'stdio' : type }),
+  },
+  {
+    providerId: 'cursor',
+    providerLabel: 'Cursor',
+    user: '.cursor/mcp.json',
+    project: '.cursor/mcp.json',
+    key: 'mcpServers',
+  },
+  {
+    providerId: 'factory',
+    providerLabel: 'Factory',
+    user: '.factory/mcp.json',
+    project: '.factory/mcp.json',
+    key: 'mcpServers',
+  },
+  {
+    providerId: 'gemini',
+    providerLabel: 'Gemini',
+    user: '.gemini/settings.json',
+    project: '.gemini/settings.json',
+    key: 'mcpServers',
+    // There `url` alone means the older transport.
+    normalize: (entry) => ({
+      ...entry,
+      type: entry.type ?? (entry.url && !entry.httpUrl ? 'sse' : undefined),
+    }),
+  },
+  {
+    providerId: 'opencode',
+    providerLabel: 'OpenCode',
+    user: '.config/opencode/opencode.json',
+    project: 'opencode.json',
+    key: 'mcp',
+    normalize({ type, command, environment, ...entry }) {
+      const [program, ...args] = Array.isArray(command) ? (command as unknown[]) : []
+      return type === 'local' ? { ...entry, command: program, args, env: environment } : entry
+    },
+  },
+  {
+    providerId: 'qwen',
+    providerLabel: 'Qwen',
+    user: '.qwen/settings.json',
+    project: '.qwen/settings.json',
+    key: 'mcpServers',
+  },
+]
+
+/** The MCP servers that agents are set up with for this user, or for a project. It only reads. */
+export async function discoverServers(project?: string): Promise<{ groups: Groups }> {
+  const groups = await Promise.all(
+    SOURCES.map(async (source) => {
+      const { providerId, providerLabel } = source
+      const file = project === undefined ? source.user : source.project
+      if (!file) return []
+      const sourcePath = join(project ?? homedir(), file)
+      const servers = readServers(await readSettings(sourcePath), source)
+      return servers.length > 0 ? [{ providerId, providerLabel, sourcePath, servers }] : []
+    }),
+  )
+  return { groups: groups.flat() }
+}
+
+/** Nothing for a file that isn't there or can't be understood: its agent tells of that better. */
+async function readSettings(path: string): Promise<unknown> {
+  const variants = path.endsWith('opencode.json') ? [path, `${path}c`] : [path]
+  for (const variant of variants) {
+    try {
+      const text = await readFile(variant, 'utf8')
+      return variant.endsWith('.toml') ? parseToml(text) : parseJsonWithComments(text)
+    } catch {
+      continue
+    }
+  }
+  return undefined
+}
+
+/** Comments and commas before a bracket, but not those inside a text. */
+const NOT_JSON = /("(?:\\.|[^"\\])*")|\/\/.*|\/\*[\s\S]*?\*\/|,(?=\s*[}\]])/g
+
+const parseJsonWithComments = (text: string): unknown => JSON.parse(text.replace(NOT_JSON, '$1'))
+
+function readServers(settings: unknown, { key, normalize = (entry) => entry }: Source): Found[] {
+  const entries = isRecord(settings) ? settings[key] : undefined
+  if (!isRecord(entries)) return []
+  return Object.entries(entries).flatMap(([name, raw]) => {
+    if (!isRecord(raw) || !MCP_SERVER_NAME_PATTERN.test(name)) return []
+    const entry = normalize(raw)
+    const transport = McpServerTransportSchema.safeParse(readForeignTransport(entry)).data
+    if (!transport) return []
+    const timeoutMs =
+      Number.isInteger(entry.timeout) && Number(entry.timeout) > 0 ? Number(entry.timeout) : 30_000
+    const unsupportedReason = whyNot(entry)
+    return {
+      id: name,
+      name,
+      enabled: entry.enabled !== false && entry.disabled !== true,
+      timeoutMs,
+      transport,
+      ...(unsupportedReason && { unsupportedReason }),
+    }
+  })
+}
+
+const SIGN_IN = ['oauth', 'auth', 'authProviderType', 'bearer_token_env_var']
+const TOOL_LISTS = ['includeTools', 'excludeTools', 'enabled_tools', 'disabled_tools', 'alwaysAllow', 'tools']
+
+/** What would be lost, or would let agents do more than they may there. */
+function whyNot(entry: Entry): Found['unsupportedReason'] {
+  const isSet = (key: string) => entry[key] !== undefined && entry[key] !== false
+  if (SIGN_IN.some(isSet)) return 'authentication'
+  const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
+  if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
+  // Such values stand in a key store or another program's environment.
+  const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
+  return isElsewhere ? 'sensitive-values' : undefined
+}
