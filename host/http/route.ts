@@ -5,11 +5,11 @@ import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import type { Session } from './session.ts'
 
 /**
- * One row of the route table. Write it with `get`, `post` or `upload`, which type the parameters of the path.
+ * One row of the route table. Write it with `get`, `post`, `remove` or `upload`, which type the parameters of the path.
  * A handler returns the JSON value to answer (nothing answers `{}`), a `RawAnswer`, or throws a `HostError`.
  */
 export type Route = {
-  method: 'GET' | 'POST'
+  method: 'GET' | 'POST' | 'DELETE'
   /** Segments that begin with a colon are parameters: `/api/threads/:threadId/send`. */
   path: string
   /**
@@ -84,6 +84,16 @@ export function post<Path extends string, Schema extends z.ZodType>(
   handle: Handler<Path, z.output<Schema>>,
 ): Route {
   return { method: 'POST', path, scope, body, handle: handle as Route['handle'] }
+}
+
+/** It leaves no receipt: what is gone can be removed again. */
+export function remove<Path extends string, Schema extends z.ZodType>(
+  path: Path,
+  scope: Route['scope'],
+  body: Schema,
+  handle: Handler<Path, z.output<Schema>>,
+): Route {
+  return { method: 'DELETE', path, scope, body, handle: handle as Route['handle'] }
 }
 
 /** A POST whose body the handler reads from `request` itself, such as a file. */

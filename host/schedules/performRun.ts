@@ -1,4 +1,5 @@
 import type { ScheduleRun, ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { StoredSchedule } from './scheduleStore.ts'
 
 /** How a run ended. */
@@ -8,6 +9,8 @@ export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
 export type RunRequest = {
   schedule: StoredSchedule
   threadId: string
+  /** Where its own thread works, if not in the project's folder. */
+  place?: Pick<Thread, 'worktreePath' | 'worktreeBranch'>
   signal: AbortSignal
   /** Called before the agent gets the prompt. */
   onPrompted(): void

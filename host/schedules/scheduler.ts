@@ -18,6 +18,14 @@ export type Clock = {
   after(delayMs: number, act: () => void): () => void
 }
 
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(delayMs, act) {
+    const timer = setTimeout(act, delayMs).unref()
+    return () => clearTimeout(timer)
+  },
+}
+
 export type Scheduler = ReturnType<typeof createScheduler>
 
 /** Timers stand still while a laptop sleeps, so the time of day is read at least this often. */

@@ -14,7 +14,7 @@ import { parseRequest } from '../http/readJsonBody.ts'
 import { get, post, type Route } from '../http/route.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { judgeCompletion } from './judgeCompletion.ts'
-import { createScheduler, type Clock } from './scheduler.ts'
+import { createScheduler, systemClock } from './scheduler.ts'
 import { createScheduleStore, type StoredRun } from './scheduleStore.ts'
 import { createThreadWork } from './workInThread.ts'
 
@@ -28,14 +28,6 @@ const RunCommandSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('update-state'), payload: ScheduleRunStateChangeSchema }),
   z.object({ kind: z.literal('cancel'), id: nonEmpty }),
 ])
-
-const systemClock: Clock = {
-  now: () => Date.now(),
-  after(delayMs, act) {
-    const timer = setTimeout(act, delayMs).unref()
-    return () => clearTimeout(timer)
-  },
-}
 
 /** Runs the schedules of a host, and answers what clients ask about them. */
 export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): Promise<void> } {

@@ -33,12 +33,12 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     threads.close(last.threadId).catch((error: unknown) => host.log('schedules', String(error)))
   }
 
-  return async ({ schedule, threadId, signal, onPrompted }) => {
+  return async ({ schedule, threadId, place, signal, onPrompted }) => {
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const config = runConfig(schedule, agents)
     const thread = isHeartbeat
       ? heartbeatTarget(host, schedule, threadId)
-      : ownThread(host, schedule, threadId, config)
+      : ownThread(host, schedule, threadId, config, place)
     if (isTurnActiveStatus(thread.status)) {
       return { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
     }
@@ -81,13 +81,14 @@ function ownThread(
   schedule: StoredSchedule,
   id: string,
   config: ThreadConfig,
+  place: RunRequest['place'],
 ): Thread {
   const { name: title, agentKind } = schedule
   const projectId = schedule.projectId ?? HOME_PROJECT_ID
   if (!catalog.project(projectId)) throw new Error('The project of this schedule no longer exists.')
   return (
     catalog.thread(id) ?? {
-      ...newThread({ id, projectId, title, agentKind, config }, {}),
+      ...newThread({ id, projectId, title, agentKind, config }, { ...place }),
       isTitleChosen: true,
     }
   )

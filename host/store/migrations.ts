@@ -184,4 +184,12 @@ export const migrations: readonly string[] = [
   );
   `,
   `CREATE INDEX runs_by_record ON usage_events (kind, record, at) WHERE kind NOT IN ('prompt', 'turn')`,
+  `
+  CREATE TABLE pr_watches (
+    project_id TEXT NOT NULL,
+    pr_number INTEGER NOT NULL,
+    record TEXT NOT NULL,
+    PRIMARY KEY (project_id, pr_number)
+  );
+  `,
 ]

@@ -23,6 +23,7 @@ export type TestClient = {
   accessToken: string
   get<T>(path: string, options?: RequestOptions): Promise<T>
   post<T>(path: string, body?: unknown, options?: RequestOptions): Promise<T>
+  remove(path: string, body?: unknown): Promise<unknown>
   /** Runs a catalogue procedure and answers its result. */
   call<T>(procedure: string, payload?: unknown): Promise<T>
   connect(query?: Record<string, string>): Promise<TestSocket>
@@ -49,6 +50,7 @@ export async function createTestClient(
     accessToken: '',
     get: (path, options) => request('GET', path, undefined, options),
     post: (path, body, options) => request('POST', path, body, options),
+    remove: (path, body) => request('DELETE', path, body),
     async call<T>(procedure: string, payload: unknown = {}) {
       const answer = await client.post<{ result: T }>('/api/git/call', { procedure, payload })
       return answer.result

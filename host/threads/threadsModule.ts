@@ -18,6 +18,7 @@ import { procedure } from '../http/procedure.ts'
 import { serveMemory } from '../memory/serveMemory.ts'
 import { createActivityLog } from '../profile/activityLog.ts'
 import { serveProfile } from '../profile/serveProfile.ts'
+import { servePrWatches } from '../forge/watches/servePrWatches.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
 import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
 import { createTransferRoutes } from '../transfers/transferRoutes.ts'
@@ -50,6 +51,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
   recoverThreads(parts)
   const schedules = serveSchedules(parts)
+  const watches = servePrWatches(parts)
   const stopTidying = tidyThreads(parts)
   host.signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
@@ -75,6 +77,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...createThreadRoutes(parts),
       ...createTransferRoutes(parts),
       ...schedules.routes,
+      ...watches.routes,
       ...profile.routes,
       ...memory.routes,
       ...createExperimentRoutes(parts),
@@ -94,7 +97,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     async close() {
       stopTidying()
       sessionFinder.close()
-      await schedules.close()
+      await Promise.all([schedules.close(), watches.close()])
       await Promise.all([installer.close(), agents.close(), threads.closeAll()])
     },
   }

@@ -1,5 +1,5 @@
 import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
-import { quoteForAgent } from '../../parts/quoteForAgent.ts'
+import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
 
 export type PrAskPromptInput = {
   repository?: string | undefined

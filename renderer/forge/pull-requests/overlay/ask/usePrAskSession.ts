@@ -12,7 +12,7 @@ import { navigateToThread } from '../../../../threads/actions/navigation/navigat
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { retainThreadHistory } from '../../../../threads/history/retainThreadHistory.ts'
 import { useStableCallback } from '../../../../timeline/list/useStableCallback.ts'
-import { quoteForAgent } from '../../parts/quoteForAgent.ts'
+import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
 import type { PrOverlayScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
 import { buildPrAskPrompt, MAX_MATERIAL, type PrAskPromptInput } from './buildPrAskPrompt.ts'

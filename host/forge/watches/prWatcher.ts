@@ -1,0 +1,222 @@
+import { randomUUID } from 'node:crypto'
+import { normalizeScheduleAutomation } from '../../../renderer/contracts/records/automation/schedule.ts'
+import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
+import type { PrMergeMethod } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
+import type { HostContext } from '../../hostContext.ts'
+import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
+import type { Clock } from '../../schedules/scheduler.ts'
+import { isForgeRefusal } from '../callForge.ts'
+import { planWatch, type SeenPullRequest } from './planWatch.ts'
+import type { StoredWatch, WatchStore } from './watchStore.ts'
+
+export const POLL_MS = 30_000
+
+/** What watching needs of the world. */
+export type WatchWorld = {
+  read(project: Project, watch: PrWatch): Promise<SeenPullRequest>
+  merge(project: Project, watch: PrWatch, headSha: string, method: PrMergeMethod): Promise<void>
+  /** Where an agent works on the branch. */
+  checkout(project: Project, watch: PrWatch): Promise<NonNullable<RunRequest['place']>>
+  work(request: RunRequest): Promise<RunEnd>
+  isAgentThere(kind: string): boolean
+}
+
+export type PrWatcher = ReturnType<typeof createPrWatcher>
+
+/**
+ * Looks at each watched pull request in turn. What a thread was started for is stored before its agent hears of it, so
+ * that no restart does it twice.
+ */
+export function createPrWatcher(
+  host: Pick<HostContext, 'catalog' | 'signals' | 'settings' | 'log'>,
+  records: WatchStore,
+  world: WatchWorld,
+  clock: Clock,
+) {
+  const looks = new Map<string, Promise<void>>()
+  const fixes = new Map<string, { stop: AbortController; ended: Promise<void> }>()
+  let cancelTimer = () => {}
+  let isClosed = false
+
+  function wakeIn(delayMs: number): void {
+    cancelTimer()
+    if (!isClosed && records.all().length > 0) cancelTimer = clock.after(delayMs, () => void lookAtAll())
+  }
+
+  async function lookAtAll(): Promise<void> {
+    // One after the other: nobody waits, and the forge counts requests.
+    for (const { watch } of records.all()) if (!isClosed) await lookAt(watch.projectId, watch.prNumber)
+    wakeIn(POLL_MS)
+  }
+
+  /** Never fails: what goes wrong stands in the watch. */
+  function lookAt(projectId: string, prNumber: number): Promise<void> {
+    const key = keyOf({ projectId, prNumber })
+    const running = looks.get(key)
+    if (running) return running
+    const look = advance(projectId, prNumber)
+      .catch((error: unknown) => {
+        // The next look will tell more.
+        if (isForgeRefusal(error, 'unreachable', 'timedOut', 'limited')) return
+        change(projectId, prNumber, ({ watch }) => ({ watch: { ...watch, lastError: textOf(error) } }))
+      })
+      .finally(() => looks.delete(key))
+    looks.set(key, look)
+    return look
+  }
+
+  /** The watch may have been changed or removed while something was waited for. */
+  function change(
+    projectId: string,
+    prNumber: number,
+    next: (stored: StoredWatch) => Partial<StoredWatch>,
+  ): StoredWatch | undefined {
+    const stored = records.find(projectId, prNumber)
+    if (!stored) return undefined
+    const changed = { ...stored, ...next(stored) }
+    records.save(changed)
+    return changed
+  }
+
+  async function advance(projectId: string, prNumber: number): Promise<void> {
+    const before = records.find(projectId, prNumber)
+    const project = host.catalog.project(projectId)
+    if (!before) return
+    if (!project) return records.remove(projectId, prNumber)
+    const seen = await world.read(project, before.watch)
+    tellWindows(before.watch, seen)
+
+    const { headSha } = seen.pr
+    const stored = change(projectId, prNumber, ({ watch, head, fixError }) => ({
+      watch: {
+        ...watch,
+        headBranch: seen.details.headBranch,
+        lastError: fixError,
+        activeThreadId: activeThreadOf(watch),
+        blockedReason: blockedReasonOf(watch, seen),
+      },
+      head: head?.sha === headSha ? head : { sha: headSha, seenAt: clock.now(), handled: [] },
+    }))
+    if (!stored) return
+    const { watch } = stored
+    const plan = planWatch(stored, seen, clock.now())
+    if (plan.kind === 'end') return records.remove(projectId, prNumber)
+    if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
+    if (plan.kind === 'fix') return void startFix(project, stored, plan)
+    const { prMergeMethod } = host.settings.read()
+    const allowed = seen.pr.source?.capabilities.mergeMethods
+    const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
+    await world.merge(project, watch, headSha, method ?? 'merge')
+    tellWindows(watch, await world.read(project, watch))
+    records.remove(projectId, prNumber)
+  }
+
+  function startFix(project: Project, { watch }: StoredWatch, plan: { cause: string; prompt: string }): void {
+    const { projectId, prNumber, agentKind, config } = watch
+    const key = keyOf(watch)
+    const threadId = randomUUID()
+    const stop = new AbortController()
+    const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
+    const noteCause = () =>
+      note(({ head }) => ({ head: head && { ...head, handled: [...head.handled, plan.cause] } }))
+    note((stored) => ({ fixError: undefined, watch: { ...stored.watch, activeThreadId: threadId } }))
+
+    async function fix(): Promise<string | undefined> {
+      const place = await world.checkout(project, watch)
+      const end = await world.work({
+        threadId,
+        place,
+        signal: stop.signal,
+        onPrompted: noteCause,
+        schedule: {
+          id: `pull-request:${key}`,
+          name:
+            plan.cause === 'checks' ? `Fix the checks of #${prNumber}` : `Answer the review of #${prNumber}`,
+          prompt: plan.prompt,
+          agentKind,
+          projectId,
+          config,
+          recurrence: { kind: 'interval', every: 1, unit: 'days' },
+          automation: normalizeScheduleAutomation(undefined),
+          enabled: true,
+          nextRunAt: null,
+          iterations: 0,
+        },
+      })
+      return end.status === 'failed' ? end.error : undefined
+    }
+    const ended = fix()
+      .catch((error: unknown) => {
+        // Without an agent that has heard of it, the next look would start the same again, every half minute.
+        noteCause()
+        return textOf(error)
+      })
+      .then((fixError) => {
+        fixes.delete(key)
+        note(({ watch: now }) => ({
+          fixError,
+          watch: { ...now, lastError: fixError, activeThreadId: activeThreadOf(now) },
+        }))
+      })
+    fixes.set(key, { stop, ended })
+  }
+
+  /** One that waits for the user is still at it. */
+  function activeThreadOf({ activeThreadId, ...watch }: PrWatch): string | undefined {
+    if (activeThreadId === undefined || fixes.has(keyOf(watch))) return activeThreadId
+    const status = host.catalog.thread(activeThreadId)?.status
+    const isOpen = status === 'working' || status === 'needs_approval' || status === 'needs_reply'
+    return isOpen ? activeThreadId : undefined
+  }
+
+  function blockedReasonOf(watch: PrWatch, { pr }: SeenPullRequest): string | undefined {
+    const isSame = (other: PrWatch) =>
+      other.prNumber === watch.prNumber &&
+      other.reviewScope?.repository === watch.reviewScope?.repository &&
+      other.reviewScope !== undefined
+    // Projects may share a repository. The first watch counts.
+    const [first] = records.all().filter((stored) => isSame(stored.watch))
+    if (first && first.watch.projectId !== watch.projectId) return 'duplicate-project-watches'
+    if (!world.isAgentThere(watch.agentKind)) return 'agent-unavailable'
+    return pr.isCrossRepository ? 'fork' : undefined
+  }
+
+  function tellWindows(watch: PrWatch, { pr, details }: SeenPullRequest): void {
+    const { projectId, prNumber, headBranch, worktreePath } = watch
+    const value = { projectId, prNumber, headBranch, worktreePath, pr, details }
+    host.signals.tellWindows({ name: 'onPrWatchStatus', value })
+  }
+
+  wakeIn(0)
+
+  return {
+    find: (projectId: string, prNumber: number) => records.find(projectId, prNumber)?.watch,
+    /** Keeps what was done for a watch that only changes its level. */
+    save(order: PrWatch): PrWatch {
+      const before = records.find(order.projectId, order.prNumber)
+      const { lastError, activeThreadId } = before?.watch ?? {}
+      const watch = { ...order, ...(lastError && { lastError }), ...(activeThreadId && { activeThreadId }) }
+      records.save({ ...before, watch })
+      return watch
+    },
+    /** The thread of a fix goes on: it is the user's. */
+    remove: (projectId: string, prNumber: number) => records.remove(projectId, prNumber),
+    changeAgent(projectId: string, agent: Pick<PrWatch, 'agentKind' | 'config'>): void {
+      for (const stored of records.all())
+        if (stored.watch.projectId === projectId)
+          records.save({ ...stored, watch: { ...stored.watch, ...agent } })
+    },
+    lookAt,
+    wake: () => wakeIn(0),
+    async close(): Promise<void> {
+      isClosed = true
+      cancelTimer()
+      for (const { stop } of fixes.values()) stop.abort()
+      await Promise.all([...looks.values(), ...Array.from(fixes.values(), ({ ended }) => ended)])
+    },
+  }
+}
+
+const keyOf = ({ projectId, prNumber }: Pick<PrWatch, 'projectId' | 'prNumber'>) => `${projectId}#${prNumber}`
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,57 @@
+import { rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { type PrWatch, PrWatchSchema } from '../../../renderer/contracts/records/automation/prWatch.ts'
+import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
+import { PRACTICE_AGENT_KIND } from '../../agents/practiceAgent.ts'
+import { hasGh } from '../../testing/forge/startForge.ts'
+import { startHostWithForge } from '../../testing/forge/startHostWithForge.ts'
+import { readConversation } from '../../testing/readHistory.ts'
+import { addProject } from '../../testing/startConversation.ts'
+
+const PATH = '/api/pr-watches'
+
+describe.skipIf(!hasGh)('watched pull requests', () => {
+  it('gives a failed check to an agent, in a checkout of the branch', async () => {
+    const { host, shop, project } = await startHostWithForge()
+    const projectId = await addProject(host.client, project.path)
+    const sha = shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
+    shop.open({ title: 'Sell cakes', head: 'cakes' })
+    shop.run('cakes', 'Tests', { unit: 'failure' })
+
+    const about = { projectId, prNumber: 1 }
+    const read = async () =>
+      (await host.client.get<{ watch: PrWatch | null }>(`${PATH}?projectId=${projectId}&prNumber=1`)).watch
+    expect(await read()).toBeNull()
+    const { watch } = await host.client.post<{ watch: PrWatch }>(`${PATH}/scoped`, {
+      ...about,
+      headBranch: 'cakes',
+      watchEnabled: true,
+      autoMerge: false,
+      agentKind: PRACTICE_AGENT_KIND,
+      config: { model: 'quick' },
+      reviewScope: {
+        account: { forge: 'github', host: 'github.com', login: 'robin' },
+        repository: 'team/shop',
+      },
+    })
+    expect(PrWatchSchema.parse(watch)).toMatchObject(about)
+
+    const threads = async () => (await host.client.get<{ threads: Thread[] }>('/api/threads')).threads
+    await expect.poll(async () => (await threads())[0]?.worktreePath, { timeout: 10_000 }).toBeDefined()
+    const [thread] = await threads()
+    const worktree = thread!.worktreePath!
+    onTestFinished(() => rmSync(dirname(worktree), { recursive: true, force: true }))
+    expect(thread).toMatchObject({ title: 'Fix the checks of #1', projectId })
+    expect(project.git('-C', worktree, 'rev-parse', 'HEAD', '--abbrev-ref', '@{upstream}').trim()).toBe(
+      `${sha}\norigin/cakes`,
+    )
+    await expect
+      .poll(async () => JSON.stringify(await readConversation(host.client, thread!.id)))
+      .toContain('Tests · unit')
+    expect(host.notices).toContainEqual(expect.objectContaining({ name: 'onPrWatchStatus' }))
+
+    await host.client.remove(PATH, about)
+    expect(await read()).toBeNull()
+  })
+})

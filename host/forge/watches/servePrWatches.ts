@@ -1,0 +1,89 @@
+import * as z from 'zod'
+import { nonEmpty } from '../../../renderer/contracts/kit.ts'
+import { type PrWatch, prWatchMembers } from '../../../renderer/contracts/records/automation/prWatch.ts'
+import { PrReviewScopeSchema } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
+import { ModelSelectionSchema } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import { notFound } from '../../http/hostError.ts'
+import { get, post, remove, type Route } from '../../http/route.ts'
+import { type Clock, systemClock } from '../../schedules/scheduler.ts'
+import { createThreadWork } from '../../schedules/workInThread.ts'
+import type { ThreadParts } from '../../threads/threadParts.ts'
+import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
+import { readDetails, readThreads } from '../pullRequests/readPullRequest.ts'
+import { reachForge } from '../reachForge.ts'
+import { checkoutOfBranch } from './checkoutOfBranch.ts'
+import { createPrWatcher, type WatchWorld } from './prWatcher.ts'
+import { createWatchStore } from './watchStore.ts'
+
+const OnPrSchema = z.object({ projectId: nonEmpty, prNumber: z.int().min(1) })
+const OrderSchema = z.object(prWatchMembers())
+const ScopedOrderSchema = OrderSchema.extend({ reviewScope: PrReviewScopeSchema })
+const AgentSchema = z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema })
+
+/** Pull requests that agents mend and the host merges while nobody looks. */
+export function servePrWatches(
+  parts: ThreadParts,
+  clock: Clock = systemClock,
+): { routes: Route[]; close(): Promise<void> } {
+  const { host } = parts
+  const watcher = createPrWatcher(host, createWatchStore(host.store), watchedWorld(parts), clock)
+
+  function save(order: PrWatch) {
+    if (!host.catalog.project(order.projectId)) throw notFound('This project no longer exists.')
+    const watch = watcher.save(order)
+    host.store.afterCommit(() => watcher.wake())
+    return { watch }
+  }
+  const routes = [
+    get('/api/pr-watches', 'session:read', ({ query }) => {
+      const watch = watcher.find(query.get('projectId') ?? '', Number(query.get('prNumber')))
+      return { watch: watch ?? null }
+    }),
+    post('/api/pr-watches', 'session:operate', OrderSchema, ({ body, commit }) => commit(() => save(body))),
+    post('/api/pr-watches/scoped', 'session:operate', ScopedOrderSchema, ({ body, commit }) =>
+      commit(() => save(body)),
+    ),
+    post('/api/pr-watches/check', 'session:operate', OnPrSchema, ({ body }) =>
+      watcher.lookAt(body.projectId, body.prNumber),
+    ),
+    post('/api/pr-watches/agent', 'session:operate', AgentSchema, ({ body: { projectId, ...agent } }) =>
+      watcher.changeAgent(projectId, agent),
+    ),
+    remove('/api/pr-watches', 'session:operate', OnPrSchema, ({ body }) =>
+      watcher.remove(body.projectId, body.prNumber),
+    ),
+  ]
+  return { routes, close: () => watcher.close() }
+}
+
+function watchedWorld(parts: ThreadParts): WatchWorld {
+  const { host, agents } = parts
+  const reach = ({ location }: Project, { headBranch: branch, reviewScope }: PrWatch) =>
+    reachForge(host, {
+      projectLocation: location,
+      branch,
+      forgeRepository: reviewScope?.repository,
+      forgeAccount: reviewScope?.account,
+    })
+  return {
+    async read(project, watch) {
+      const forge = await reach(project, watch)
+      const [read, threads] = await Promise.all([
+        readDetails(forge, watch.prNumber),
+        readThreads(forge, watch.prNumber),
+      ])
+      return { ...read, threads, viewer: forge.account.login }
+    },
+    async merge(project, watch, expectedHeadSha, method) {
+      const forge = await reach(project, watch)
+      await mergePullRequest(forge, watch.prNumber, { method, admin: false, expectedHeadSha })
+    },
+    async checkout(project, watch) {
+      const { remote } = await reach(project, watch)
+      return checkoutOfBranch(project, remote, watch.headBranch)
+    },
+    work: createThreadWork(parts),
+    isAgentThere: (kind) => agents.find(kind) !== undefined,
+  }
+}

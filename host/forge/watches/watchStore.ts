@@ -1,0 +1,43 @@
+import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
+import type { Store } from '../../store/openStore.ts'
+
+/** A standing order with what the host has done about it. Clients are told the order alone. */
+export type StoredWatch = {
+  watch: PrWatch
+  head?: {
+    sha: string
+    /** When this host first saw it. */
+    seenAt: number
+    /** Why threads were started on it. Each cause gets one. */
+    handled: string[]
+  }
+  /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
+  fixError?: string | undefined
+}
+
+export type WatchStore = ReturnType<typeof createWatchStore>
+
+export function createWatchStore(store: Store) {
+  const read = (condition: string, ...values: (string | number)[]) =>
+    store
+      .prepare(`SELECT record FROM pr_watches ${condition}`)
+      .all<{ record: string }>(...values)
+      .map(({ record }) => JSON.parse(record) as StoredWatch)
+  return {
+    all: () => read('ORDER BY rowid'),
+    find: (projectId: string, prNumber: number) =>
+      read('WHERE project_id = ? AND pr_number = ?', projectId, prNumber).at(0),
+    save(stored: StoredWatch): void {
+      const { projectId, prNumber } = stored.watch
+      store
+        .prepare(
+          `INSERT INTO pr_watches (project_id, pr_number, record) VALUES (?, ?, ?)
+            ON CONFLICT (project_id, pr_number) DO UPDATE SET record = excluded.record`,
+        )
+        .run(projectId, prNumber, JSON.stringify(stored))
+    },
+    remove(projectId: string, prNumber: number): void {
+      store.prepare('DELETE FROM pr_watches WHERE project_id = ? AND pr_number = ?').run(projectId, prNumber)
+    },
+  }
+}
