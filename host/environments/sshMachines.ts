@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { SshMachine } from '../../renderer/contracts/records/hosts/sshConnection.ts'
@@ -9,6 +10,10 @@ import { startFarHost } from './farHost.ts'
 import { trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
 import { openTunnel, type Tunnel } from './tunnel.ts'
+
+const FIRST_RETRY_MS = 1000
+const LONGEST_RETRY_MS = 30_000
+const FINAL = new Set(['ssh_host_key_refused', 'ssh_login_refused'])
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
@@ -25,6 +30,26 @@ export function createSshMachines(dataDir: string) {
     if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
     before?.close()
     return { tunnel: await openTunnel(to, port, before?.localPort), credential }
+  }
+
+  /** Clients look for their host where it was, so a lost connection comes back there by itself. */
+  async function revive(connectionId: string, to: SshTarget, lost: Promise<Tunnel>): Promise<void> {
+    const { ended } = await lost
+    await ended
+    const isWanted = () => tunnels.get(connectionId) === lost
+    for (let delay = FIRST_RETRY_MS; isWanted(); delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
+      await wait(delay, undefined, { ref: false })
+      if (!isWanted()) return
+      const opened = await open(to, lost).catch((error: unknown) => {
+        // Nothing but the user can change these.
+        if (error instanceof HostError && FINAL.has(error.code)) throw error
+      })
+      if (!opened) continue
+      if (!isWanted()) return opened.tunnel.close()
+      const back = Promise.resolve(opened.tunnel)
+      tunnels.set(connectionId, back)
+      return revive(connectionId, to, back)
+    }
   }
 
   return {
@@ -55,6 +80,7 @@ export function createSshMachines(dataDir: string) {
         if (tunnels.get(connectionId) === tunnel) tunnels.delete(connectionId)
         throw error
       })
+      ignoreFailure(revive(connectionId, to, tunnel))
       const { localPort, remotePort } = await tunnel
       return {
         connectionId,

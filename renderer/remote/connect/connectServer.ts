@@ -45,7 +45,8 @@ export async function connectServer(
     if (isCurrent()) setRemoteServerStatus(key, 'offline', translateErrorMessage(error))
     return false
   }
-  if (!isCurrent() || !(await openTransport(key, isCurrent))) return true
+  if (!isCurrent()) return true
+  if (!(await openTransport(key, isCurrent))) return !isCurrent()
 
   const rowsRead = refreshServer(key)
   const host = await describeHost(key, isCurrent)

@@ -21,6 +21,7 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
     return endpoint !== undefined
   }
   if (transport?.kind !== 'ssh') return true
+  const lastMessage = remoteServers.getState().runtime[key]?.message
   try {
     const { endpoint } = await callHost('sshConnect', { connection: transport.connection })
     if (!isCurrent()) return false
@@ -29,7 +30,8 @@ export async function openTransport(key: string, isCurrent: () => boolean): Prom
   } catch (error) {
     if (!isCurrent()) return false
     const message = translateErrorMessage(error) || t('The connection failed.')
-    toast.danger(message)
+    // It is tried again by itself, and the same news would only be in the way.
+    if (message !== lastMessage) toast.danger(message)
     setRemoteServerStatus(key, 'offline', message)
     return false
   }
