@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { request as secureRequest } from 'node:https'
+import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import type { LocalListeningPort } from '../../renderer/contracts/procedures/groups/desktop.ts'
@@ -102,6 +104,51 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   await expect(fetch(page)).rejects.toThrow()
   const enter = host.client.post('/api/ports/enter', { id: started.forward.id })
   await expect(enter).rejects.toMatchObject({ status: 404, code: 'forward_not_found' })
+})
+
+/** As another device, which trusts the host's certificate. */
+function fetchSecurely(
+  url: string,
+  cookie = '',
+): Promise<{ location: string; cookie: string; body: string }> {
+  return new Promise((resolve, reject) => {
+    const ask = secureRequest(url, { rejectUnauthorized: false, headers: { cookie } }, async (response) => {
+      const { location = '', 'set-cookie': cookies = [] } = response.headers
+      resolve({ location, cookie: cookies[0]?.split(';')[0] ?? '', body: await text(response) })
+    })
+    ask.on('error', reject).end()
+  })
+}
+
+it('lets other devices in over TLS only, for as long as they may reach the host and are paired', async () => {
+  const { port: targetPort } = await startServer()
+  await host.callAsWindow('setRemoteAccessEnabled', { enabled: true })
+  const { lanHttpBaseUrl } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {
+    lanHttpBaseUrl: string
+  }
+  const device = await host.pair(['ports:forward'])
+  const { enterPath, forward } = await device.post<StartedPortForward>('/api/ports/forward', { targetPort })
+  const entrance = await fetchSecurely(lanHttpBaseUrl + enterPath)
+  const { origin } = new URL(entrance.location)
+  expect(new URL(origin).protocol).toBe('https:')
+  const { cookie } = await fetchSecurely(entrance.location)
+  expect((await fetchSecurely(origin, cookie)).body).toContain(`localhost:${targetPort}`)
+
+  const { sessions } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {
+    sessions: { id: string }[]
+  }
+  await host.callAsWindow('revokeRemoteAccessSession', { sessionId: sessions[0]!.id })
+  expect((await fetchSecurely(origin, cookie)).body).toContain('Open this port from')
+  await host.callAsWindow('setRemoteAccessEnabled', { enabled: false })
+  await expect
+    .poll(() =>
+      fetchSecurely(origin, cookie).then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(false)
+  expect((await fetch(`http://127.0.0.1:${forward.listenPort}`)).status).toBe(401)
 })
 
 it('refuses forwards to clients without the permission', async () => {

@@ -1,5 +1,9 @@
+import type { IncomingMessage } from 'node:http'
+import { TLSSocket } from 'node:tls'
 import * as z from 'zod'
 import type { DetectedPort } from '../../renderer/contracts/records/hosts/forwardedPort.ts'
+import { openCertificate } from '../access/certificate.ts'
+import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
@@ -12,9 +16,12 @@ const ForwardSchema = z.object({ id: z.string().min(1) })
 const TargetSchema = z.object({ targetPort: z.int().min(1).max(65_535) })
 
 /** What listens on this machine: told to its desktop windows, and forwarded to the browsers of others. */
-export function createPortsModule(): HostModule {
+export function createPortsModule({ dataDir, sessions, signals }: HostContext): HostModule {
   const readWebPorts = createWebPorts()
-  const forwards = createPortForwards()
+  const forwards = createPortForwards({ sessions, certificate: () => openCertificate(dataDir) })
+  const stopListening = signals.onWindowNotice(({ name, value }) => {
+    if (name === 'onRemoteAccessPairingChanged' && isClosedToNetwork(value)) void forwards.closeToNetwork()
+  })
 
   async function readPorts(): Promise<WebPort[]> {
     try {
@@ -42,28 +49,58 @@ export function createPortsModule(): HostModule {
         detected: detectedPorts(await readPorts()),
         forwards: forwards.list(),
       })),
-      post('/api/ports/forward', 'ports:forward', TargetSchema, async ({ body: { targetPort } }) => {
-        const ports = await readPorts().catch(() => [])
-        if (ports.some((port) => port.port === targetPort && port.pid === process.pid)) {
-          throw new HostError(422, 'port_protected', "Quorvane's own ports can't be forwarded.")
-        }
-        const forward = await forwards.start(targetPort)
-        const { id } = forward
-        return { forward, enterPath: forwards.enterPath(id), connectTicket: forwards.connectTicket(id) }
+      post(
+        '/api/ports/forward',
+        'ports:forward',
+        TargetSchema,
+        async ({ body: { targetPort }, session, request }) => {
+          const ports = await readPorts().catch(() => [])
+          if (ports.some((port) => port.port === targetPort && port.pid === process.pid)) {
+            throw new HostError(422, 'port_protected', "Quorvane's own ports can't be forwarded.")
+          }
+          const forward = await forwards.start(targetPort)
+          const { id } = forward
+          return {
+            forward,
+            ...(canFollow(request) && { enterPath: forwards.enterPath(id, session.id) }),
+            connectTicket: forwards.connectTicket(id, session.id),
+          }
+        },
+      ),
+      post('/api/ports/enter', 'ports:forward', ForwardSchema, ({ body: { id }, session, request }) => {
+        if (canFollow(request)) return { enterPath: forwards.enterPath(id, session.id) }
+        throw new HostError(
+          409,
+          'forward_browser_unavailable',
+          'Forwarded ports open only where this host is reached under an address of its own.',
+        )
       }),
-      post('/api/ports/enter', 'ports:forward', ForwardSchema, ({ body: { id } }) => ({
-        enterPath: forwards.enterPath(id),
-      })),
       post('/api/ports/unforward', 'ports:forward', ForwardSchema, ({ body: { id } }) => forwards.stop(id)),
-      get('/forward/:id/:entry', 'ticket', ({ params: { id, entry }, request }) => {
-        const hostName = (request.headers.host ?? 'localhost').replace(/:\d+$/, '')
-        const location = forwards.entryAddress(id, entry, hostName)
+      get('/forward/:id/:entry', 'ticket', async ({ params: { id, entry }, request }) => {
+        const from = { hostName: hostNameOf(request), isSecure: isSecure(request) }
+        const location = await forwards.entryAddress(id, entry, from)
         const headers = { location, 'cache-control': 'no-store', 'referrer-policy': 'no-referrer' }
         return new RawAnswer('', headers, 303)
       }),
     ],
-    close: () => forwards.close(),
+    async close() {
+      stopListening()
+      await forwards.close()
+    },
   }
+}
+
+const hostNameOf = ({ headers }: IncomingMessage) => (headers.host ?? 'localhost').replace(/:\d+$/, '')
+const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
+
+/** Whoever comes through a proxy or a tunnel reaches this one port, and none that a forward listens on. */
+function canFollow(request: IncomingMessage): boolean {
+  return isSecure(request) || ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())
+}
+
+function isClosedToNetwork(access: unknown): boolean {
+  const { status, lanHttpBaseUrl, tailnetHttpBaseUrl } = (access ?? {}) as Record<string, unknown>
+  return status !== 'starting' && !lanHttpBaseUrl && !tailnetHttpBaseUrl
 }
 
 /** Each port once, though several processes or addresses may hold it. The host's own are of no use to anyone. */

@@ -1,0 +1,95 @@
+import { Agent, createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo, LookupFunction, Socket } from 'node:net'
+import { createProxyServer } from 'httpxy'
+import type { Certificate } from '../access/certificate.ts'
+import type { Passes } from './forwardPasses.ts'
+
+export type ForwardServer = { port: number; close(): Promise<void> }
+
+type Options = {
+  targetPort: number
+  passes: Passes
+  /** Given, other devices can come. Without it, only this machine's own programs. */
+  tls?: Certificate
+}
+
+/** Development servers listen on either address, and not every machine knows both as `localhost`. */
+const lookupLoopback: LookupFunction = (_name, _options, answer) =>
+  answer(null, [
+    { address: '127.0.0.1', family: 4 },
+    { address: '::1', family: 6 },
+  ])
+
+const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }
+
+export async function openForwardServer({ targetPort, passes, tls }: Options): Promise<ForwardServer> {
+  const target = `http://localhost:${targetPort}`
+  // Whoever listens there sees a request of this machine's own browser.
+  const proxy = createProxyServer({
+    target,
+    changeOrigin: true,
+    autoRewrite: true,
+    xfwd: true,
+    agent: new Agent({ lookup: lookupLoopback, autoSelectFamily: true }),
+    ...(tls && { protocolRewrite: 'https' }),
+  })
+
+  function admit(request: IncomingMessage): string | undefined {
+    const { origin, host } = request.headers
+    if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
+      request.headers.origin = target
+    }
+    return passes.admit(request)
+  }
+
+  const answer: RequestListener = (request, response) => {
+    const pass = passes.redeemEntry(request)
+    if (pass !== undefined) {
+      response.writeHead(303, {
+        location: '/',
+        'set-cookie': `${pass}; Path=/; HttpOnly; SameSite=Lax${tls ? '; Secure' : ''}`,
+        'cache-control': 'no-store',
+        'referrer-policy': 'no-referrer',
+      })
+      response.end()
+    } else if (admit(request) === undefined) {
+      response.writeHead(401, PLAIN_TEXT).end('Open this port from the ports panel of Quorvane.')
+    } else {
+      proxy.web(request, response).catch(() => {
+        if (response.headersSent) return response.destroy()
+        return response.writeHead(502, PLAIN_TEXT).end(`Nothing answers at port ${targetPort}.`)
+      })
+    }
+  }
+  const server = tls ? createSecureServer({ key: tls.key, cert: tls.cert }, answer) : createServer(answer)
+  server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
+    socket.on('error', () => socket.destroy())
+    const sessionId = admit(request)
+    if (sessionId === undefined) {
+      return void socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n')
+    }
+    passes.hold(sessionId, socket)
+    proxy.ws(request, socket, {}, head).catch(() => socket.destroy())
+  })
+
+  /** The server no longer knows those that became web sockets. */
+  const sockets = new Set<Socket>()
+  server.on('connection', (socket) => {
+    sockets.add(socket)
+    socket.once('close', () => sockets.delete(socket))
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    if (tls) server.listen(0, resolve)
+    else server.listen(0, '127.0.0.1', resolve)
+  })
+  return {
+    port: (server.address() as AddressInfo).port,
+    async close() {
+      const closed = new Promise((resolve) => server.close(resolve))
+      for (const socket of sockets) socket.destroy()
+      await closed
+    },
+  }
+}

@@ -1,0 +1,104 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadTransferStep } from '../../contracts/records/threads/threadTransfer.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
+import { runThreadTransfer, type TransferRequest } from './runThreadTransfer.ts'
+
+/** Two hosts that note what they are asked. A test gives those answers that are not the usual ones. */
+const hosts = vi.hoisted(() => ({
+  asked: [] as string[],
+  answers: {} as Record<string, (step: never) => unknown>,
+}))
+
+vi.mock('../actions/input/sendPromptToThread.ts', () => ({
+  sendPromptToThread: vi.fn(async () => undefined),
+}))
+vi.mock('./previewThreadTransfer.ts', () => {
+  const bytes = 'hello'
+  const usual: Record<string, (step: { threadId?: string; offset?: number }) => unknown> = {
+    describe: () => ({ source: {} }),
+    plan: () => ({ haves: ['a'] }),
+    export: () => ({ byteLength: bytes.length, sha256: 'x', summary: { git: { basisCount: 1 } } }),
+    read: ({ offset = 0 }) => ({ offset, data: btoa(bytes.slice(offset, offset + 3)) }),
+    commit: ({ threadId }) => ({ thread: { id: threadId, projectId: 'p' }, branch: 'main' }),
+    upload: () => undefined,
+  }
+  const hostOf = (name: string) => ({
+    hostId: 'source-thread',
+    isCurrent: () => true,
+    adoptThreadRow: (row: Thread) => row,
+    withClient: async (work: (client: object) => unknown) =>
+      work({
+        async threadTransfer(step: ThreadTransferStep) {
+          hosts.asked.push(`${name} ${step.kind}`)
+          const answer = hosts.answers[step.kind] ?? usual[step.kind]
+          return { kind: step.kind, ...(answer?.(step as never) as object) }
+        },
+        async uploadThreadTransferChunk({ offset, data }: { offset: number; data: Uint8Array }) {
+          return hosts.answers.upload?.(undefined as never) ?? offset + data.length
+        },
+        interruptThread: async () => hosts.asked.push(`${name} interrupt`),
+      }),
+  })
+  return { transferAdapters: () => ({ source: hostOf('source'), destination: hostOf('destination') }) }
+})
+
+const move = (request: Partial<TransferRequest> = {}) =>
+  runThreadTransfer({
+    thread: { id: 't' } as Thread,
+    target: { key: 'k', label: 'Oven', online: true, viaThisComputer: false },
+    projectId: 'p',
+    withoutNavigation: true,
+    ...request,
+  })
+
+beforeEach(() => {
+  hosts.asked.length = 0
+  hosts.answers = {}
+  vi.mocked(sendPromptToThread).mockClear()
+})
+
+it('carries the package in pieces, and lets go of it at the source', async () => {
+  await expect(move()).resolves.toMatchObject({ targetLabel: 'Oven', branch: 'main', continueFailed: false })
+  const steps = ['destination plan', 'source export', 'source read', 'source read', 'destination commit']
+  expect(hosts.asked).toEqual([...steps, 'source release'])
+})
+
+it('sends a commit again whose outcome is open, and takes nothing back then', async () => {
+  let tries = 0
+  hosts.answers.commit = () => {
+    tries += 1
+    throw new RemoteRequestError('Timed out.', 0, 'timeout', { requestMayHaveCommitted: true })
+  }
+  await expect(move()).rejects.toThrow('Timed out.')
+  expect([tries, hosts.asked.includes('destination abort')]).toEqual([2, false])
+})
+
+it.each<[string, Record<string, () => unknown>, string]>([
+  ['a piece that did not arrive whole', { upload: () => 2 }, 'arrived damaged'],
+  ['a piece that is empty', { read: () => ({ offset: 0, data: '' }) }, 'arrived damaged'],
+  [
+    'repositories without a common history',
+    { export: () => ({ byteLength: 5, sha256: 'x', summary: { git: { basisCount: 0 } } }) },
+    'shares no history',
+  ],
+])('takes everything back after %s', async (_case, answers, message) => {
+  hosts.answers = answers
+  await expect(move()).rejects.toThrow(message)
+  expect(hosts.asked.slice(-2)).toEqual(['destination abort', 'source release'])
+})
+
+it('stops an agent at work, which goes on at the other side', async () => {
+  const blockers = ['busy', undefined]
+  hosts.answers.describe = () => ({ source: { blocker: blockers.shift() } })
+  const { thread } = await move({ stopFirst: true })
+  expect(hosts.asked.slice(0, 3)).toEqual(['source describe', 'source interrupt', 'source describe'])
+  expect(sendPromptToThread).toHaveBeenCalledWith(thread.id, 'Continue where you left off.')
+})
+
+it('moves a thread once at a time', async () => {
+  const first = move()
+  await expect(move()).rejects.toThrow('already being moved')
+  await first
+})
