@@ -103,7 +103,7 @@ export function createPrWatcher(
     const plan = planWatch(stored, seen, clock.now())
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
-    if (plan.kind === 'fix') return void startFix(project, stored, plan)
+    if (plan.kind === 'fix') return startFix(project, stored, plan)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod

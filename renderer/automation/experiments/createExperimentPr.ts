@@ -1,4 +1,3 @@
-import { notBuilt } from '../../contracts/notBuilt.ts'
 import type { Experiment, ExperimentCandidate } from '../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -7,6 +6,7 @@ import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { enablePrWatchFromDefault } from '../../forge/pull-requests/watch/enablePrWatchFromDefault.ts'
 import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
@@ -20,14 +20,12 @@ export function createExperimentPr(experimentId: string, threadId: string): Prom
   async function create(experiment: Experiment, project: Project): Promise<boolean> {
     const candidate = experiment.candidates.find((one) => one.threadId === threadId)
     if (!candidate) return false
-    const number = await openPullRequest(experiment, project, candidate)
+    const { number, source } = await openPullRequest(experiment, project, candidate)
 
     // The pull request exists: whatever goes wrong from here on is told apart.
     toast.success(t('Pull request #{number} was opened.', { number: String(number) }))
-    if (useSharedSettingsStore.getState().prAutomationDefault !== 'off')
-      await notBuilt('watching a pull request').catch((error: unknown) =>
-        toast.warning(translateErrorMessage(error)),
-      )
+    const { worktreeBranch: headBranch, worktreePath } = candidate
+    await enablePrWatchFromDefault({ project, prNumber: number, source, headBranch, worktreePath })
     await release(experiment).catch((error: unknown) =>
       toast.warning(
         t("The experiment couldn't be ended. {reason}", { reason: translateErrorMessage(error) }),
@@ -61,7 +59,7 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
     : { title: experiment.title || branch, body: experiment.prompt }
   const create = () => callHost('ghCreatePr', { ...branches, title, body, isDraft: false })
   // The first may have lost only its answer. The host then finds the pull request, and opens no second one.
-  return (await create().catch(create)).number
+  return create().catch(create)
 }
 
 /** The candidate describes its own work. */

@@ -1,9 +1,9 @@
 import { chmodSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { installStandInAgent } from '../../../e2e/world/standInAgent.ts'
 import { type TestFolder, testFolder, testRepository } from '../../../host/git/testRepository.ts'
-import { installStandInGh } from '../../../host/testing/installStandInGh.ts'
+import { hasGh, startForge } from '../../../host/testing/forge/startForge.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import type { TestRequestError } from '../../../host/testing/testClient.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
@@ -372,23 +372,30 @@ describe('a judge', () => {
   })
 })
 
-it('opens one pull request though an answer is lost, and a discard that waited for it deletes nothing', async () => {
-  const opened = installStandInGh(scratch.path)
-  scratch.git('init', '--bare', 'remote.git')
-  repository.git('remote', 'add', 'origin', 'https://github.com/team/shop.git')
-  repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
-  const { id, threadIds } = await finishedExperiment()
-  faults.ghCreatePr = [loseAnswer]
-  expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
-    true,
-    false,
-  ])
-  expect(opened()).toMatchObject([{ title: 'Wait... fix login', baseRefName: 'main' }])
-  expect(scratch.git('--git-dir=remote.git', 'show', `${opened()[0]!.headRefName}:from-1.txt`)).toBe('work\n')
-  expect(
-    (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),
-  ).toHaveLength(3)
-})
+it.skipIf(!hasGh)(
+  'opens one pull request though an answer is lost, and a discard that waited for it deletes nothing',
+  async () => {
+    const forge = await startForge({ folder: scratch.path, bin: scratch.path })
+    onTestFinished(() => void forge.close())
+    forge.signIn()
+    scratch.git('init', '--bare', 'remote.git')
+    const shop = forge.serve('shop', `${scratch.path}/remote.git`)
+    repository.git('remote', 'add', 'origin', 'https://github.com/team/shop.git')
+    repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
+    repository.git('push', '--quiet', 'origin', 'main')
+    const { id, threadIds } = await finishedExperiment()
+    faults.ghCreatePr = [loseAnswer]
+    expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
+      true,
+      false,
+    ])
+    expect(shop.pullRequests).toMatchObject([{ title: 'Wait... fix login', base: 'main' }])
+    expect(shop.git('show', `${shop.pullRequests[0]!.head}:from-1.txt`)).toBe('work\n')
+    expect(
+      (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),
+    ).toHaveLength(3)
+  },
+)
 
 it('discards no worktree that is on another branch or has another owner, and keeps naming them', async () => {
   const { id, worktrees } = await finishedExperiment()

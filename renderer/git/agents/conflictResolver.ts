@@ -83,7 +83,7 @@ export function conflictResolverCandidates(
   return listUtilityTaskProviders(statuses, provider, conflictResolverTask.get)
 }
 
-function resolveConflictResolverModelConfig(
+export function resolveConflictResolverModelConfig(
   { provider, selection, selectionSource }: ConflictResolverSettings,
   agent: AgentStatus,
 ): ThreadConfig {

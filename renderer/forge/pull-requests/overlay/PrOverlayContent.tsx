@@ -63,6 +63,7 @@ export function MobilePrOverlayContent() {
       <MobilePageBottomBar>
         <SegmentedTabs
           equalWidth
+          className="w-full"
           delayActiveText
           tabs={tabs}
           active={active}

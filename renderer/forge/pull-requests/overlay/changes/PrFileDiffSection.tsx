@@ -105,7 +105,8 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
         drafts={props.drafts}
         draftKey={props.draftKey}
         headSha={props.headSha}
-        commentsEnabled={props.commentsEnabled}
+        // A reload must not take an open form away.
+        commentsEnabled={props.commentsEnabled || isEditing}
         onEditingChange={setEditing}
         onBuiltChange={setBuilt}
         onBuilt={props.onBuilt}

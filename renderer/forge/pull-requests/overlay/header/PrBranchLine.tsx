@@ -22,8 +22,10 @@ export function PrBranchLine({ details }: { details: PrDetails }) {
       <ArrowRight role="img" aria-label={t('into')} className="size-3.5" />
       <BranchChip name={baseBranch} />
       <span aria-hidden>·</span>
-      <ChangeCounts additions={additions} deletions={deletions} />
-      <span>· {t('{count, plural, one {# file} other {# files}}', { count: changedFiles })}</span>
+      <span className="whitespace-nowrap">
+        <ChangeCounts additions={additions} deletions={deletions} /> ·{' '}
+        {t('{count, plural, one {# file} other {# files}}', { count: changedFiles })}
+      </span>
     </p>
   )
 }

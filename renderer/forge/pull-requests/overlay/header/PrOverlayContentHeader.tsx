@@ -5,6 +5,7 @@ import { PixelLoader } from '../../../../frame/controls/PixelLoader.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { type ActionMenuItem, ResponsiveActionMenu } from '../../parts/ResponsiveActionMenu.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { PrAutomationChip } from '../../watch/PrAutomationChip.tsx'
 import { usePrCheckoutMenu } from '../checkout/usePrCheckoutMenu.tsx'
 import { MergeMethodMenu } from '../merge/MergeMethodMenu.tsx'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
@@ -50,6 +51,7 @@ export function PrOverlayContentHeader() {
         </>
       )}
       <div className="ml-auto flex shrink-0 items-center gap-1">
+        {(state === 'open' || state === 'draft') && <PrAutomationChip />}
         <PrCheckoutMenuButton />
         {state === 'open' && <MergeMethodMenu />}
         <ResponsiveActionMenu

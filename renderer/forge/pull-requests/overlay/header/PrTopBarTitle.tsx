@@ -1,9 +1,11 @@
-import { Copy, Ellipsis, ExternalLink, Hash, Pencil, RefreshCw, Route } from 'lucide-react'
+import { Bot, Copy, Ellipsis, ExternalLink, Hash, Pencil, RefreshCw, Route } from 'lucide-react'
+import { useState } from 'react'
 import { t } from '../../../../frame/text/t.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { type ActionMenuSection, ResponsiveActionMenu } from '../../parts/ResponsiveActionMenu.tsx'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
+import { PrAutomationChip } from '../../watch/PrAutomationChip.tsx'
 import { usePrCheckoutMenu } from '../checkout/usePrCheckoutMenu.tsx'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { mayEditTitle } from './PrTitleHeader.tsx'
@@ -16,6 +18,8 @@ export function PrTopBarTitle() {
   const summary = usePrSummary(prKey)
   const title = usePrDetails(cacheKey)?.title ?? summary?.title ?? `#${prNumber}`
   const { state, tone, statusLabel = state } = usePrStateActions()
+  const [isAutomationOpen, setAutomationOpen] = useState(false)
+  const canAutomate = state === 'open' || state === 'draft'
   return (
     <>
       <div className="min-w-0 flex-1">
@@ -31,13 +35,16 @@ export function PrTopBarTitle() {
           </span>
         </div>
       </div>
-      <PrActionsMenu />
+      <PrActionsMenu onOpenAutomation={canAutomate ? () => setAutomationOpen(true) : undefined} />
+      {canAutomate && (
+        <PrAutomationChip sheet={{ open: isAutomationOpen, onOpenChange: setAutomationOpen }} />
+      )}
     </>
   )
 }
 
 /** Everything that a phone has no room to show. */
-function PrActionsMenu() {
+function PrActionsMenu({ onOpenAutomation }: { onOpenAutomation: (() => void) | undefined }) {
   const scope = usePrScope()
   const { setTab, setTitleEditing } = usePrOverlayNavigation()
   const { items: states, canChange, busy, run } = usePrStateActions()
@@ -96,6 +103,9 @@ function PrActionsMenu() {
         },
         ...(scope.scoped?.capabilities.reviewGuides
           ? [{ id: 'guide', icon: <Route />, label: t('Review guide'), onSelect: () => setTab('guide') }]
+          : []),
+        ...(onOpenAutomation
+          ? [{ id: 'automation', icon: <Bot />, label: t('Automation'), onSelect: onOpenAutomation }]
           : []),
       ],
     },

@@ -135,11 +135,17 @@ function Row({ entry, look: { Icon, tone }, author, sentence, marks, children }:
         <Icon className="size-3.5" />
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-1">
-        <p className="flex min-h-6 flex-wrap items-center gap-x-1.5 text-sm text-muted">
-          {author && <PrAuthorAvatar author={author} size="xs" />}
-          <span className="min-w-0">{sentence}</span>
-          {marks}
-          {!Number.isNaN(entry.time) && <RelativeTime iso={entry.at} className="text-xs" />}
+        <p className="text-sm/6 text-muted">
+          {author && (
+            <span className="mr-1.5 inline-flex align-middle">
+              <PrAuthorAvatar author={author} size="xs" />
+            </span>
+          )}
+          {sentence}
+          <span className="ml-1.5 inline-flex items-center gap-1.5 align-middle text-xs">
+            {marks}
+            {!Number.isNaN(entry.time) && <RelativeTime iso={entry.at} />}
+          </span>
         </p>
         {children}
       </div>

@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { Slider, SliderThumb, SliderTrack } from 'react-aria-components/Slider'
+import { t } from '../../../frame/text/t.ts'
+import { AUTOMATION_LEVEL_NAMES, AUTOMATION_LEVELS, type PrAutomationLevel } from './automationLevel.ts'
+
+type Props = {
+  value: PrAutomationLevel
+  /** False takes the thumb back. */
+  onChange: (level: PrAutomationLevel) => Promise<boolean>
+  isDisabled: boolean
+  autoMergeAvailable?: boolean | undefined
+  ariaLabel: string
+}
+
+export function PrAutomationSlider({
+  value,
+  onChange,
+  isDisabled,
+  autoMergeAvailable = true,
+  ariaLabel,
+}: Props) {
+  const levels = AUTOMATION_LEVELS.slice(0, autoMergeAvailable ? 3 : 2)
+  const last = levels.length - 1
+  const position = Math.min(AUTOMATION_LEVELS.indexOf(value), last)
+  /** While it is dragged, and until the host has answered. */
+  const [moved, setMoved] = useState<number>()
+  const shown = moved ?? position
+
+  async function settle(to: number): Promise<void> {
+    const level = levels[to]!
+    if (level !== value) await onChange(level)
+    setMoved(undefined)
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <Slider
+        aria-label={ariaLabel}
+        minValue={0}
+        maxValue={last}
+        step={1}
+        value={shown}
+        isDisabled={isDisabled}
+        className="px-2 data-disabled:opacity-45"
+        onChange={setMoved}
+        onChangeEnd={(to) => void settle(to)}
+      >
+        <SliderTrack className="relative h-1 w-full rounded-full bg-default">
+          <div
+            className="absolute inset-y-0 start-0 rounded-full bg-accent"
+            style={{ width: `${(shown / last) * 100}%` }}
+          />
+          {levels.map((level, index) => (
+            <span
+              key={level}
+              className={`absolute top-1/2 size-1.5 -translate-1/2 rounded-full ${index <= shown ? 'bg-accent' : 'bg-muted'}`}
+              style={{ insetInlineStart: `${(index / last) * 100}%` }}
+            />
+          ))}
+          <SliderThumb className="top-1/2 size-4 rounded-full border-2 border-content bg-accent ring-focus data-focus-visible:ring-2" />
+        </SliderTrack>
+      </Slider>
+      <div aria-hidden className="flex justify-between text-xs text-muted">
+        {levels.map((level, index) => (
+          <span key={level} className={index === shown ? 'font-medium text-foreground' : ''}>
+            {t(AUTOMATION_LEVEL_NAMES[level])}
+          </span>
+        ))}
+      </div>
+    </div>
+  )
+}

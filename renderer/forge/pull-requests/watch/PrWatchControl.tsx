@@ -1,0 +1,219 @@
+import { Bot, BotOff, GitMerge } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
+import { Button } from '../../../frame/controls/Button.tsx'
+import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { getProject } from '../../../state/selectors/records.ts'
+import { type PrAutomationLevel, prAutomationLevelOf, prWatchBlockedReasonText } from './automationLevel.ts'
+import { choosePrFixAgentOnHost, settingsOfProjectHost } from './choosePrFixAgent.ts'
+import { PrAutomationSlider } from './PrAutomationSlider.tsx'
+import { savePrWatch, type WatchedPr } from './savePrWatch.ts'
+
+type Props = WatchedPr & {
+  autoFixAvailable?: boolean | undefined
+  autoMergeAvailable?: boolean | undefined
+  /** Known already to whoever has just made it. */
+  initialWatch?: PrWatch | undefined
+  onInitialWatchUsed?: () => void
+  onRefreshPr?: () => void
+  /** Opened from elsewhere, without a button of its own. */
+  sheet?: { open: boolean; onOpenChange: (isOpen: boolean) => void }
+  triggerClassName?: string
+}
+
+const POLL_MS = 30_000
+
+/** Shows and sets how much the host does for a pull request by itself. */
+export function PrWatchControl(props: Props) {
+  const { sheet } = props
+  const [isOpen, setOpen] = useState(false)
+  const { mobile } = useResponsiveMenuMode()
+  const automation = usePrWatch(props)
+  const { level, needsAttention } = automation
+  const title = t('Automation')
+  const label = triggerLabel(level, needsAttention)
+  const Icon = { off: BotOff, fix: Bot, merge: GitMerge }[level]
+  const tone = needsAttention ? 'text-warning' : level === 'off' ? 'text-muted' : ''
+  return (
+    <ResponsiveMenuSurface
+      isOpen={sheet?.open ?? isOpen}
+      onOpenChange={sheet?.onOpenChange ?? setOpen}
+      label={title}
+      placement="bottom end"
+      contentClassName="w-[min(320px,100vw-2rem)]"
+      dialogClassName="p-4"
+      trigger={
+        sheet ? null : (
+          <IconButton
+            label={label}
+            className={`${tone} ${props.triggerClassName ?? ''}`}
+            onPress={mobile ? () => setOpen(true) : undefined}
+          >
+            <Icon />
+          </IconButton>
+        )
+      }
+    >
+      <div className="flex flex-col gap-3 in-[.m-sheet]:p-4">
+        {!mobile && <h2 className="text-sm font-semibold">{title}</h2>}
+        <Content {...props} automation={automation} title={title} />
+      </div>
+    </ResponsiveMenuSurface>
+  )
+}
+
+function triggerLabel(level: PrAutomationLevel, needsAttention: boolean): string {
+  if (level === 'off') return t('Automation is off')
+  if (needsAttention) return t('Automation needs you')
+  return level === 'fix' ? t('An agent fixes this pull request') : t('This pull request is fixed and merged')
+}
+
+type Automation = ReturnType<typeof usePrWatch>
+
+function Content({
+  automation,
+  title,
+  source,
+  autoFixAvailable = true,
+  autoMergeAvailable = true,
+}: Props & { automation: Automation; title: string }) {
+  const { watch, level, scopeProblem, isSaving, change } = automation
+  return (
+    <>
+      <PrAutomationSlider
+        ariaLabel={title}
+        value={level}
+        onChange={change}
+        autoMergeAvailable={autoMergeAvailable}
+        isDisabled={isSaving || watch === undefined || (!autoFixAvailable && level === 'off')}
+      />
+      <p className="text-xs text-muted">
+        {!autoFixAvailable
+          ? t('This pull request can’t be automated.')
+          : autoMergeAvailable
+            ? t('An agent mends failed checks and answers reviewers. Merging waits until nothing is open.')
+            : t('An agent mends failed checks and answers reviewers. It can’t merge here.')}
+      </p>
+      <Status watch={watch} scopeProblem={scopeProblem} />
+      {scopeProblem && !watch?.reviewScopeUnsupported && level !== 'off' && source?.account && (
+        <Button
+          size="sm"
+          variant="secondary"
+          isDisabled={isSaving || !autoFixAvailable}
+          onPress={() => void change(level)}
+        >
+          {t('Switch on again')}
+        </Button>
+      )}
+    </>
+  )
+}
+
+function Status({ watch, scopeProblem }: Pick<Automation, 'watch' | 'scopeProblem'>) {
+  if (!watch) return null
+  const { activeThreadId, lastError, blockedReason } = watch
+  const warning =
+    scopeProblem ??
+    (!activeThreadId && !lastError && blockedReason && prWatchBlockedReasonText(blockedReason))
+  if (warning)
+    return (
+      <p role="status" className="text-xs text-warning">
+        {warning}
+      </p>
+    )
+  if (activeThreadId) return <p className="text-xs">{t('An agent is at work on it now.')}</p>
+  return lastError ? <p className="text-xs text-danger">{translateErrorMessage(lastError)}</p> : null
+}
+
+function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }: Props) {
+  const { projectId, prNumber, autoFixAvailable, autoMergeAvailable } = props
+  /** Not known before the first answer; null for none. */
+  const [watch, setWatch] = useState<PrWatch | null | undefined>(initialWatch)
+  const [isSaving, setSaving] = useState(false)
+
+  const noteUsed = useEffectEvent(() => onInitialWatchUsed?.())
+  useEffect(() => {
+    if (initialWatch) noteUsed()
+  }, [initialWatch])
+
+  const refreshPr = useEffectEvent(() => onRefreshPr?.())
+  useEffect(() => {
+    let isWanted = true
+    let hadWatch = false
+    async function read(): Promise<void> {
+      const answer = await callHost('getPrWatch', { projectId, prNumber })
+      if (!isWanted) return
+      setWatch(answer ?? null)
+      // What the host did shows in the pull request, also when it was the last thing it did.
+      if (answer || hadWatch) refreshPr()
+      hadWatch = Boolean(answer)
+    }
+    // The next one may get through.
+    const poll = () => void read().catch(() => undefined)
+    poll()
+    const timer = setInterval(poll, POLL_MS)
+    return () => {
+      isWanted = false
+      clearInterval(timer)
+    }
+  }, [projectId, prNumber])
+
+  async function save(level: PrAutomationLevel): Promise<boolean> {
+    if (level === 'off') {
+      await callHost('deletePrWatch', { projectId, prNumber })
+      setWatch(null)
+      return true
+    }
+    const project = getProject(projectId)!
+    const current = watch && { agentKind: watch.agentKind, config: watch.config }
+    const agent = choosePrFixAgentOnHost(project, await settingsOfProjectHost(project)) ?? current
+    if (!agent) {
+      toast.warning(t('No agent is available to fix pull requests.'))
+      return false
+    }
+    const { headBranch, worktreePath, source } = props
+    setWatch(
+      await savePrWatch({ projectId, prNumber, headBranch, worktreePath, source }, agent, level === 'merge'),
+    )
+    return true
+  }
+
+  async function change(level: PrAutomationLevel): Promise<boolean> {
+    const isRefused =
+      (level !== 'off' && (autoFixAvailable === false || watch?.reviewScopeUnsupported)) ||
+      (level === 'merge' && autoMergeAvailable === false)
+    if (isSaving || isRefused || !getProject(projectId)) return false
+    setSaving(true)
+    try {
+      return await save(level)
+    } catch (error) {
+      toast.danger(translateErrorMessage(error))
+      return false
+    } finally {
+      setSaving(false)
+    }
+  }
+
+  const scopeProblem = scopeProblemOf(watch)
+  return {
+    watch,
+    isSaving,
+    change,
+    scopeProblem,
+    level: prAutomationLevelOf(watch),
+    needsAttention: Boolean(
+      scopeProblem || (watch?.blockedReason && !watch.lastError && !watch.activeThreadId),
+    ),
+  }
+}
+
+function scopeProblemOf(watch: PrWatch | null | undefined): string | undefined {
+  if (watch?.reviewScopeUnsupported) return t('The machine can’t watch pull requests of this account.')
+  return watch && !watch.reviewScope ? t('It is not known as whom to read this pull request.') : undefined
+}

@@ -1,0 +1,25 @@
+import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
+import { type PrSource, reviewScopeOf } from '../../../contracts/records/git/pullRequest.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import type { PrFixAgent } from './choosePrFixAgent.ts'
+
+export type WatchedPr = {
+  projectId: string
+  prNumber: number
+  headBranch: string
+  worktreePath?: string | undefined
+  source?: PrSource | undefined
+}
+
+/** With the account that reads the pull request, where that is known. */
+export function savePrWatch(
+  { source, worktreePath, ...pr }: WatchedPr,
+  agent: PrFixAgent,
+  autoMerge: boolean,
+): Promise<PrWatch> {
+  const order = { ...pr, ...agent, ...(worktreePath && { worktreePath }), watchEnabled: true, autoMerge }
+  const reviewScope = reviewScopeOf(source)
+  return reviewScope
+    ? callHost('upsertForgePrWatch', { ...order, reviewScope })
+    : callHost('upsertPrWatch', order)
+}
