@@ -14,6 +14,7 @@ import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { CREWS_ROWS } from '../../settings/search/rows/extensions.ts'
 import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
 import {
   useCrewHelperOptions,
@@ -67,7 +68,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
         />
       }
     >
-      <div {...anchorProps('crews.list')}>
+      <div {...anchorProps(CREWS_ROWS.list.anchor)}>
         {crews.length === 0 ? (
           <EmptyState
             icon={Users}

@@ -5,6 +5,7 @@ import { APPEARANCE_ROWS } from './rows/appearance.ts'
 import { AUDIO_ROWS } from './rows/audio.ts'
 import { BROWSER_ROWS } from './rows/browser.ts'
 import { DEV_ROWS } from './rows/dev.ts'
+import { CREWS_ROWS, PLUGINS_ROWS, SKILLS_ROWS } from './rows/extensions.ts'
 import { GENERAL_ROWS } from './rows/general.ts'
 import { GIT_ROWS } from './rows/git.ts'
 import { MCP_SERVERS_ROWS } from './rows/mcpServers.ts'
@@ -33,7 +34,10 @@ const PAGES: Record<string, SettingsSearchEntry>[] = [
   BROWSER_ROWS,
   AGENTS_GENERAL_ROWS,
   AI_ROWS,
+  SKILLS_ROWS,
   MEMORY_ROWS,
+  PLUGINS_ROWS,
+  CREWS_ROWS,
   MCP_SERVERS_ROWS,
   USAGE_ROWS,
   TERMINAL_ROWS,

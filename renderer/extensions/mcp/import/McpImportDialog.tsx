@@ -110,7 +110,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
         </div>
       }
     >
-      <div className="flex items-center justify-between gap-2">
+      <div className="mb-2 flex items-center justify-between gap-2">
         <SettingsScopePicker
           projects={projects.map((source) => source.project)}
           value={sourceId}
@@ -284,7 +284,7 @@ function CandidateGroup({ group, candidates, selected, onSelect }: GroupProps) {
           {isOpen ? <ChevronDown /> : <ChevronRight />}
         </IconButton>
       </div>
-      <ul id={listId} hidden={!isOpen} className="ps-6">
+      <ul id={listId} hidden={!isOpen} className="ps-6 pt-1">
         {candidates.map(({ key, server, disabledReason }) => {
           const reason = disabledReason && t(REASONS[disabledReason])
           return (

@@ -3,6 +3,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { PLUGINS_ROWS } from '../../../settings/search/rows/extensions.ts'
 import { anchorProps } from '../../../settings/SettingsForm.tsx'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { MarketplaceEntryView } from '../marketplace/MarketplaceEntryView.tsx'
@@ -85,7 +86,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       </div>
     )
   return (
-    <div ref={root} {...anchorProps('plugins.marketplace')} className="space-y-4">
+    <div ref={root} {...anchorProps(PLUGINS_ROWS.marketplace.anchor)} className="space-y-4">
       {loadError && (
         <div className="mx-auto flex max-w-180 items-center gap-2">
           <FormError text={t('The plugins could not be read.')} />

@@ -3,6 +3,7 @@ import { isHomeProject, type Project } from '../../../contracts/records/projects
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { SettingScopeNote } from '../../../settings/project/SettingScopeNote.tsx'
+import { SKILLS_ROWS } from '../../../settings/search/rows/extensions.ts'
 import { anchorProps, SettingsPage } from '../../../settings/SettingsForm.tsx'
 import { projectSettingsScopeId } from '../../../settings/widgets/scopeIds.ts'
 import { useSettingsHostKey } from '../../../settings/widgets/usePairedHostSettingsView.ts'
@@ -17,7 +18,7 @@ export function SkillsSettingsSection({ connectionKey, hostPlatform }: Props) {
       title={t('Skills')}
       description={t('Instructions that your agents follow when a task calls for them.')}
     >
-      <div {...anchorProps('skills.manage')}>
+      <div {...anchorProps(SKILLS_ROWS.manage.anchor)}>
         <SkillsSettings
           projects={useMachineProjects(hostKey)}
           connectionKey={hostKey}

@@ -1,0 +1,45 @@
+import { expect } from 'vitest'
+import { script } from '../host/testing/driveThread.ts'
+import { journey } from './harness/journey.ts'
+import { openSkills, skillFile, switchOf, writeSkills } from './steps/extensions.ts'
+
+journey(
+  'switches another agent’s skill, imports it, and has an agent follow it',
+  {
+    on: ['browser', 'desktop', 'phone'],
+    prepare: (place) =>
+      writeSkills(place, {
+        '.claude/skills/release-notes/SKILL.md': skillFile('release-notes', 'Writes the release notes.'),
+      }),
+  },
+  async (app) => {
+    const { page, press } = app
+    await openSkills(app)
+    await press(switchOf(app, 'Turn off release-notes'))
+    await press(switchOf(app, 'Turn on release-notes'))
+    await switchOf(app, 'Turn off release-notes').waitFor()
+
+    await press(page.getByRole('button', { name: 'Import from other agents' }))
+    const dialog = page.getByRole('dialog', { name: 'Import skills' })
+    await press(dialog.getByText('Select all'))
+    await press(dialog.getByRole('button', { name: 'Import', exact: true }))
+    await dialog.waitFor({ state: 'detached' })
+    await page
+      .getByRole('region', { name: 'Shared by all agents' })
+      .getByText('release-notes')
+      .first()
+      .waitFor()
+
+    await press(page.getByRole('button', { name: 'Back to app' }).first())
+    await app.openDraft('bakery')
+    await app.enterComposer()
+    await page.keyboard.type('/release')
+    await press(page.getByRole('option', { name: /release-notes/ }))
+    await page.keyboard.press('Shift+Enter')
+    await page.keyboard.type(script({ echo: true }))
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    const timeline = () => page.locator('[data-quorvane-chat-scroller]').innerText()
+    // The agent may never have heard of it, so it gets the file too.
+    await expect.poll(timeline).toMatch(/Use the release-notes skill[^]*SKILL\.md/)
+  },
+)

@@ -1,0 +1,28 @@
+import { msg } from '../../../frame/text/t.ts'
+import { defineRows } from '../defineRows.ts'
+
+/* Pages that are one list each. */
+
+export const SKILLS_ROWS = defineRows('skills', {
+  manage: {
+    title: msg('Manage skills'),
+    description: msg('Switch, edit, import and delete the instructions of your agents.'),
+    keywords: 'SKILL.md slash commands',
+  },
+})
+
+export const PLUGINS_ROWS = defineRows('plugins', {
+  marketplace: {
+    title: msg('Browse plugins'),
+    description: msg('Skills and tools that belong together, from your own sources.'),
+    keywords: 'marketplace catalog extensions install',
+  },
+})
+
+export const CREWS_ROWS = defineRows('crews', {
+  list: {
+    title: msg('Manage crews'),
+    description: msg('Teams of agents: a lead and its helpers.'),
+    keywords: 'team helpers roles',
+  },
+})
