@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { practiceAgent } from '../../host/agents/practiceAgent.ts'
 import type { Place } from './place.ts'
 
 type StandIn = {
@@ -69,4 +70,11 @@ export function installSeveralAgents(place: Pick<Place, 'bin'>): void {
   installStandInAgent(place, 'qwen', { models: { coder: 'Coder', max: 'Max' }, modes, hasFastMode: true })
   const many = Array.from({ length: 300 }, (_, index) => [`open-${index}`, `Open model ${index}`] as const)
   installStandInAgent(place, 'opencode', { models: Object.fromEntries(many) })
+}
+
+/** Lets the practice agent answer under another agent's command, so that it counts as that one. */
+export function installPracticeAgentAs(place: Pick<Place, 'bin'>, command: string): void {
+  const { command: program, args } = practiceAgent()
+  const line = [program, ...args].map((part) => `'${part}'`).join(' ')
+  writeFileSync(join(place.bin, command), `#!/bin/sh\nexec ${line} "$@"\n`, { mode: 0o755 })
 }

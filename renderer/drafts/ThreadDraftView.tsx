@@ -1,4 +1,7 @@
 import { SquarePen, X } from 'lucide-react'
+import { Suspense } from 'react'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import { createDeferredComponent } from '../frame/deferred/createDeferredComponent.tsx'
 import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { t } from '../frame/text/t.ts'
@@ -10,12 +13,15 @@ import { DraftProjectSwitcher } from './view/DraftProjectSwitcher.tsx'
 import type { ThreadDraftViewProps } from './view/types.ts'
 import { useComposerAnchor } from './view/useComposerAnchor.ts'
 
+const NewsLine = createDeferredComponent(async () => (await import('./news/NewsLine.tsx')).NewsLine)
+
 const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 
 /** Where a new thread is composed: in the window, in a pane, in the quick composer or as a side chat. */
 export function ThreadDraftView(props: ThreadDraftViewProps) {
   const { project, compact, paneId, hideHero, quickComposer, droppableRef } = props
   const isPhone = useCompactLayout()
+  const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled)
   const { liftOffset } = useKeyboardOffset()
   // Elsewhere the composer stands at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
@@ -50,6 +56,11 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
         Quorvane
       </h1>
       {!hasHeader && <DraftProjectSwitcher variant="hero" {...switching} />}
+      {hasNewsLine && (
+        <Suspense fallback={<div className="h-row" />}>
+          <NewsLine visitKey={`draft:${paneId ?? ''}`} className="mt-1 w-full max-w-2xl" />
+        </Suspense>
+      )}
     </div>
   )
   return (

@@ -37,6 +37,12 @@ export async function resolveDesktopAttachMode(host: HostObject): Promise<Deskto
   return answer == null ? { kind: 'managed' } : { kind: 'attached', attach: readAttachInfo(answer) }
 }
 
+/** The shell has no channel for these: the window asks its host like any paired client. */
+const usageFunctions: HostObject = {
+  getProviderUsage: (request: unknown) => requestHostProcedure('getProviderUsage', [request]),
+  refreshProviderUsage: (request: unknown) => requestHostProcedure('refreshProviderUsage', [request]),
+}
+
 /** The connection to the back end is opened later, by `startManagedLoopback`. */
 export function installManagedDesktopRuntime(host: HostObject): void {
   const shell = requireFittingShell(host)
@@ -52,6 +58,7 @@ export function installManagedDesktopRuntime(host: HostObject): void {
       hostCapabilities,
       procedures: createProcedureFunctions(requestHostProcedure),
       native: {
+        ...usageFunctions,
         ...host,
         onSupervisorEvent: (listener: HostEventListener) => transport.subscribeEvents(listener),
       },
@@ -74,7 +81,7 @@ export function installAttachedDesktopRuntime(host: HostObject, attach: unknown)
       traits: { nativeShell: true, localBackend: false, nativeAppUpdates: true },
       hostCapabilities,
       procedures: createProcedureFunctions(requestHostProcedure),
-      native: { ...host, onSupervisorEvent: () => () => undefined },
+      native: { ...usageFunctions, ...host, onSupervisorEvent: () => () => undefined },
     }),
   )
 }

@@ -3,6 +3,7 @@ export function makerServices() {
   const env = import.meta.env as Record<string, string | undefined>
   return {
     changelog: env.VITE_CHANGELOG_URL,
+    newsFeed: env.VITE_NEWS_FEED_URL,
     feedback: env.VITE_FEEDBACK_URL,
     /** Takes the files of a report. */
     feedbackStorage: env.VITE_FEEDBACK_STORAGE_URL,

@@ -1,14 +1,8 @@
-import { Sparkles, TrendingUp, Wrench } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { i18n } from '../../frame/text/i18n.ts'
-import { msg, t } from '../../frame/text/t.ts'
+import { t } from '../../frame/text/t.ts'
+import { CHANGE_KIND_STYLES } from './changeKinds.ts'
 import { CHANGE_KIND_ORDER, type ChangelogRelease } from './changelog.ts'
-
-const CHANGE_KIND_STYLES = {
-  added: { label: msg('New'), Icon: Sparkles, tone: 'text-success' },
-  improved: { label: msg('Improved'), Icon: TrendingUp, tone: 'text-accent' },
-  fixed: { label: msg('Fixed'), Icon: Wrench, tone: 'text-muted' },
-}
 
 export function ReleaseNotesList({
   releases,

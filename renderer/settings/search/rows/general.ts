@@ -1,9 +1,6 @@
-import { notBuiltPort } from '../../../contracts/notBuilt.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
-
-const hasNewsLine = notBuiltPort('news line', () => false)
 
 export const GENERAL_ROWS = defineRows('general', {
   language: {
@@ -31,12 +28,11 @@ export const GENERAL_ROWS = defineRows('general', {
   newsLine: {
     title: msg('News line'),
     description: msg('Show tips and news above a new thread.'),
-    isOffered: hasNewsLine,
   },
   newsLineActivity: {
     title: msg('Your activity in the news line'),
     description: msg('Also show items drawn from your own usage.'),
-    isOffered: () => hasNewsLine() && useSharedSettingsStore.getState().newsLineEnabled,
+    isOffered: () => useSharedSettingsStore.getState().newsLineEnabled,
   },
   sidebarShortcuts: {
     title: msg('Sidebar shortcuts'),

@@ -1,0 +1,112 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, expect } from 'vitest'
+import {
+  ALLOWED_ANALYTICS_EVENTS,
+  ALLOWED_ANALYTICS_PROPERTIES,
+} from '../renderer/frame/telemetry/sanitizeAnalytics.ts'
+import { DEFAULT_SHARED_SETTINGS } from '../renderer/contracts/settings/sharedSettings.ts'
+import { journey } from './harness/journey.ts'
+import { switchOf } from './steps/extensions.ts'
+import { goToSetting } from './steps/settings.ts'
+import { installPracticeAgentAs } from './world/standInAgent.ts'
+import { scripted, type World } from './world/world.ts'
+
+/** A turn of 3,000 tokens, after which the session has cost so much. */
+const paid = (world: World, cost: number) =>
+  world.addThread({
+    title: `For ${cost} dollars`,
+    agentKind: 'claude',
+    prompt: scripted('Work', { cost }, { stop: 'end_turn', usage: tokens }),
+  })
+const tokens = { inputTokens: 2400, outputTokens: 600, totalTokens: 3000 }
+
+journey(
+  'shows what an agent has used, and what the next turn adds',
+  {
+    on: ['browser', 'desktop'],
+    settings: { usage: { ...DEFAULT_SHARED_SETTINGS.usage, showEstimatedCost: true } },
+    prepare: (place) => installPracticeAgentAs(place, 'claude-agent-acp'),
+    seed: (world) => paid(world, 2),
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const panel = page.getByRole('region', { name: 'Usage', exact: true }).last()
+    await press(page.getByRole('button', { name: 'Usage of Claude', exact: true }))
+    await panel.getByText('About $2.00 · 3.0K tokens · 30d').waitFor()
+    await paid(world, 0.5)
+    await panel.getByText('About $2.50 · 6.0K tokens · 30d').waitFor()
+
+    await press(panel.getByRole('button', { name: 'Fold Claude' }).first())
+    await app.reload()
+    await press(page.getByRole('button', { name: 'Usage of Claude', exact: true }))
+    await panel.getByRole('button', { name: 'Show Claude' }).first().waitFor()
+
+    await press(page.getByRole('button', { name: 'Usage settings' }))
+    await press(switchOf(app, 'Read the usage of Claude'))
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await page.getByRole('button', { name: 'Usage of Claude', exact: true }).waitFor({ state: 'hidden' })
+  },
+)
+
+/** The service to which windows send their counts. */
+const received: { event: string; timestamp: string; properties: Record<string, unknown> }[] = []
+const collector = createServer((request, response) => {
+  let body = ''
+  request.on('data', (part) => (body += part))
+  request.on('end', () => {
+    if (body) received.push(...(JSON.parse(body) as { batch: typeof received }).batch)
+    response.writeHead(200, {
+      'access-control-allow-origin': '*',
+      'access-control-allow-headers': 'content-type',
+    })
+    response.end('{}')
+  })
+})
+await new Promise<void>((resolve) => collector.listen(0, '127.0.0.1', resolve))
+afterAll(() => void collector.close())
+
+journey(
+  'counts nothing before consent and after its withdrawal, and never what was written',
+  {
+    on: ['desktop'],
+    env: {
+      QUORVANE_ANALYTICS_URL: `http://127.0.0.1:${(collector.address() as AddressInfo).port}`,
+      QUORVANE_ANALYTICS_KEY: 'a-key',
+    },
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const consent = switchOf(app, 'Usage data')
+    async function useTheApp(prompt: string) {
+      await app.openThread(world.threads.starred)
+      await app.send(prompt)
+      await page.getByText(prompt).last().waitFor()
+      await world.waitForThread(world.threads.starred, ({ status }) => status !== 'working')
+      // Going away sends what is left.
+      await app.reload()
+    }
+    await useTheApp('Look at /home/ann/first.txt')
+    await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
+    expect(received).toEqual([])
+
+    await press(consent)
+    const allowedAt = new Date().toISOString()
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await useTheApp('Look at /home/ann/second.txt')
+    await expect.poll(() => received.map(({ event }) => event)).toContain('thread.input_submitted')
+    expect(received.filter(({ event }) => !ALLOWED_ANALYTICS_EVENTS.has(event))).toEqual([])
+    expect(received.filter(({ timestamp }) => timestamp < allowedAt)).toEqual([])
+    const names = new Set(received.flatMap(({ properties }) => Object.keys(properties)))
+    expect([...names].filter((name) => !ALLOWED_ANALYTICS_PROPERTIES.has(name))).toEqual([])
+    expect(JSON.stringify(received)).not.toMatch(/first|second|ann|bakery|Explain|\//)
+
+    await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
+    await press(consent)
+    await expect.poll(() => consent.getByRole('switch').isChecked()).toBe(false)
+    const count = received.length
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await useTheApp('Look at /home/ann/third.txt')
+    expect(received).toHaveLength(count)
+  },
+)

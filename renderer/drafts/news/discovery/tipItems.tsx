@@ -1,0 +1,51 @@
+import { Lightbulb } from 'lucide-react'
+import { KeyHint } from '../../../frame/controls/KeyHint.tsx'
+import { type Message, msg, t } from '../../../frame/text/t.ts'
+import type { KeybindingEntry } from '../../../contracts/settings/keybindings.ts'
+import { keybindingLabelForCommand } from '../../../shell/keys/keyChords.ts'
+import type { NewsItem } from '../newsItem.ts'
+import { createRandom, shuffled } from '../planner/random.ts'
+import { runRegisteredCommand } from '../runRegisteredCommand.ts'
+import { useNewsLineStore } from '../useNewsLineStore.ts'
+
+const SEED = 0x85ebca6b
+
+const NEWS_TIPS: readonly { command: string; text: Message }[] = [
+  { command: 'palette.open', text: msg('Find any thread, file or command') },
+  { command: 'files.open', text: msg("Show the project's files") },
+  { command: 'thread.new.panel', text: msg('Start a thread beside this one') },
+  { command: 'terminal.toggle', text: msg('Open a terminal in the project') },
+  { command: 'git.open', text: msg('Review what was changed') },
+  { command: 'browser.toggle', text: msg('Open the browser') },
+]
+
+/** Shortcuts to learn. A command without one has no tip. */
+export function buildTipItems(
+  seed: number,
+  hidden: ReadonlySet<string>,
+  bindings: readonly KeybindingEntry[],
+  platform: string,
+): NewsItem[] {
+  const { hideItem } = useNewsLineStore.getState()
+  return shuffled(NEWS_TIPS, createRandom(seed ^ SEED)).flatMap(({ command, text }): NewsItem[] => {
+    const id = `tip:${command}`
+    const chord = keybindingLabelForCommand(command, bindings, platform)
+    if (!chord || hidden.has(id)) return []
+    return [
+      {
+        id,
+        kind: 'tip',
+        category: 'tip',
+        subject: command,
+        icon: <Lightbulb className="text-success" />,
+        content: (
+          <>
+            {t(text)} <KeyHint>{chord}</KeyHint>
+          </>
+        ),
+        action: { label: t('Try it'), onPress: () => runRegisteredCommand(command) },
+        onDismiss: () => hideItem(id),
+      },
+    ]
+  })
+}

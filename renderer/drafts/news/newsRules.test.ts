@@ -1,0 +1,169 @@
+import { expect, it, vi } from 'vitest'
+import type { ChangelogRelease } from '../../shell/news/changelog.ts'
+import { pickUsageAlert } from './activity/usageAlertItems.tsx'
+import { buildChangelogHighlights, selectHighlights } from './changelog/highlights.ts'
+import type { DiscoveryHint } from './discovery/discoveryCatalog.tsx'
+import { matchesMcpName } from './discovery/matchesMcpName.ts'
+import { recentFeatureChanges, selectDiscoveryHints } from './discovery/selectDiscoveryHints.ts'
+import { isNewsLinkAllowed, parseNewsFeed, pickLocalizedText, selectFeedItems } from './feed/newsFeed.ts'
+
+vi.mock('../../shell/makerServices.ts', () => ({
+  makerServices: () => ({
+    website: 'https://www.quorvane.example',
+    repository: 'https://forge.example/Maker/app',
+    productProfile: 'https://social.example/quorvane',
+  }),
+}))
+
+const DAY = 86_400_000
+const now = Date.UTC(2026, 5, 15)
+const dayBefore = (days: number) => new Date(now - days * DAY).toISOString().slice(0, 10)
+const release = (version: string, changes: object[], date = dayBefore(1)): ChangelogRelease => ({
+  version,
+  date,
+  title: '',
+  summary: '',
+  changes: changes.map((change) => ({ kind: 'added', text: 'A change', ...change })),
+})
+
+it('shows changes of the newest three releases that this build has, each in two visits at most', () => {
+  const releases = ['1.1.0', '1.4.0', '1.3.0', '1.2.0', '1.0.0'].map((version) =>
+    release(version, [{ kind: 'fixed' }, { text: 'Another' }]),
+  )
+  const highlights = buildChangelogHighlights(releases, '1.3.0')
+  expect(highlights.map(({ version, position, total }) => `${version} ${position}/${total}`)).toEqual([
+    '1.3.0 1/2',
+    '1.3.0 2/2',
+    '1.2.0 1/2',
+    '1.2.0 2/2',
+    '1.1.0 1/2',
+    '1.1.0 2/2',
+  ])
+  expect(new Set(highlights.map(({ id }) => id)).size).toBe(6)
+  const [first, second, third, fourth] = highlights.map(({ id }) => id) as [string, string, string, string]
+  const history = { shown: { [first]: 2, [second]: 1 }, retired: [third] }
+  const selected = selectHighlights(highlights, history, () => 0.5).map(({ id }) => id)
+  expect([selected[0], selected.at(-1), selected.length]).toEqual([fourth, second, 4])
+})
+
+it('points to features that are not used, with news first and a week between', () => {
+  const context = {} as never
+  const hint = (id: string, isUsed = false) =>
+    ({ id, isUsed: () => isUsed, isRelevant: () => id !== 'browser' }) as unknown as DiscoveryHint
+  const catalog = ['crews', 'browser', 'plugins', 'schedules', 'workspaces', 'worktrees'].map((id) =>
+    hint(id),
+  )
+  const releases = [
+    release('1.2.0', [{ feature: 'worktrees' }, { feature: 'unheard-of' }]),
+    release('1.1.0', [{ feature: 'crews' }], dayBefore(31)),
+    release('9.0.0', [{ feature: 'plugins' }]),
+  ]
+  const history = {
+    plugins: { count: 1, lastShownAt: now - 6 * DAY },
+    schedules: { count: 3, lastShownAt: 0 },
+    crews: { count: 2, lastShownAt: now - 8 * DAY },
+  }
+  const selected = selectDiscoveryHints({
+    catalog: [...catalog, hint('skills', true)],
+    context,
+    history,
+    hidden: new Set(['discover:workspaces']),
+    recentChanges: recentFeatureChanges(releases, '1.2.0', now),
+    now,
+    random: () => 0,
+  })
+  expect(selected.map((each) => [each.hint.id, each.recentChange?.version])).toEqual([
+    ['worktrees', '1.2.0'],
+    ['crews', undefined],
+  ])
+})
+
+it.each([
+  ['Computer_Use__click', true],
+  ['mcp__computer_use__click', true],
+  ['computer_use.click', true],
+  ['computer_users', false],
+])('reads the tool %s as one of computer_use: %s', (name, matches) => {
+  expect(matchesMcpName(name, 'computer_use')).toBe(matches)
+})
+
+const feedItem = (more: object) => ({ id: 'news', kind: 'announcement', text: { en: 'News' }, ...more })
+const readItems = (...items: object[]) => parseNewsFeed({ version: 1, items })?.items ?? []
+
+it.each([
+  ['https://quorvane.example/blog', true],
+  ['https://social.example/anything', true],
+  ['https://forge.example/maker/other', true],
+  ['https://forge.example/someone/app', false],
+  ['https://me@quorvane.example/', false],
+  ['http://quorvane.example/', false],
+  ['https://quorvane.example.evil.example/', false],
+  ['javascript:alert(1)', false],
+])('lets news lead to %s: %s', (link, isAllowed) => {
+  expect(isNewsLinkAllowed(link)).toBe(isAllowed)
+  expect(readItems(feedItem({ action: { type: 'url', url: link } }))).toHaveLength(isAllowed ? 1 : 0)
+})
+
+it('reads a feed item by item, and refuses one of another version', () => {
+  const long = 'x'.repeat(141)
+  const items = readItems(
+    feedItem({ id: 'a1', text: { EN: ' A \n\t b', de: long } }),
+    feedItem({ id: 'a1', text: { en: 'Twice' } }),
+    feedItem({ id: 'b1', text: { de: 'Nur Deutsch' } }),
+    feedItem({ id: 'c1', text: { en: long } }),
+    feedItem({ id: 'd1', template: { name: 'good-first-issues', count: 2 } }),
+    feedItem({ id: 'e1', text: undefined }),
+    feedItem({ id: 'Not An Id' }),
+  )
+  expect(items.map(({ id, text }) => [id, text])).toEqual([['a1', { en: 'A b' }]])
+  expect(readItems(...Array.from({ length: 60 }, (_, index) => feedItem({ id: `n${index}` })))).toHaveLength(
+    50,
+  )
+  expect(parseNewsFeed({ version: 2, items: [] })).toBeUndefined()
+  const texts = { en: 'en', pt: 'pt', 'pt-br': 'br' }
+  expect(['pt-BR', 'pt-PT', 'fr'].map((locale) => pickLocalizedText(texts, locale))).toEqual([
+    'br',
+    'pt',
+    'en',
+  ])
+})
+
+it('shows a feed item when, where and to whom it is meant', () => {
+  const at = (time: number) => new Date(time).toISOString()
+  const feed = {
+    paused: false,
+    items: readItems(
+      feedItem({ id: 'starts', start: at(now) }),
+      feedItem({ id: 'ended', end: at(now) }),
+      feedItem({ id: 'later-version', minAppVersion: '2.0' }),
+      feedItem({ id: 'elsewhere', platforms: ['ios'] }),
+      feedItem({ id: 'unknown', onlyIfUsed: ['unheard-of'] }),
+      feedItem({ id: 'untried', unlessUsed: ['crews'], weight: 5 }),
+      feedItem({ id: 'tried', unlessUsed: ['skills'] }),
+    ),
+  }
+  const context = {
+    now,
+    appVersion: '1.9',
+    platform: 'linux',
+    isUsed: (feature: string) => feature === 'skills',
+  }
+  expect(selectFeedItems(feed, context).map(({ id }) => id)).toEqual(['untried', 'starts'])
+  expect(selectFeedItems({ ...feed, paused: true }, context)).toEqual([])
+})
+
+it.each([
+  [[49.9], undefined],
+  [[50, 79.6, 79.6], 'b'],
+])('warns of the limit that is used most in %j', (percents, windowId) => {
+  const windows = percents.map((usedPercent, index) => ({ id: 'abc'[index]!, label: '', usedPercent }))
+  const snapshot = { status: 'ok', fetchedAt: 0 } as const
+  const full = [{ id: 'full', label: '', usedPercent: 95 }]
+  const snapshots = [
+    { ...snapshot, providerId: 'claude', windows },
+    { ...snapshot, providerId: 'codex', windows: full },
+    { ...snapshot, providerId: 'unlisted', windows: full },
+    { ...snapshot, providerId: 'cursor', status: 'error' as const, windows: full },
+  ]
+  expect(pickUsageAlert(snapshots, ['codex'])?.window.id).toBe(windowId)
+})
