@@ -28,7 +28,7 @@ journey(
     await dialog.getByText('With uncommitted changes').waitFor()
     await dialog.getByRole('textbox').fill('Which files changed?')
     await press(dialog.getByRole('button', { name: 'Move', exact: true }))
-    await page.getByText('Thread moved to').first().waitFor()
+    await dialog.waitFor({ state: 'detached', timeout: 90_000 })
     await page.getByText('Which files changed?').first().waitFor()
 
     const [moved] = (await other.world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads

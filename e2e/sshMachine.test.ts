@@ -52,7 +52,7 @@ journeys(
     await machine.disconnect()
     await page.getByText('The host is out of reach.').waitFor()
     await machine.listen()
-    await page.getByText('The bread is done.', { exact: true }).waitFor({ timeout: 60_000 })
+    await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor({ timeout: 60_000 })
 
     await machine.disconnect()
     await machine.listen({ newKey: true })

@@ -1,4 +1,4 @@
-import { CircleX, Copy, ExternalLink, Link, Network, Plug, Plus, RefreshCw, Unplug } from 'lucide-react'
+import { CircleX, Copy, ExternalLink, Link, Network, Plus, RefreshCw, Unplug } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { PortForward } from '../../contracts/records/hosts/forwardedPort.ts'
@@ -177,10 +177,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="flex flex-col">
-      <h3 className="flex items-center gap-1.5 px-2 pb-1 text-xs font-medium text-muted">
-        <Plug aria-hidden className="size-3.5" />
-        {title}
-      </h3>
+      <h3 className="px-2 pb-1 text-xs font-medium text-muted">{title}</h3>
       {children}
     </section>
   )

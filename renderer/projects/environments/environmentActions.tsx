@@ -52,6 +52,8 @@ export function useEnvironmentActions(
   async function pair(): Promise<void> {
     const { label } = await controller.pairDevice(id)
     toast.success(t('Paired with {0}', { 0: label }))
+    // The host has connected it for that.
+    await controller.refresh()
   }
   async function trust(): Promise<void> {
     if (fingerprint === undefined) return setFingerprint((await controller.probeTrust(id)).fingerprint)

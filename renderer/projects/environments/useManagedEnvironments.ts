@@ -44,6 +44,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     canRead,
     canUse: parentScopes.includes('session:operate'),
     canManage: parentScopes.includes('projects:manage'),
+    refresh: () => store.refreshEnvironments(parent),
     create: ({ label, target, port, credentialRef }: EnvironmentForm) =>
       store.createEnvironment(parent, {
         label: label.trim(),
