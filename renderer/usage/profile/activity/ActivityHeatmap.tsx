@@ -60,9 +60,12 @@ function WeekGrid({ heatmap: { cells, metric } }: { heatmap: StatsHeatmap }) {
       tabIndex={0}
       className="profile-heatmap overflow-x-auto overflow-y-hidden outline-focus focus-visible:outline-2"
     >
-      <div className="ml-auto flex w-full min-w-max gap-0.5 @min-[760px]:gap-[3px]">
+      <div className="flex w-full min-w-max gap-0.5 @min-[760px]:gap-[3px]">
         {columns.map((column, index) => (
-          <div key={index} className="flex max-w-4 min-w-2 flex-1 flex-col gap-0.5 @min-[760px]:gap-[3px]">
+          <div
+            key={index}
+            className="flex max-w-4 min-w-2 flex-1 flex-col first:ml-auto gap-0.5 @min-[760px]:gap-[3px]"
+          >
             <span className="h-4 w-0 text-2xs whitespace-nowrap text-muted">{monthLabels[index] ?? ' '}</span>
             {column.map((cell, day) => (
               <span key={day} className="aspect-square">

@@ -104,6 +104,21 @@ it('fails when the only answer is one that does not count', async () => {
   expect(run.progress()).toMatchObject({ isCoreLoading: false, error: new Error('mine is away') })
 })
 
+it('does not shrink to the first answers when it reads again', async () => {
+  const before = [heldSource('mine', 1), heldSource('desk', 10)]
+  const run = load([before[0]!.source, before[1]!.source])
+  before.forEach((host) => host.answer())
+  await run.settled()
+  const after = [heldSource('mine', 2), heldSource('desk', 20)]
+  load([after[0]!.source, after[1]!.source])
+  after[0]!.answer()
+  await run.settled()
+  expect(run.shown()).toBe(11)
+  after[1]!.answer()
+  await run.settled()
+  expect(run.shown()).toBe(22)
+})
+
 it('drops what comes after another choice', async () => {
   const host = heldSource('mine', 1)
   const run = load([host.source])

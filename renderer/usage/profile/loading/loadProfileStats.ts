@@ -56,8 +56,8 @@ export function loadDeviceStats(
 type Answer<Stats> = { source: StatsSource; stats: Stats }
 
 /**
- * Reads the statistics of all devices and merges them. What is known shows with the first answer; the device of the
- * first source is the user's own.
+ * Reads the statistics of all devices and merges them. Unless they were known before, they show with the first answer.
+ * The device of the first source is the user's own.
  */
 export function loadAllStats(
   { scope, key, request, report }: Load,
@@ -71,6 +71,9 @@ export function loadAllStats(
   let [openCores, openTokens] = [sources.length, sources.length]
   let isWanted = true
   let ownDeviceId = currentDeviceId
+  // Figures that were whole a moment ago must not shrink to what has been answered so far.
+  const known = readProfileCache(scope)
+  const [hadCore, hadTokens] = [known.core[key] !== undefined, known.tokens[key] !== undefined]
   let failure: unknown
 
   /** A paired host may be this very machine: it must not count twice. */
@@ -86,7 +89,7 @@ export function loadAllStats(
 
   function showCores(): void {
     const [first, ...others] = distinct(sources, cores)
-    if (!first) return
+    if (!first || (hadCore && openCores > 0)) return
     const envs = [first, ...others].map(({ source, stats }): EnvironmentSummary => {
       const { id, label, platform } = stats.device
       return { id, label: source.label?.() ?? label, platform, isCurrent: source === own, core: stats }
@@ -107,7 +110,7 @@ export function loadAllStats(
 
   function showTokens(): void {
     const [first, ...others] = distinct(sources, tokens)
-    if (!first) return
+    if (!first || (hadTokens && openTokens > 0)) return
     const merged = mergeProfileTokenStats(
       [first.stats, ...others.map(({ stats }) => stats)],
       tokens.get(own)?.device,
