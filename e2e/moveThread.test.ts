@@ -4,7 +4,13 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { threadRow } from './steps/sidebar.ts'
-import { checkoutAt } from './world/place.ts'
+import { type Checkout, checkoutAt } from './world/place.ts'
+
+/** What was staged is merely changed there. */
+const changes = ({ git }: Checkout) =>
+  git('status', '--porcelain')
+    .split('\n')
+    .map((line) => line.trim().replace(/\s+/, ' '))
 
 async function askToMove(app: App, title: string) {
   await app.openContextMenu(threadRow(app, { title }))
@@ -35,7 +41,7 @@ journey(
     expect(moved).toMatchObject({ title: starred.title, forkedFrom: { threadId: starred.id } })
     const there = checkoutAt(other.world, moved!.worktreePath!)
     const { bakery } = world.projects
-    expect(there.git('status', '--porcelain')).toBe(bakery.git('status', '--porcelain'))
+    expect(changes(there)).toEqual(changes(bakery))
     expect(there.git('rev-parse', 'HEAD')).toBe(bakery.git('rev-parse', 'HEAD'))
     await expect.poll(async () => (await world.readThread(starred)).archived).toBe(true)
 

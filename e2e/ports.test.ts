@@ -1,19 +1,21 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect } from 'vitest'
-import { endsWithTests } from '../host/testing/leftovers.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 
-async function startSite(): Promise<{ port: string; site: ChildProcess }> {
+async function withSite(work: (port: string, site: ChildProcess) => Promise<void>): Promise<void> {
   const page = '<title>Shop</title><script>document.write(origin, " ", localStorage.length)</script>'
   const code = `const server = require('http').createServer((_, response) =>
     response.setHeader('content-type', 'text/html').end('${page}'))
   server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
   const site = spawn(process.execPath, ['-e', code], { stdio: ['ignore', 'pipe', 'ignore'] })
-  endsWithTests(async () => void site.kill())
-  const [line] = (await once(site.stdout, 'data')) as [Buffer]
-  return { port: String(line).trim(), site }
+  try {
+    const [line] = (await once(site.stdout, 'data')) as [Buffer]
+    await work(String(line).trim(), site)
+  } finally {
+    site.kill()
+  }
 }
 
 async function openPorts({ page, press, openThread, world }: App): Promise<void> {
@@ -22,32 +24,34 @@ async function openPorts({ page, press, openThread, world }: App): Promise<void>
   await press(page.getByRole('button', { name: 'Ports', exact: true }))
 }
 
-journey('forwards a port to a page that never runs on the client’s origin', {}, async (app) => {
-  const { page, press } = app
-  const { port } = await startSite()
-  await openPorts(app)
-  const opened = page.context().waitForEvent('page')
-  await press(page.getByRole('button', { name: `Forward port ${port}` }))
-  const site = await opened
-  await site.getByText(/^http/).waitFor()
-  const { origin } = new URL(site.url())
-  expect(origin).not.toBe(new URL(page.url()).origin)
-  expect(await site.locator('body').innerText()).toBe(`${origin} 0`)
+journey('forwards a port to a page that never runs on the client’s origin', {}, (app) =>
+  withSite(async (port) => {
+    const { page, press } = app
+    await openPorts(app)
+    const opened = page.context().waitForEvent('page')
+    await press(page.getByRole('button', { name: `Forward port ${port}` }))
+    const site = await opened
+    await site.getByText(/^http/).waitFor()
+    const { origin } = new URL(site.url())
+    expect(origin).not.toBe(new URL(page.url()).origin)
+    expect(await site.locator('body').innerText()).toBe(`${origin} 0`)
 
-  await press(page.getByRole('button', { name: `Actions for port ${port}` }))
-  await press(page.getByRole('menuitem', { name: 'Stop forwarding' }))
-  await page.getByRole('button', { name: `Forward port ${port}` }).waitFor()
-  await expect(site.reload()).rejects.toThrow()
-})
+    await press(page.getByRole('button', { name: `Actions for port ${port}` }))
+    await press(page.getByRole('menuitem', { name: 'Stop forwarding' }))
+    await page.getByRole('button', { name: `Forward port ${port}` }).waitFor()
+    await expect(site.reload()).rejects.toThrow()
+  }),
+)
 
-journey('closes the program behind a port', { on: ['desktop'] }, async (app) => {
-  const { page, press } = app
-  const { port, site } = await startSite()
-  await openPorts(app)
-  await press(page.getByRole('button', { name: `Actions for port ${port}` }))
-  await press(page.getByRole('menuitem', { name: 'Close process' }))
-  const ended = once(site, 'exit')
-  await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close process' }))
-  await ended
-  await page.getByRole('button', { name: `Actions for port ${port}` }).waitFor({ state: 'detached' })
-})
+journey('closes the program behind a port', { on: ['desktop'] }, (app) =>
+  withSite(async (port, site) => {
+    const { page, press } = app
+    await openPorts(app)
+    await press(page.getByRole('button', { name: `Actions for port ${port}` }))
+    await press(page.getByRole('menuitem', { name: 'Close process' }))
+    const ended = once(site, 'exit')
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close process' }))
+    await ended
+    await page.getByRole('button', { name: `Actions for port ${port}` }).waitFor({ state: 'detached' })
+  }),
+)

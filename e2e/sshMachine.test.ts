@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
-import { hasSshServer, type SshMachine, startSshMachine } from './world/sshMachine.ts'
+import { hasSshServer, type SshMachine, withSshMachine } from './world/sshMachine.ts'
 import { scripted } from './world/world.ts'
 
 const journeys = hasSshServer ? journey : (name: string) => it.skip(`${name}: sshd is not installed`)
@@ -26,78 +26,76 @@ async function addMachine(app: App, machine: SshMachine): Promise<void> {
 journeys(
   'works on a machine over SSH, whose agent goes on while the connection is lost',
   { on: ['desktop'], expectedErrors: LOST },
-  async (app) => {
-    const { page, press } = app
-    const machine = await startSshMachine()
-    const folder = join(machine.home, 'far-bakery')
-    mkdirSync(folder)
-    writeFileSync(join(folder, 'README.md'), '# Far bakery')
-    await addMachine(app, machine)
+  (app) =>
+    withSshMachine(async (machine) => {
+      const { page, press } = app
+      const folder = join(machine.home, 'far-bakery')
+      mkdirSync(folder)
+      writeFileSync(join(folder, 'README.md'), '# Far bakery')
+      await addMachine(app, machine)
 
-    await press(page.getByText('Oven'))
-    await press(page.getByRole('button', { name: 'Add folder' }))
-    await press(page.getByText('Choose a folder…'))
-    await press(page.getByRole('button', { name: 'far-bakery' }))
-    await press(page.getByRole('button', { name: 'Use this folder' }))
-    await press(page.getByRole('button', { name: 'Add', exact: true }))
-    await page.getByRole('dialog').getByText('far-bakery').first().waitFor()
-    await page.keyboard.press('Escape')
-    await press(page.getByRole('button', { name: 'Back to app' }))
+      await press(page.getByRole('button', { name: 'Oven' }))
+      await press(page.getByRole('button', { name: 'Add folder' }))
+      await press(page.getByText('Choose a folder…'))
+      await press(page.getByRole('button', { name: 'far-bakery' }))
+      await press(page.getByRole('button', { name: 'Use this folder' }))
+      await press(page.getByRole('button', { name: 'Add', exact: true }))
+      await page.getByRole('dialog').getByText('far-bakery').first().waitFor()
+      await page.keyboard.press('Escape')
+      await press(page.getByRole('button', { name: 'Back to app' }))
 
-    await page.getByText('far-bakery').first().hover()
-    await press(page.getByRole('button', { name: 'New thread in far-bakery' }))
-    const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]
-    await app.send(scripted('Bake', ...steps))
-    await page.getByText('Oven is hot.', { exact: true }).waitFor()
-    await machine.disconnect()
-    await page.getByText('The host is out of reach.').waitFor()
-    await machine.listen()
-    await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor({ timeout: 60_000 })
+      await page.getByText('far-bakery').first().hover()
+      await press(page.getByRole('button', { name: 'New thread in far-bakery' }))
+      const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]
+      await app.send(scripted('Bake', ...steps))
+      await page.getByText('Oven is hot.', { exact: true }).waitFor()
+      await machine.disconnect()
+      await page.getByText('The host is out of reach.').waitFor()
+      await machine.listen()
+      await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor({ timeout: 60_000 })
 
-    await machine.disconnect()
-    await machine.listen({ newKey: true })
-    await openSettingsPage(app, 'Hosts')
-    await press(page.getByText('Oven'))
-    await press(page.getByRole('dialog').getByRole('button', { name: 'Reconnect' }))
-    await page
-      .getByText(/shows another host key than before/)
-      .first()
-      .waitFor()
-    await machine.end()
-  },
+      await machine.disconnect()
+      await machine.listen({ newKey: true })
+      await openSettingsPage(app, 'Hosts')
+      await press(page.getByRole('button', { name: 'Oven' }))
+      await press(page.getByRole('dialog').getByRole('button', { name: 'Reconnect' }))
+      await page
+        .getByText(/shows another host key than before/)
+        .first()
+        .waitFor()
+    }),
 )
 
 journeys(
   'keeps a machine as an environment of this desktop, once its key is trusted',
   { on: ['desktop'], expectedErrors: LOST },
-  async (app) => {
-    const { page, press } = app
-    const machine = await startSshMachine()
-    await openSettingsPage(app, 'Remote access')
-    await press(page.getByRole('button', { name: 'Add environment' }))
-    const section = page.getByRole('region', { name: 'Environments' })
-    await section.getByLabel('Name', { exact: true }).fill('Cellar')
-    await section.getByLabel('Target', { exact: true }).fill(machine.target)
-    await section.getByLabel('Port', { exact: true }).fill(String(machine.port))
-    await section.getByLabel('Credential', { exact: true }).fill(machine.identityFile)
-    await press(section.getByRole('button', { name: 'Create' }))
-    await press(section.getByText('Cellar'))
+  (app) =>
+    withSshMachine(async (machine) => {
+      const { page, press } = app
+      await openSettingsPage(app, 'Remote access')
+      await press(page.getByRole('button', { name: 'Add environment' }))
+      const section = page.getByRole('region', { name: 'Environments' })
+      await section.getByLabel('Name', { exact: true }).fill('Cellar')
+      await section.getByLabel('Target', { exact: true }).fill(machine.target)
+      await section.getByLabel('Port', { exact: true }).fill(String(machine.port))
+      await section.getByLabel('Credential', { exact: true }).fill(machine.identityFile)
+      await press(section.getByRole('button', { name: 'Create' }))
+      await press(section.getByText('Cellar'))
 
-    await press(section.getByRole('button', { name: 'Connect', exact: true }))
-    await page.getByText('Check and accept the host key of this machine first.').waitFor()
-    await press(section.getByRole('button', { name: 'Check fingerprint' }))
-    await section.getByText(/^SHA256:/).waitFor()
-    await press(section.getByRole('button', { name: 'Accept fingerprint' }))
-    await section.getByText('Pinned').waitFor()
-    await press(section.getByRole('button', { name: 'Pair this device' }))
-    await page.getByText(/^Paired with /).waitFor({ timeout: 60_000 })
+      await press(section.getByRole('button', { name: 'Connect', exact: true }))
+      await page.getByText('Check and accept the host key of this machine first.').waitFor()
+      await press(section.getByRole('button', { name: 'Check fingerprint' }))
+      await section.getByText(/^SHA256:/).waitFor()
+      await press(section.getByRole('button', { name: 'Accept fingerprint' }))
+      await section.getByText('Pinned').waitFor()
+      await press(section.getByRole('button', { name: 'Pair this device' }))
+      await page.getByText(/^Paired with /).waitFor({ timeout: 60_000 })
 
-    await press(page.getByRole('button', { name: 'Hosts', exact: true }).filter({ hasText: 'Hosts' }))
-    await page.getByText('Environment', { exact: true }).waitFor()
-    await press(page.getByText('Environment', { exact: true }))
-    const dialog = page.getByRole('dialog')
-    await dialog.getByText('Online').first().waitFor()
-    expect(await dialog.getByRole('region', { name: 'Environments' }).count()).toBe(0)
-    await machine.end()
-  },
+      await press(page.getByRole('button', { name: 'Hosts', exact: true }).filter({ hasText: 'Hosts' }))
+      await page.getByText('Environment', { exact: true }).waitFor()
+      await press(page.getByText('Environment', { exact: true }))
+      const dialog = page.getByRole('dialog')
+      await dialog.getByText('Online').first().waitFor()
+      expect(await dialog.getByRole('region', { name: 'Environments' }).count()).toBe(0)
+    }),
 )

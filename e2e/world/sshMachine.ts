@@ -5,7 +5,6 @@ import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findProgram } from '../../bin/programs.mjs'
-import { endsWithTests } from '../../host/testing/leftovers.ts'
 import { ROOT } from '../harness/testBuild.ts'
 import { checkoutAt, type Checkout, emptyPlace, removePlace } from './place.ts'
 
@@ -23,6 +22,12 @@ export type SshMachine = {
   /** Lets connections in again, with another host key when the machine is to look like another one. */
   listen(options?: { newKey?: boolean }): Promise<void>
   end(): Promise<void>
+}
+
+/** Ends the machine and its host however the work ends. */
+export async function withSshMachine(work: (machine: SshMachine) => Promise<void>): Promise<void> {
+  const machine = await startSshMachine()
+  await work(machine).finally(machine.end)
 }
 
 export async function startSshMachine(): Promise<SshMachine> {
@@ -79,11 +84,11 @@ export async function startSshMachine(): Promise<SshMachine> {
   const path = join(home, 'bakery')
   mkdirSync(path)
   const checkout = checkoutAt(place, path)
-  const end = endsWithTests(async () => {
+  const end = async () => {
     await disconnect().catch(() => undefined)
     endFarHost(home)
     removePlace(place)
-  })
+  }
   const { username } = userInfo()
   return {
     target: `${username}@127.0.0.1`,

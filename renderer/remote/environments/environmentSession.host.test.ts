@@ -1,0 +1,106 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { forwardToEnvironments } from '../../../host/environments/forwardRequests.ts'
+import type { ManagedEnvironments } from '../../../host/environments/managedEnvironments.ts'
+import { createParentTickets } from '../../../host/environments/parentTickets.ts'
+import { sendError } from '../../../host/http/requestHandler.ts'
+import type { Sessions } from '../../../host/http/sessions.ts'
+import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { SCOPES } from '../../contracts/wire/scopes.ts'
+import { environmentEndpointFor } from './environmentEndpoint.ts'
+import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
+import type { ParentAuthority } from './parentAuthority.ts'
+
+/** What the parent takes at present, and what this client has. */
+const tokens = { valid: 'first', held: 'first' }
+const session = { id: 's', scopes: SCOPES, expiresAt: Number.POSITIVE_INFINITY }
+const sessions = {
+  authenticate: (token: string) => (token === tokens.valid ? session : undefined),
+  exists: () => true,
+} as unknown as Sessions
+
+let child: TestHost
+const tickets = createParentTickets(sessions)
+const passThrough = forwardToEnvironments({
+  sessions,
+  tickets,
+  environments: { portOf: () => Number(new URL(child.address).port) } as unknown as ManagedEnvironments,
+})
+const parentHost = createServer((request, response) => {
+  passThrough.answer(request, response).catch((error: unknown) => sendError(response, error))
+}).on('upgrade', (request, stream, head) => {
+  passThrough.upgrade(request, stream, head).catch(() => stream.destroy())
+})
+
+const parent = {
+  certFingerprint: undefined,
+  accessToken: () => tokens.held,
+  ensureLive: vi.fn(async () => void (tokens.held = tokens.valid)),
+  mintSocketTicket: async () => tickets.issue('e', session),
+} satisfies Partial<ParentAuthority>
+
+let endpoint: string
+beforeAll(async () => {
+  child = await startTestHost()
+  await new Promise<void>((resolve) => parentHost.listen(0, '127.0.0.1', resolve))
+  endpoint = environmentEndpointFor(`http://127.0.0.1:${(parentHost.address() as AddressInfo).port}`, 'e')
+})
+afterAll(async () => {
+  parentHost.closeAllConnections()
+  parentHost.close()
+  await child.stop()
+})
+beforeEach(() => {
+  Object.assign(tokens, { valid: 'first', held: 'first' })
+  parent.ensureLive.mockClear()
+})
+
+const connect = (accessToken = child.client.accessToken) =>
+  new EnvironmentSessionClient(endpoint, accessToken, parent as unknown as ParentAuthority)
+
+it("reaches the environment's own host, with requests and sockets", async () => {
+  const client = connect()
+  const address = client.websocketUrl(await client.websocketTicket())
+  const socket = new WebSocket(address)
+  const frame = await new Promise<Buffer>((resolve, reject) =>
+    socket.once('message', resolve).once('error', reject),
+  )
+  expect(JSON.parse(frame.toString())).toMatchObject({ type: 'ready' })
+  socket.terminate()
+  const { desktopId } = await client.environment()
+  expect(desktopId).toBe(
+    (await child.client.get<{ desktopId: string }>('/.well-known/quorvane/environment')).desktopId,
+  )
+})
+
+it("renews the parent's token, and keeps the environment's", async () => {
+  tokens.valid = 'second'
+  const client = connect()
+  const onUnauthorized = vi.fn()
+  client.setTokenLifecycle({
+    accessToken: () => child.client.accessToken,
+    refreshToken: () => 'r',
+    onUnauthorized,
+  })
+  await Promise.all([client.listEnvironments(), client.listPorts()])
+  expect(parent.ensureLive).toHaveBeenCalled()
+  expect(onUnauthorized).not.toHaveBeenCalled()
+})
+
+it('lets nobody through without a token of the parent', async () => {
+  const authorization = `Bearer ${child.client.accessToken}`
+  const answer = await fetch(`${endpoint}/api/environments`, { headers: { authorization } })
+  expect([answer.status, answer.headers.get('x-quorvane-environment-auth-authority')]).toEqual([
+    401,
+    'parent',
+  ])
+  const socket = new WebSocket(`${endpoint.replace('http', 'ws')}/ws?ticket=x`)
+  await expect(
+    new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject)),
+  ).rejects.toThrow()
+  // The environment's own refusal is another matter.
+  await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
+  expect(parent.ensureLive).not.toHaveBeenCalled()
+})
