@@ -1,0 +1,119 @@
+import { describe, expect } from 'vitest'
+import { hasGh } from '../host/testing/forge/startForge.ts'
+import { journey } from './harness/journey.ts'
+import { openPullRequest, openPullRequests, openPushedWorktree, showTab } from './steps/pullRequests.ts'
+import { forgeOf, installForge } from './world/forge.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
+
+const prepare = installForge
+
+describe.skipIf(!hasGh)('pull requests', () => {
+  journey(
+    'takes a branch from its pull request to the merge',
+    {
+      on: ['browser', 'desktop'],
+      async prepare(place) {
+        const says = 'Sell gift cards\n\nA card is good for **three years**.'
+        installStandInAgent(place, 'gemini', { models: { one: 'One' }, says })
+        await installForge(place)
+      },
+      seed: async ({ client, projects: { bakery } }) => {
+        bakery.git('stash', '--include-untracked')
+        bakery.git('push')
+        await client.call('refreshAgentStatuses', { wslDistros: [] })
+      },
+    },
+    async (app) => {
+      const { page, press, world } = app
+      const { bakery } = forgeOf(world)
+      await openPushedWorktree(app)
+      await press(page.getByRole('button', { name: 'Create pull request', exact: true }))
+      await page.getByText('#4 Sell gift cards').waitFor()
+      const created = bakery.pullRequests.at(-1)!
+      expect(created.body).toBe('A card is good for **three years**.')
+
+      bakery.run('gift-cards', 'Tests', { unit: 'success', browser: 'failure' })
+      await press(page.getByRole('button', { name: 'Open the review' }))
+      await page.getByRole('region', { name: 'Checks' }).or(page.getByText('1 of 2 passed')).first().waitFor()
+
+      await press(page.getByRole('button', { name: 'Request a review' }))
+      await press(page.getByRole('button', { name: /^grace/ }))
+      await expect.poll(() => created.requested).toEqual(['grace'])
+      await press(page.getByRole('button', { name: 'Edit labels' }))
+      await press(page.getByRole('checkbox', { name: 'shop' }))
+      await page.keyboard.press('Escape')
+      await expect.poll(() => created.labels).toEqual(['shop'])
+
+      const comment = page.getByRole('textbox', { name: 'New comment' })
+      await comment.and(page.locator(':enabled')).fill('Ready for the weekend.')
+      await comment.press('Control+Enter')
+      await page.getByRole('article').getByText('Ready for the weekend.').waitFor()
+
+      // The failed test was not the code's fault.
+      Object.assign(bakery.runs.at(-1)!.jobs[1]!, { conclusion: 'success' })
+      await press(page.getByRole('button', { name: 'More actions' }))
+      await press(page.getByRole('menuitem', { name: 'Refresh' }))
+      await page.getByText('2 of 2 passed').waitFor()
+      await press(page.getByRole('button', { name: 'Merge', exact: true }))
+      await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+      await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      await expect.poll(() => created.state).toBe('MERGED')
+      // The user's own branch follows, and the thread has done its work.
+      await expect.poll(() => world.projects.bakery.git('log', '-1', '--format=%s')).toContain('Sell gift cards (#4)')
+      await expect.poll(async () => (await world.readThread(world.threads.inWorktree)).done).toBe(true)
+    },
+  )
+
+  journey('merges nothing that the user has not seen', { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] }, async (app) => {
+    const { page, press, world } = app
+    const { bakery } = forgeOf(world)
+    await openPullRequest(app, 'Load one font less')
+    bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
+    await press(page.getByRole('button', { name: 'Merge', exact: true }))
+    if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+    await page.getByText('The pull request has new commits. Reload it before you merge.').waitFor()
+    expect(bakery.pullRequests[1]!.state).toBe('OPEN')
+  })
+
+  journey('keeps what was written over a reload, and says nothing twice', { prepare }, async (app) => {
+    const { page, world } = app
+    const { bakery, failWhen } = forgeOf(world)
+    await openPullRequest(app)
+    await page.getByRole('textbox', { name: 'New comment' }).fill('An hour from now is fine.')
+    await app.reload()
+    await openPullRequest(app)
+    const comment = page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled'))
+    expect(await comment.inputValue()).toBe('An hour from now is fine.')
+    failWhen(({ body }) => (body.includes('addComment(') ? 'cut' : undefined))
+    await comment.press('Control+Enter')
+    await page.getByRole('article').getByText('An hour from now is fine.').waitFor()
+    expect(bakery.pullRequests[0]!.comments.filter(({ body }) => body.startsWith('An hour'))).toHaveLength(1)
+  })
+
+  journey('shows what was read before while the host is away', { on: ['browser', 'phone'], prepare, expectedErrors: [/./] }, async (app) => {
+    const { page } = app
+    await openPullRequest(app)
+    await showTab(app, 'Changes')
+    await page.getByText('pickUpTimes').first().waitFor()
+    await app.restartHost(async () => {
+      await showTab(app, 'Summary')
+      await page.getByText('You see the pull request as it was last read.').waitFor()
+      await page.getByText('Works on my phone.').waitFor()
+    })
+    await page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled')).waitFor()
+  })
+
+  journey('says who has to sign in', { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] }, async (app) => {
+    const { page, press, world } = app
+    const forge = forgeOf(world)
+    await openPullRequests(app)
+    forge.signOut()
+    await press(page.getByRole('button', { name: 'Refresh' }))
+    await page.getByRole('alert').getByText(/Run gh auth login/).waitFor()
+    await page.getByText('Load one font less').waitFor()
+    forge.signIn()
+    await press(page.getByRole('button', { name: 'Refresh' }))
+    await page.getByRole('alert').waitFor({ state: 'detached' })
+  })
+})
