@@ -112,9 +112,9 @@ const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
 /** A server suggests the name: it must stay one name in the folder, on every system. */
 export function safeFileName(suggested: string): string {
-  const name = suggested
+  const name = (suggested.split(/[/\\]/).at(-1) ?? '')
     // oxlint-disable-next-line no-control-regex -- control characters are among what no name may hold
-    .replaceAll(/[\u0000-\u001f<>:"/\\|?*]/g, '_')
+    .replaceAll(/[\u0000-\u001f<>:"|?*]/g, '_')
     .replace(/^[. ]+/, '')
     .replace(/[. ]+$/, '')
     .slice(-200)

@@ -1,4 +1,8 @@
-import type { BrowserState, BrowserTab, BrowserTabGroup } from '../../renderer/contracts/records/hosts/browser.ts'
+import type {
+  BrowserState,
+  BrowserTab,
+  BrowserTabGroup,
+} from '../../renderer/contracts/records/hosts/browser.ts'
 
 /* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
 

@@ -21,6 +21,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   const field = useRef<HTMLTextAreaElement>(null)
   const metadata = useRef<BrowserFrameMetadata>(undefined)
   const [viewId] = useState(() => crypto.getRandomValues(new Uint32Array(1))[0]! >>> 1)
+  const [isDrawn, setDrawn] = useState(false)
   const [question, setQuestion] = useState<PageQuestion | null>(null)
 
   const send = (input: PageInput) => ignoreFailure(callHost('sendPageInput', { viewId, input }))
@@ -31,6 +32,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     else if (news.kind === 'question') setQuestion(news.question)
     else if (news.tabId === tabId) {
       metadata.current = news.metadata
+      setDrawn(true)
       drawNewest(canvas.current, news.image)
     }
   })
@@ -127,6 +129,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
       <canvas
         ref={canvas}
         data-tab-id={tabId}
+        aria-busy={!isDrawn}
         className="block size-full touch-none bg-white"
         onPointerDown={press}
         onPointerUp={(event) => sendMouse(event, 'released')}

@@ -9,7 +9,6 @@ const ABOVE_FLOATING_PANEL = '55'
  */
 export function followDockSlot(wrapper: HTMLElement): () => void {
   let frame = 0
-  let moving = 0
   let written = ''
   let leaveSlot = () => {}
 
@@ -17,7 +16,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
       measure()
-      if (moving > 0) request()
+      if (isMoving(useBrowserDockStore.getState().slotEl)) request()
     })
   }
 
@@ -47,26 +46,19 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     leaveSlot()
     cancelAnimationFrame(frame)
     frame = 0
-    moving = 0
     if (!slot) return
     const panel = slot.closest('aside')
     const sizes = new ResizeObserver(request)
     sizes.observe(slot)
     const listening = new AbortController()
-    const { signal } = listening
-    const onMove = (change: number) => (event: Event) => {
-      if (event.target !== panel) return
-      moving = Math.max(0, moving + change)
-      request()
-    }
-    panel?.addEventListener('transitionstart', onMove(1), { signal })
-    panel?.addEventListener('transitionend', onMove(-1), { signal })
-    panel?.addEventListener('transitioncancel', onMove(-1), { signal })
+    panel?.addEventListener('transitionrun', request, { signal: listening.signal })
     leaveSlot = () => {
       sizes.disconnect()
       listening.abort()
     }
     measure()
+    // The panel may be on its way already.
+    request()
   }
 
   enterSlot(useBrowserDockStore.getState().slotEl)
@@ -80,4 +72,12 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     leaveSlot()
     cancelAnimationFrame(frame)
   }
+}
+
+/** Whether a transition carries the slot along. */
+function isMoving(slot: HTMLElement | null): boolean {
+  for (let element: Element | null = slot; element; element = element.parentElement) {
+    if (element.getAnimations().some(({ playState }) => playState === 'running')) return true
+  }
+  return false
 }

@@ -1,14 +1,17 @@
 import {
   Bookmark,
   Camera,
+  Clock,
   Copy,
   Download,
   Ellipsis,
   Import,
   KeyRound,
+  PanelTop,
   Plus,
   Printer,
   RotateCw,
+  Scan,
   Search,
   Settings2,
   Smartphone,
@@ -98,6 +101,7 @@ function nativeEntries(
     {
       id: 'zoomReset',
       label: t('Actual size'),
+      icon: <Scan aria-hidden />,
       isDisabled,
       trailingContent: (
         <span className="text-xs text-muted tabular-nums">{Math.round((tab?.zoomFactor ?? 1) * 100)} %</span>
@@ -112,10 +116,11 @@ function nativeEntries(
       isDisabled,
     },
     ...addresses('bookmarks', t('Bookmarks'), <Bookmark aria-hidden />, bookmarks),
-    ...addresses('recent', t('Recently visited'), <RotateCw aria-hidden />, recent),
+    ...addresses('recent', t('Recently visited'), <Clock aria-hidden />, recent),
     {
       id: 'bookmarkBar',
       label: bookmarkBarVisible ? t('Hide the bookmark bar') : t('Show the bookmark bar'),
+      icon: <PanelTop aria-hidden />,
     },
     { type: 'separator' },
     { id: 'downloads', label: t('Downloads'), icon: <Download aria-hidden /> },

@@ -1,6 +1,5 @@
-import { ArrowLeft, ArrowRight, Code, Crosshair, RotateCw, Star } from 'lucide-react'
+import { ArrowLeft, ArrowRight, Crosshair, RotateCw, Star } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { ContextMenu } from '../../frame/controls/menu/ContextMenu.tsx'
 import type { MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
@@ -69,18 +68,7 @@ export function BrowserToolbar({ picker, onPreviewChange }: Props) {
       {isPhone ? <span className="flex-1" /> : <div className="flex min-w-0 flex-1">{address}</div>}
       {isNative && <BookmarkStar url={isPageless ? undefined : tab.url} />}
       {isNative && !isPhone && (
-        <>
-          <PickerButton picker={picker} isDisabled={isPageless && !picker.pickerActive} />
-          <IconButton
-            size="sm"
-            label={t('Developer tools')}
-            isDisabled={isPageless}
-            isActive={tab?.devToolsOpen === true}
-            onPress={() => ignoreFailure(callHost('browserToggleDevTools', { tabId }))}
-          >
-            <Code aria-hidden />
-          </IconButton>
-        </>
+        <PickerButton picker={picker} isDisabled={isPageless && !picker.pickerActive} />
       )}
       <BrowserMenu activeTab={tab} />
       {isPhone && <div className="quorvane-mobile-browser-address flex basis-full">{address}</div>}

@@ -43,7 +43,7 @@ function BrowserFindBar({ tabId }: { tabId: string }) {
   return (
     <FindBar
       ref={input}
-      className="absolute top-2 right-4 z-20"
+      className="absolute top-2 right-2 z-20 max-w-[calc(100%-1rem)]"
       placeholder={t('Find in page')}
       query={query}
       onQueryChange={(text) => {

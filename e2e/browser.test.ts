@@ -1,0 +1,94 @@
+import { readdirSync } from 'node:fs'
+import { expect, onTestFinished } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openBrowser, shownPage, tab, visit } from './steps/browser.ts'
+import { startSite } from './world/startSite.ts'
+
+async function openSite() {
+  const site = await startSite()
+  onTestFinished(site.close)
+  return site.address
+}
+
+/** Nothing is asked of the net: a new tab shows a search engine. */
+const expectedErrors = [/duckduckgo/]
+
+journey(
+  'uses a site beside a thread, and gives one of its elements to the agent',
+  { on: ['desktop'], expectedErrors },
+  async (app) => {
+    const { page, press, world } = app
+    const site = await openSite()
+    await app.openThread(world.threads.finished)
+    await openBrowser(app)
+    await visit(app, site, 'Bakery shop')
+
+    const at = (x: number, y: number) => shownPage(page).click({ position: { x, y } })
+    await at(100, 220)
+    await page.keyboard.type('Grüße 1')
+    await page.keyboard.press('Backspace')
+    await tab(page, 'Grüße').waitFor()
+    await at(100, 280)
+    await press(page.getByRole('dialog').getByRole('button', { name: 'OK' }))
+    await tab(page, 'Ordered').waitFor()
+
+    await at(300, 100)
+    await page.getByRole('textbox', { name: 'Web page' }).and(page.locator(':focus')).waitFor()
+    await page.keyboard.press('Control+F')
+    await page.getByRole('textbox', { name: 'Find in page' }).waitFor()
+    await page.keyboard.type('bread')
+    await page.getByText('1 of 2').waitFor()
+    await page.keyboard.press('Escape')
+
+    await press(page.getByRole('button', { name: 'Pick an element' }))
+    await page.getByRole('button', { name: 'Stop picking' }).waitFor()
+    await shownPage(page).hover({ position: { x: 40, y: 40 } })
+    await at(40, 40)
+    await page.getByText('#top').waitFor()
+
+    await page.getByRole('combobox', { name: 'Address' }).fill(`${site}prices`)
+    await page.keyboard.press('Enter')
+    await press(page.getByRole('button', { name: 'Browser menu' }))
+    await press(page.getByRole('menuitem', { name: 'Downloads', exact: true }))
+    await page.getByText('prices.csv').waitFor()
+    await expect.poll(() => readdirSync(`${world.home}/Downloads`)).toEqual(['prices.csv'])
+    await press(tab(page, 'Ordered'))
+
+    const own = await app.nextWindow(async () => {
+      await press(page.getByRole('button', { name: 'Open in full window' }))
+      await press(page.getByRole('button', { name: 'Open in its own window' }))
+    })
+    await tab(own.page, 'Ordered').waitFor()
+    await page.getByText('The browser is open in its own window').waitFor()
+    await own.press(own.page.getByRole('button', { name: 'Back to the main window' })).catch(() => undefined)
+    await tab(page, 'Ordered').waitFor()
+  },
+)
+
+journey(
+  "steers its machine's browser from elsewhere, also after a reload",
+  { on: ['phone', 'browser'], expectedErrors },
+  async (app) => {
+    const { page, press } = app
+    const site = await openSite()
+    await openBrowser(app)
+    await visit(app, site, 'Bakery shop')
+    // The picture is smaller than the page, which is as wide as nobody has told it yet.
+    const tap = async (x: number, y: number) => {
+      const box = (await shownPage(page).boundingBox())!
+      const scale = Math.min(box.width / 1280, box.height / 800)
+      const [left, top] = [(box.width - 1280 * scale) / 2, (box.height - 800 * scale) / 2]
+      const position = { x: left + x * scale, y: top + y * scale }
+      if (app.setting === 'phone') await shownPage(page).tap({ position })
+      else await shownPage(page).click({ position })
+    }
+    await tap(100, 220)
+    await page.keyboard.type('Rye')
+    await tab(page, 'Rye').waitFor()
+    await app.reload()
+    await openBrowser(app).catch(() => undefined)
+    await press(page.getByRole('button', { name: 'Reload', exact: true }))
+    await tab(page, 'Bakery shop').waitFor()
+    await shownPage(page).waitFor()
+  },
+)

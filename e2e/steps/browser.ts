@@ -1,0 +1,25 @@
+import type { Page } from 'playwright-core'
+import type { AppWindow } from '../harness/appWindow.ts'
+
+export const tab = (page: Page, title: string) =>
+  page.locator('.quorvane-browser-tab').getByRole('button', { name: title, exact: true })
+
+/** The page that is in sight, whichever way it is drawn. */
+export const shownPage = (page: Page) =>
+  page.locator('canvas[data-tab-id][aria-busy=false], [role=application] img').filter({ visible: true })
+
+export async function openBrowser({ page, press, setting }: AppWindow): Promise<void> {
+  if (setting === 'phone') {
+    await press(page.getByRole('button', { name: 'More', exact: true }))
+    await press(page.getByRole('button', { name: 'Browser', exact: true }))
+  } else await press(page.getByRole('button', { name: 'Show browser' }))
+  await page.getByRole('combobox', { name: 'Address' }).waitFor()
+}
+
+export async function visit({ page }: AppWindow, address: string, title: string): Promise<void> {
+  const bar = page.getByRole('combobox', { name: 'Address' })
+  await bar.fill(address)
+  await bar.press('Enter')
+  await tab(page, title).waitFor()
+  await shownPage(page).waitFor()
+}
