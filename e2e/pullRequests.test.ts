@@ -59,22 +59,28 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
       await expect.poll(() => created.state).toBe('MERGED')
       // The user's own branch follows, and the thread has done its work.
-      await expect.poll(() => world.projects.bakery.git('log', '-1', '--format=%s')).toContain('Sell gift cards (#4)')
+      await expect
+        .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
+        .toContain('Sell gift cards (#4)')
       await expect.poll(async () => (await world.readThread(world.threads.inWorktree)).done).toBe(true)
     },
   )
 
-  journey('merges nothing that the user has not seen', { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] }, async (app) => {
-    const { page, press, world } = app
-    const { bakery } = forgeOf(world)
-    await openPullRequest(app, 'Load one font less')
-    bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
-    await press(page.getByRole('button', { name: 'Merge', exact: true }))
-    if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
-    await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
-    await page.getByText('The pull request has new commits. Reload it before you merge.').waitFor()
-    expect(bakery.pullRequests[1]!.state).toBe('OPEN')
-  })
+  journey(
+    'merges nothing that the user has not seen',
+    { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] },
+    async (app) => {
+      const { page, press, world } = app
+      const { bakery } = forgeOf(world)
+      await openPullRequest(app, 'Load one font less')
+      bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
+      await press(page.getByRole('button', { name: 'Merge', exact: true }))
+      if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+      await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      await page.getByText('The pull request has new commits. Reload it before you merge.').waitFor()
+      expect(bakery.pullRequests[1]!.state).toBe('OPEN')
+    },
+  )
 
   journey('keeps what was written over a reload, and says nothing twice', { prepare }, async (app) => {
     const { page, world } = app
@@ -91,29 +97,40 @@ describe.skipIf(!hasGh)('pull requests', () => {
     expect(bakery.pullRequests[0]!.comments.filter(({ body }) => body.startsWith('An hour'))).toHaveLength(1)
   })
 
-  journey('shows what was read before while the host is away', { on: ['browser', 'phone'], prepare, expectedErrors: [/./] }, async (app) => {
-    const { page } = app
-    await openPullRequest(app)
-    await showTab(app, 'Changes')
-    await page.getByText('pickUpTimes').first().waitFor()
-    await app.restartHost(async () => {
-      await showTab(app, 'Summary')
-      await page.getByText('You see the pull request as it was last read.').waitFor()
-      await page.getByText('Works on my phone.').waitFor()
-    })
-    await page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled')).waitFor()
-  })
+  journey(
+    'shows what was read before while the host is away',
+    { on: ['browser', 'phone'], prepare, expectedErrors: [/./] },
+    async (app) => {
+      const { page } = app
+      await openPullRequest(app)
+      await showTab(app, 'Changes')
+      await page.getByText('pickUpTimes').first().waitFor()
+      await app.restartHost(async () => {
+        await showTab(app, 'Summary')
+        await page.getByText('You see the pull request as it was last read.').waitFor()
+        await page.getByText('Works on my phone.').waitFor()
+      })
+      await page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled')).waitFor()
+    },
+  )
 
-  journey('says who has to sign in', { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] }, async (app) => {
-    const { page, press, world } = app
-    const forge = forgeOf(world)
-    await openPullRequests(app)
-    forge.signOut()
-    await press(page.getByRole('button', { name: 'Refresh' }))
-    await page.getByRole('alert').getByText(/Run gh auth login/).waitFor()
-    await page.getByText('Load one font less').waitFor()
-    forge.signIn()
-    await press(page.getByRole('button', { name: 'Refresh' }))
-    await page.getByRole('alert').waitFor({ state: 'detached' })
-  })
+  journey(
+    'says who has to sign in',
+    { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] },
+    async (app) => {
+      const { page, press, world } = app
+      const forge = forgeOf(world)
+      await openPullRequests(app)
+      forge.signOut()
+      await press(page.getByRole('button', { name: 'Refresh' }))
+      await page
+        .getByRole('alert')
+        .getByText(/Run gh auth login/)
+        .waitFor()
+      await page.getByText('Load one font less').waitFor()
+      forge.signIn()
+      await press(page.getByRole('button', { name: 'Refresh' }))
+      await page.getByRole('alert').waitFor({ state: 'detached' })
+    },
+  )
 })
