@@ -5,8 +5,8 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 
 const offline = true
-// The browser tells of every request that finds nobody.
-const expectedErrors = [/ERR_|WebSocket connection/]
+// The browser tells of every request that finds nobody, and that a test's window gets no messages from its maker.
+const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
   'starts without its host, shows what it has, and goes on when the host is back',
@@ -41,11 +41,20 @@ journey(
       const path = join(world.folder, 'client', file)
       writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
     }
-    // As when the app comes back to the front.
-    await page.evaluate(() => window.dispatchEvent(new Event('online')))
-    await expect.poll(() => buildOf(page).catch(() => '')).toBe(next)
+    // As when the app comes back to the front. A look for updates that runs already may have seen the old one.
+    const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('online')))
+    await expect
+      .poll(() =>
+        comeBack().then(
+          () => buildOf(page),
+          () => '',
+        ),
+      )
+      .toBe(next)
     await ready()
-    await expect.poll(() => page.evaluate(() => caches.keys())).toEqual([`quorvane-pwa-${next}`])
+    await expect
+      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())))
+      .toEqual([`quorvane-pwa-${next}`])
     await page.waitForTimeout(3000) // Long enough for a second reload to begin.
     expect(loads).toBe(1)
     expect(await page.evaluate(() => location.search)).toBe('')

@@ -12,8 +12,8 @@ import { initializeClientSurface } from '../runtime/values/viewport.ts'
 initializeClientSurface()
 
 if (isChatSidebarSurface()) {
-  const { installTransportPolicy } = await import('../runtime/chatSidebar.ts')
-  installTransportPolicy()
+  const { installChatSidebarPolicy } = await import('../remote/chatSidebar/installChatSidebarPolicy.ts')
+  installChatSidebarPolicy()
 }
 
 if (globalThis.quorvaneHost) await startDesktopWindow(globalThis.quorvaneHost)

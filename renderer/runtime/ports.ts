@@ -1,4 +1,3 @@
-import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from './client/remoteHostClient.ts'
@@ -56,7 +55,7 @@ export const ports: RuntimePorts = {
   captureException: (error, { featureArea }) => console.error(`[${featureArea}]`, error),
   routeHost: null,
   answersItself: () => false,
-  transportPolicy: notBuiltPort('chat sidebar', null),
+  transportPolicy: null,
   hostAdapterOfRecord: () => undefined,
   browserFiles: null,
 }

@@ -42,8 +42,8 @@ async function takeMessage({ data, source }: WorkerMessageEvent): Promise<void> 
       return undefined
     case 'check-build': {
       const { installing, waiting } = scope.registration
-      if (!isPage(source) || data.version === BUILD_VERSION || installing || waiting) return undefined
-      await refreshPage(source)
+      if (!isPage(source) || installing || waiting) return undefined
+      if (data.version !== BUILD_VERSION) await refreshPage(source)
       return retireOlderBuilds()
     }
   }

@@ -102,7 +102,7 @@ export function setSocketFactory(socketFactory: SocketFactory): void {
 }
 
 /** The next connect makes everything anew. */
-function tearDownConnections(): void {
+export function tearDownConnections(): void {
   for (const server of remoteServers.getState().servers) {
     const key = remoteServerConnectionKey(server)
     hostEventSocketRegistry.get(key)?.dispose()

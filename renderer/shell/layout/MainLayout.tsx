@@ -4,6 +4,7 @@ import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { BrowserRuntimeServices } from '../browserServices/BrowserRuntimeServices.tsx'
 import { PaneDndProvider } from '../drag/PaneDndProvider.tsx'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
 import { OverlayHost } from '../overlays/OverlayHost.tsx'
@@ -27,6 +28,7 @@ export function MainLayout(readiness: Readiness) {
         <Palette />
       </DndProvider>
       <OverlayHost />
+      <BrowserRuntimeServices />
     </>
   )
 }

@@ -4,6 +4,7 @@ import { ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -40,13 +41,18 @@ export function showRemoteUserNotification(message: unknown): void {
   )
 }
 
-/** Rejects on phones, where only a service worker may notify. */
 async function showInBrowser({
   title,
   threadId,
   ...options
 }: ProcedurePayload<'showNotification'> & { threadId: string }) {
   if (globalThis.Notification?.permission !== 'granted') return
+  // On phones only the page's worker may notify. It leads to the path in `data`.
+  if (isCompactLayout()) {
+    const registration = await navigator.serviceWorker?.getRegistration()
+    const data = `/thread/${encodeURIComponent(threadId)}`
+    return registration?.showNotification(title, { ...options, tag: threadId, data })
+  }
   // By the tag, several tabs of one browser show it once.
   const notification = new Notification(title, { ...options, tag: threadId })
   notification.onclick = () => {

@@ -1,8 +1,10 @@
 import type { ComponentType } from 'react'
 import { readBridge } from '../../runtime/bridge.ts'
+import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 
 /** The root for this kind of window. Each is a module of its own, loaded only where it is shown. */
 export async function loadWindowRoot(): Promise<ComponentType> {
+  if (isChatSidebarSurface()) return (await import('../chatSidebar/ChatSidebarApp.tsx')).ChatSidebarApp
   switch (readBridge()?.windowKind) {
     case 'quickComposer':
       return (await import('../../composer/quick/QuickComposerWindowRoot.tsx')).App

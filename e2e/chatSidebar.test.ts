@@ -1,0 +1,48 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+
+journey(
+  "chats in a browser's side panel with the host for which its extension vouches",
+  { on: ['browser'] },
+  async ({ page, pairingLink, world, press }) => {
+    // Extensions have a storage of their own.
+    const context = await page
+      .context()
+      .browser()!
+      .newContext({
+        viewport: { width: 380, height: 720 },
+        serviceWorkers: 'block',
+      })
+    const panel = await context.newPage()
+    const requests: string[] = []
+    panel.on('request', (request) => requests.push(new URL(request.url()).origin))
+    const { origin } = new URL(page.url())
+    const record = { endpoint: `${origin}/`, pairingUrl: await pairingLink() }
+    // In place of the extension, which is no part of the product.
+    await panel.addInitScript((bootstrap) => {
+      const connection = { version: 1, session: 'c'.repeat(64), endpoint: bootstrap.endpoint }
+      let isTaken = true
+      const sendMessage = async ({ cmd, takeOver }: { cmd: string; takeOver?: boolean }) => {
+        if (cmd === 'getChatConnection') return connection
+        if (takeOver) isTaken = false
+        return isTaken ? { issue: 'inUseElsewhere' } : bootstrap
+      }
+      Object.assign(window, { chrome: { runtime: { sendMessage } } })
+    }, record)
+    await panel.goto(`${origin}/?surface=chat-sidebar`)
+    await press(panel.getByRole('button', { name: 'Use here' }))
+    await press(panel.getByRole('button', { name: /^Chats: New chat/ }))
+    await panel.getByLabel('Search chats').fill('shop')
+    await panel.keyboard.press('Enter')
+    await panel.getByText('That was the tour.').waitFor()
+    await press(panel.getByRole('button', { name: 'New chat', exact: true }))
+    await panel.getByRole('textbox', { name: 'Message' }).fill('Hello from the side')
+    await panel.keyboard.press('Enter')
+    await expect
+      .poll(async () => JSON.stringify(await world.client.get('/api/snapshot')))
+      .toContain('Hello from the side')
+    expect([...new Set(requests)]).toEqual([origin])
+    await panel.screenshot({ path: 'test-results/chat-sidebar.png' })
+    await context.close()
+  },
+)

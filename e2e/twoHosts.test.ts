@@ -1,0 +1,45 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+import { openSettingsPage } from './steps/remoteAccess.ts'
+
+journey(
+  'works with two hosts in one window, also when one is away, and forgets the one that is removed',
+  { on: ['browser', 'desktop'], expectedErrors: [/ERR_CONNECTION_REFUSED|WebSocket connection/] },
+  async (app) => {
+    const { page, press } = app
+    const other = await app.startOtherHost()
+    const tax = await other.world.addThread({ title: 'Count the flour', prompt: 'Hello' })
+    await openSettingsPage(app, 'Hosts')
+    await press(page.getByRole('button', { name: 'Pair with link' }))
+    await page.getByRole('textbox', { name: 'Pairing link' }).fill(await other.pairingLink())
+    await page.keyboard.press('Enter')
+    const row = page.getByRole('listitem').filter({ hasText: new URL(other.address).host })
+    await press(row.getByRole('button', { name: 'Actions' }))
+    await press(page.getByRole('menuitem', { name: 'Rename' }))
+    await page.getByRole('textbox', { name: 'Name' }).fill('Attic')
+    await page.keyboard.press('Enter')
+
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await app.openThread(tax)
+    await app.send('And the sugar?')
+    await expect
+      .poll(async () => JSON.stringify(await other.world.client.get(`/api/threads/${tax.id}/history`)))
+      .toContain('sugar')
+    await app.openThread(app.world.threads.finished)
+    await other.end()
+    await app.send('Still there?')
+    await page.getByText('Still there?').last().waitFor()
+
+    await openSettingsPage(app, 'Hosts')
+    await row.getByText('Offline').waitFor()
+    await press(row.getByRole('button', { name: 'Actions' }))
+    await press(page.getByRole('menuitem', { name: 'Remove' }))
+    await row.waitFor({ state: 'detached' })
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await page.getByText(tax.title, { exact: true }).first().waitFor({ state: 'detached' })
+    const { host } = new URL(other.address)
+    await expect.poll(() => page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(host)
+    await app.reload()
+    expect(await page.getByText(tax.title, { exact: true }).count()).toBe(0)
+  },
+)

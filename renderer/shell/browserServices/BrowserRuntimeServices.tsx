@@ -1,0 +1,23 @@
+import { selectBrowserBridgeServer } from '../../remote/browserClient/selectBoundServer.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { NotificationPermissionPrompt } from './NotificationPermissionPrompt.tsx'
+import { useThreadDeepLink } from './useThreadDeepLink.ts'
+import { useWebPushRegistration } from './useWebPushRegistration.ts'
+
+/** What a page in a browser does that a desktop window leaves to its shell. Mount it once. */
+export function BrowserRuntimeServices() {
+  return isBrowserHost() && <BrowserRuntimeServicesBody />
+}
+
+function BrowserRuntimeServicesBody() {
+  const server = remoteServers(selectBrowserBridgeServer)
+  const isConnected = remoteServers(
+    ({ runtime }) => server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online',
+  )
+  useWebPushRegistration(server, isConnected)
+  useThreadDeepLink()
+  // Whoever has no host yet has other questions.
+  return isConnected && <NotificationPermissionPrompt />
+}

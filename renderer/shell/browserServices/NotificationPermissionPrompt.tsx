@@ -1,0 +1,59 @@
+import { Bell } from 'lucide-react'
+import { useState } from 'react'
+import { readStoredFlag, writeStoredFlag } from '../../contracts/settings/storedValues.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { t } from '../../frame/text/t.ts'
+import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
+import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { enableBrowserNotifications } from './notificationPermission.ts'
+import { isWebPushSupported } from './webPush.ts'
+
+const ASKED_KEY = 'quorvane.browser.notifications-asked'
+
+/** Offers notifications once. Browsers only ask after a press. */
+export function NotificationPermissionPrompt() {
+  const [isOpen, setOpen] = useState(isWorthAsking)
+  const { busy, run } = useAsyncOperation()
+  function close() {
+    writeStoredFlag(ASKED_KEY, true)
+    setOpen(false)
+  }
+  const enable = () =>
+    run(async () => {
+      await enableBrowserNotifications()
+      close()
+    })
+  return (
+    <Modal
+      isOpen={isOpen}
+      onOpenChange={close}
+      size="sm"
+      title={t('Get notified')}
+      footer={
+        <>
+          <Button variant="tertiary" onPress={close}>
+            {t('Cancel')}
+          </Button>
+          <Button isPending={busy} onPress={enable}>
+            {t('Allow')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex items-center gap-3">
+        <Bell aria-hidden className="size-5 shrink-0 text-muted" />
+        <p>{t('Quorvane can tell you when an agent has finished or needs you.')}</p>
+      </div>
+    </Modal>
+  )
+}
+
+/** Never over the screens of a first start, which have their own questions. */
+const isWorthAsking = () =>
+  useSharedSettingsStore.getState().notificationsEnabled &&
+  !readStoredFlag(ASKED_KEY, false) &&
+  !isWorkspaceCovered() &&
+  isWebPushSupported() &&
+  Notification.permission === 'default'

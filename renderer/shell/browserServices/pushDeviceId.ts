@@ -1,0 +1,41 @@
+import { answerOf } from '../../state/persistence/answerOf.ts'
+import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
+
+const STORAGE_KEY = 'quorvane.browser.push-device-id.v1'
+/** Where the former product kept the id. */
+const LEGACY = { database: 'embervale-mobile', store: 'preferences', key: 'pushDeviceId' }
+
+let reading: Promise<string> | undefined
+
+/** Names this browser to its hosts, also after it was paired anew. */
+export function getPushDeviceId(): Promise<string> {
+  reading ??= readOrCreate().catch((error: unknown) => {
+    reading = undefined
+    throw error
+  })
+  return reading
+}
+
+async function readOrCreate(): Promise<string> {
+  const stored = readStoredText(STORAGE_KEY)
+  if (stored) return stored
+  const id = (await readLegacyPushDeviceId()) ?? crypto.randomUUID()
+  writeStoredText(STORAGE_KEY, id)
+  return id
+}
+
+/** Opening a database that isn't there would create it, so that is asked first. */
+async function readLegacyPushDeviceId(): Promise<string | undefined> {
+  const databases = await globalThis.indexedDB?.databases?.().catch(() => [])
+  if (!databases?.some(({ name }) => name === LEGACY.database)) return undefined
+  const database = await answerOf(indexedDB.open(LEGACY.database)).catch(() => undefined)
+  try {
+    if (!database?.objectStoreNames.contains(LEGACY.store)) return undefined
+    const record = await answerOf<{ value?: unknown } | undefined>(
+      database.transaction(LEGACY.store).objectStore(LEGACY.store).get(LEGACY.key),
+    )
+    return typeof record?.value === 'string' && record.value ? record.value : undefined
+  } finally {
+    database?.close()
+  }
+}

@@ -1,0 +1,47 @@
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { openRemoteThread } from '../../remote/history/openRemoteThread.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
+
+export type ThreadDeepLink = {
+  threadId: string
+  /** Where the page belongs once the thread is open. */
+  homePath: string
+}
+
+const MAX_ID_LENGTH = 512
+
+/** The thread that a page's path names, as in the links of notifications. */
+export function parseThreadDeepLink(path: string): ThreadDeepLink | undefined {
+  const [, prefix, segment] = /^(.*)\/thread\/([^/?#]+)\/?$/.exec(path) ?? []
+  if (prefix === undefined || !segment) return undefined
+  try {
+    const threadId = decodeURIComponent(segment)
+    return threadId.length > MAX_ID_LENGTH ? undefined : { threadId, homePath: `${prefix}/` }
+  } catch {
+    return undefined
+  }
+}
+
+/** False while no host that is online has the thread. */
+export async function openDeepLinkedThread(threadId: string): Promise<boolean> {
+  const options = { focusComposer: false, switchWorkspace: true }
+  const { servers, runtime } = remoteServers.getState()
+  const isOnline = (key: string) => runtime[key]?.status === 'online'
+  const known = useAppStore
+    .getState()
+    .threads.filter(({ id, remoteId }) => id === threadId || remoteId === threadId)
+  const listed = known.find(({ remoteServerId }) => !remoteServerId || isOnline(remoteServerId)) ?? known[0]
+  if (listed) {
+    navigateToThread(listed.id, options)
+    return true
+  }
+  for (const key of servers.map(remoteServerConnectionKey).filter(isOnline)) {
+    if (!(await openRemoteThread(key, threadId, { focus: false, quiet: true }))) continue
+    navigateToThread(remoteThreadId(key, threadId), options)
+    return true
+  }
+  return false
+}

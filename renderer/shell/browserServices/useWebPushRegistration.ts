@@ -1,0 +1,47 @@
+import { useEffect, useRef } from 'react'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
+import type { RemoteServer } from '../../remote/servers/types.ts'
+import { useNotificationPermissionRevision } from './notificationPermission.ts'
+import { getPushDeviceId } from './pushDeviceId.ts'
+import { registerWebPush, unregisterWebPush } from './webPush.ts'
+
+type Registration = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'accessToken'> & { deviceId: string }
+
+/** Keeps the host that this page works with telling this browser, as long as the user wants that. */
+export function useWebPushRegistration(server: RemoteServer | undefined, isConnected: boolean): void {
+  const wantsNotifications = useSharedSettingsStore((settings) => settings.notificationsEnabled)
+  const revision = useNotificationPermissionRevision()
+  const registered = useRef<Registration>(undefined)
+  const desktopId = server && remoteServerConnectionKey(server)
+  const { endpoint, accessToken } = server ?? {}
+
+  useEffect(() => {
+    let isCurrent = true
+    const { clientFactory } = remoteServers.getState()
+    async function update() {
+      const former = registered.current
+      if (former && (former.desktopId !== desktopId || former.endpoint !== endpoint)) {
+        registered.current = undefined
+        await unregisterWebPush(clientFactory(former.endpoint, former.accessToken), former.deviceId)
+      }
+      if (!desktopId || !endpoint || !accessToken) return
+      const deviceId = await getPushDeviceId()
+      if (!isCurrent) return
+      const client = clientFactory(endpoint, accessToken)
+      if (!wantsNotifications) {
+        registered.current = undefined
+        await unregisterWebPush(client, deviceId)
+      } else if (isConnected && (await registerWebPush(client, deviceId)) && isCurrent) {
+        registered.current = { desktopId, endpoint, accessToken, deviceId }
+      }
+    }
+    // Without it, open pages still tell.
+    ignoreFailure(update())
+    return () => {
+      isCurrent = false
+    }
+  }, [desktopId, endpoint, accessToken, isConnected, wantsNotifications, revision])
+}

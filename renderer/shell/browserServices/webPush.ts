@@ -1,0 +1,82 @@
+import type { WebPushSubscription } from '../../contracts/records/hosts/push.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
+
+/** Browsers refuse now and then right after the permission was given. */
+const PUSH_RETRY_DELAYS_MS = [250, 750, 1500]
+
+type Client = Pick<RemoteHostClient, 'webPushConfig' | 'registerPush' | 'unregisterPush'>
+
+/** On Apple's phones and tablets only installed apps get messages. */
+export function isWebPushSupported(): boolean {
+  if (!('Notification' in globalThis && 'PushManager' in globalThis && 'serviceWorker' in navigator))
+    return false
+  return detectClientPlatform() !== 'ios' || isStandaloneWebApp()
+}
+
+/** Has the host send messages to this browser. False while the browser may not show any. */
+export async function registerWebPush(client: Client, deviceId: string): Promise<boolean> {
+  if (!isWebPushSupported() || Notification.permission !== 'granted') return false
+  const [{ publicKey }, registration] = await Promise.all([
+    client.webPushConfig(),
+    navigator.serviceWorker.ready,
+  ])
+  const hostKey = decodeBase64Url(publicKey)
+  let subscription = await registration.pushManager.getSubscription()
+  // One that was made for another host is refused there.
+  if (subscription && !isSameKey(subscription.options.applicationServerKey, hostKey)) {
+    await subscription.unsubscribe()
+    subscription = null
+  }
+  subscription ??= await subscribe(registration, hostKey)
+  await client.registerPush({
+    deviceId,
+    platform: 'web',
+    webPushSubscription: serializePushSubscription(subscription),
+    webAppBasePath: '/',
+  })
+  return true
+}
+
+/** Whatever fails: nobody is told any more on at least one of both sides. */
+export async function unregisterWebPush(client: Client, deviceId: string): Promise<void> {
+  await Promise.allSettled([
+    client.unregisterPush(deviceId),
+    navigator.serviceWorker?.getRegistration().then(async (registration) => {
+      await (await registration?.pushManager.getSubscription())?.unsubscribe()
+    }),
+  ])
+}
+
+async function subscribe(
+  { pushManager }: ServiceWorkerRegistration,
+  applicationServerKey: Uint8Array<ArrayBuffer>,
+): Promise<PushSubscription> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey })
+    } catch (error) {
+      const delay = PUSH_RETRY_DELAYS_MS[attempt]
+      const isPassing =
+        error instanceof DOMException && ['AbortError', 'NotAllowedError'].includes(error.name)
+      if (delay === undefined || !isPassing || Notification.permission !== 'granted') throw error
+      await new Promise((resolve) => setTimeout(resolve, delay))
+    }
+  }
+}
+
+function serializePushSubscription(subscription: PushSubscription): WebPushSubscription {
+  const { endpoint, expirationTime = null, keys: { p256dh, auth } = {} } = subscription.toJSON()
+  if (!endpoint || !p256dh || !auth) throw new Error('Browser returned an incomplete Web Push subscription.')
+  return { endpoint, expirationTime, keys: { p256dh, auth } }
+}
+
+function isSameKey(held: ArrayBuffer | null, wanted: Uint8Array): boolean {
+  const bytes = held && new Uint8Array(held)
+  return bytes?.length === wanted.length && bytes.every((byte, index) => byte === wanted[index])
+}
+
+function decodeBase64Url(text: string): Uint8Array<ArrayBuffer> {
+  const binary = atob(text.replaceAll('-', '+').replaceAll('_', '/'))
+  return Uint8Array.from(binary, (character) => character.charCodeAt(0))
+}
