@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { PrWatch } from '../contracts/records/automation/prWatch.ts'
 
 export type ActionPhase =
   | 'generating-message'
@@ -23,6 +24,8 @@ export type GitReviewPanelState = {
   prGen: GeneratedText | null
   /** Null for the usual one. */
   prTargetBranch: string | null
+  /** What the last new pull request does by itself. Its row takes it over. */
+  createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
   isGenerating: boolean
   isGeneratingPr: boolean
   isCommitting: boolean
@@ -45,6 +48,7 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
   prBody: '',
   prGen: null,
   prTargetBranch: null,
+  createdPrWatch: null,
   isGenerating: false,
   isGeneratingPr: false,
   isCommitting: false,

@@ -1,4 +1,5 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
+import { enablePrWatchFromDefault } from '../../forge/pull-requests/watch/enablePrWatchFromDefault.ts'
 import {
   analyticsEffort,
   analyticsModelFamily,
@@ -68,6 +69,14 @@ export async function openPullRequest(
       body: prBody.trim(),
       isDraft,
     })
+    const watch = await enablePrWatchFromDefault({
+      project: review.project,
+      prNumber: created.number,
+      headBranch: branch,
+      worktreePath: review.worktreePath,
+      source: created.source,
+    })
+    patchPanel(review, { createdPrWatch: { prNumber: created.number, watch } })
     const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
     if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
     captureProductEvent('git.pr_created', () => ({

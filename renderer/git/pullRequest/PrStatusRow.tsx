@@ -13,12 +13,14 @@ import { mergeMethodLabel } from '../../forge/pull-requests/actions/mergeMethods
 import { type PrActions, usePrActions } from '../../forge/pull-requests/actions/usePrActions.ts'
 import { usePrMergeState } from '../../forge/pull-requests/actions/usePrMergeState.ts'
 import { ChangeCounts } from '../../forge/pull-requests/parts/ChangeCounts.tsx'
+import { PrWatchControl } from '../../forge/pull-requests/watch/PrWatchControl.tsx'
 import { usePrDetails, usePrSummary } from '../../forge/pull-requests/scope/usePrSummary.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { prDetailsKey } from '../../state/git/prKeys.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { patchPanel } from '../actions/runPanelAction.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
@@ -33,7 +35,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   const detailsKey = summary ? prDetailsKey(project.id, summary.number) : undefined
   const details = usePrDetails(detailsKey)
   const merge = usePrMergeState(prKey, detailsKey, project.id)
-  const { isCreatingPr } = useGitReviewPanelState(storeKey)
+  const { isCreatingPr, createdPrWatch } = useGitReviewPanelState(storeKey)
   const actions = usePrActions({
     projectLocation: project.location,
     localSyncLocation: projectLocation,
@@ -85,6 +87,23 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
             >
               <RefreshCw className={actions.isRefreshing ? 'motion-safe:animate-spin' : ''} />
             </IconButton>
+            {details?.headBranch && (
+              <PrWatchControl
+                projectId={project.id}
+                prNumber={number}
+                headBranch={details.headBranch}
+                worktreePath={worktreePath}
+                source={details.source ?? summary.source}
+                autoFixAvailable={merge.capabilities?.autoFix}
+                autoMergeAvailable={merge.capabilities?.autoMerge}
+                onRefreshPr={() => void actions.handleRefreshPr()}
+                {...(createdPrWatch?.prNumber === number &&
+                  createdPrWatch.watch && {
+                    initialWatch: createdPrWatch.watch,
+                    onInitialWatchUsed: () => patchPanel(review, { createdPrWatch: null }),
+                  })}
+              />
+            )}
             <IconButton size="sm" label={t('Open the review')} onPress={openReview}>
               <Eye />
             </IconButton>
