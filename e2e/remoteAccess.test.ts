@@ -6,7 +6,6 @@ journey(
   'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
   {
     on: ['desktop'],
-    live: true,
     // A device that was shut out, and one that may not write.
     expectedErrors: [/401|403|WebSocket|ERR_/],
   },
@@ -16,10 +15,14 @@ journey(
     const link = await scanPairingCode(app)
     expect(new URL(link).hostname).toBe('lan.test')
     const phone = await app.openAnother('phone', link)
-    const { needsApproval } = world.threads
-    await phone.openThread(needsApproval)
+    const question = await world.addThread({
+      title: 'Opening hours',
+      prompt: 'edit docs/hours.md',
+      until: 'needs_approval',
+    })
+    await phone.openThread(question)
     await phone.press(phone.page.getByRole('button', { name: /^Allow/ }).first())
-    await world.waitForThread(needsApproval, ({ status }) => status === 'finished')
+    await world.waitForThread(question, ({ status }) => status === 'finished')
 
     await press(page.getByRole('tab', { name: 'Watch' }))
     await page.getByText('Read threads and terminals, change nothing.').waitFor()

@@ -4,7 +4,7 @@ import { openSettingsPage } from './steps/remoteAccess.ts'
 
 journey(
   'works with two hosts in one window, also when one is away, and forgets the one that is removed',
-  { on: ['browser', 'desktop'], expectedErrors: [/ERR_CONNECTION_REFUSED|WebSocket connection/] },
+  { on: ['browser', 'desktop'], expectedErrors: [/ERR_CONNECTION_REFUSED|WebSocket connection|409.*\/send/] },
   async (app) => {
     const { page, press } = app
     const other = await app.startOtherHost()

@@ -1,4 +1,5 @@
 import decodeQr from 'qr/decode.js'
+import type { AppWindow } from '../harness/appWindow.ts'
 import type { App } from '../harness/withApp.ts'
 
 /** Opens the settings page of a section. */
@@ -34,4 +35,13 @@ export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<stri
     return { width: size, height: size, data: [...context.getImageData(0, 0, size, size).data] }
   })
   return decodeQr({ width, height, data: Uint8Array.from(data) })
+}
+
+/** The list of paired hosts: in the settings, on a phone in the menu of the home page. */
+export async function openHosts(app: AppWindow): Promise<void> {
+  const { page, press, setting } = app
+  if (setting !== 'phone') return openSettingsPage(app, 'Hosts')
+  await press(page.getByRole('button', { name: 'More', exact: true }))
+  await press(page.getByRole('dialog').getByRole('button', { name: 'Machines' }))
+  await page.getByRole('button', { name: 'Pair a host' }).waitFor()
 }

@@ -13,6 +13,8 @@ export async function refreshPages(): Promise<void> {
 export async function refreshPage(page: WindowClient): Promise<void> {
   if ((await buildOf(page)) === BUILD_VERSION) return
   const url = new URL(page.url)
+  // As the page was opened: perhaps by a pairing link, which has been used.
+  url.hash = ''
   url.searchParams.set('__quorvane_reload', String(Date.now()))
   await page.navigate(url.href)
 }
