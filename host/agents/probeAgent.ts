@@ -73,6 +73,7 @@ export function describeAgent(
       ...describeCapabilities(about, choices, commands),
       supportsOneShot: definition.withoutTools !== undefined,
       supportsTextOnlyOneShot: definition.withoutTools !== undefined,
+      supportsReadOnlyOneShotWorkspace: definition.withoutTools !== undefined,
       ...(definition.interactive && inTerminalToo()),
     },
   }

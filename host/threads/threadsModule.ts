@@ -18,6 +18,7 @@ import { procedure } from '../http/procedure.ts'
 import { serveMemory } from '../memory/serveMemory.ts'
 import { createActivityLog } from '../profile/activityLog.ts'
 import { serveProfile } from '../profile/serveProfile.ts'
+import { createReviewGuideProcedures } from '../forge/guide/reviewGuides.ts'
 import { servePrWatches } from '../forge/watches/servePrWatches.ts'
 import { serveSchedules } from '../schedules/serveSchedules.ts'
 import { createSessionFinder } from '../sessionImport/sessionFinder.ts'
@@ -52,6 +53,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   recoverThreads(parts)
   const schedules = serveSchedules(parts)
   const watches = servePrWatches(parts)
+  const guides = createReviewGuideProcedures(host, agents)
   const stopTidying = tidyThreads(parts)
   host.signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
@@ -90,12 +92,14 @@ export function createThreadsModule(host: HostContext): HostModule {
       ...memory.procedures,
       ...createRoutingProcedures(host, agents),
       ...createWritingProcedures(host, agents),
+      ...guides.procedures,
       ...createThreadProcedures(parts),
       procedure('listImportableSessions', (filter) => sessionFinder.list(filter)),
       ...createExperimentProcedures(host, agents),
     ],
     async close() {
       stopTidying()
+      guides.close()
       sessionFinder.close()
       await Promise.all([schedules.close(), watches.close()])
       await Promise.all([installer.close(), agents.close(), threads.closeAll()])

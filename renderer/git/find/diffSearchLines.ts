@@ -1,5 +1,5 @@
 import type { DiffLayout } from '../diff/DiffLinesView.tsx'
-import { iterateDiffLines } from '../diff/iterateDiffLines.ts'
+import { iterateDiffLines } from '../../contracts/helpers/iterateDiffLines.ts'
 import { type GitDiffEntry, isEntryTooLarge, layoutOfEntry } from '../overlay/diffEntries.ts'
 
 /* Everything that we know of the diff view's markup stands here, but for its keys. */

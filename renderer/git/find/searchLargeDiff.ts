@@ -1,5 +1,5 @@
 import { textMatchOffsets } from '../../shell/find/findInPage.ts'
-import { iterateDiffLines } from '../diff/iterateDiffLines.ts'
+import { iterateDiffLines } from '../../contracts/helpers/iterateDiffLines.ts'
 
 const MAX_MATCHES = 250
 const LINES_AT_ONCE = 256

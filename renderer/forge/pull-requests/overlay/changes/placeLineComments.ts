@@ -1,5 +1,5 @@
 import type { DiffSide, PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
-import { iterateDiffLines } from '../../../../git/diff/iterateDiffLines.ts'
+import { iterateDiffLines } from '../../../../contracts/helpers/iterateDiffLines.ts'
 import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
 
 /** The line numbers that a diff shows on each side. */

@@ -1,5 +1,5 @@
 import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
-import { iterateDiffLines } from '../../../../git/diff/iterateDiffLines.ts'
+import { iterateDiffLines } from '../../../../contracts/helpers/iterateDiffLines.ts'
 
 /** By file path, the piece of a raw diff that begins with the file's "diff --git" line. */
 export type PatchMap = ReadonlyMap<string, string>
