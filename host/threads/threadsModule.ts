@@ -3,6 +3,7 @@ import { createAgentRegistry } from '../agents/agentRegistry.ts'
 import { createAgentRoutes } from '../agents/agentRoutes.ts'
 import { createAgentInstaller } from '../agents/install/agentInstaller.ts'
 import { createInstallProcedures } from '../agents/install/installProcedures.ts'
+import { keepUsageFresh } from '../agents/usage/keepUsageFresh.ts'
 import { publishProviderUsage } from '../agents/usage/providerUsage.ts'
 import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createUsageProcedures } from '../agents/usage/usageProcedures.ts'
@@ -55,6 +56,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const watches = servePrWatches(parts)
   const guides = createReviewGuideProcedures(host, agents)
   const stopTidying = tidyThreads(parts)
+  const stopRefreshing = keepUsageFresh(host)
   host.signals.onThreadRemoved((threadId) => {
     threads.close(threadId).catch((error: unknown) => host.log('threads', String(error)))
     histories.remove(threadId)
@@ -99,6 +101,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     ],
     async close() {
       stopTidying()
+      stopRefreshing()
       guides.close()
       sessionFinder.close()
       await Promise.all([schedules.close(), watches.close()])

@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import { DEFAULT_SHARED_SETTINGS } from '../../../renderer/contracts/settings/sharedSettings.ts'
 import { openStore } from '../../store/openStore.ts'
+import { keepUsageFresh } from './keepUsageFresh.ts'
 import { readProviderUsage } from './providerUsage.ts'
 import { createTurnMeter } from './turnMeter.ts'
 import { createUsageLog } from './usageLog.ts'
@@ -92,5 +94,39 @@ it("sums an agent's last 30 days, and says nothing of what it was never told", (
     ['codex', undefined, 18],
   ])
   expect(readProviderUsage(store, 'codex')).toHaveLength(1)
+  vi.useRealTimers()
+})
+
+it('tells the usage of each provider again at its own interval, until it is turned off', () => {
+  vi.useFakeTimers({ now: 0 })
+  const store = openStore(':memory:')
+  const usage = createUsageLog(store)
+  for (const provider of ['claude', 'muse', 'codex']) {
+    usage.recordTurn({
+      threadId: 't',
+      provider,
+      model: undefined,
+      tokens: undefined,
+      sessionId: provider,
+      sessionCostUsd: 1,
+    })
+  }
+  const settings = structuredClone(DEFAULT_SHARED_SETTINGS)
+  Object.assign(settings.usage, { disabledProviders: [], providerRefreshIntervals: { codex: 2 } })
+  const told: string[] = []
+  const stop = keepUsageFresh({
+    store,
+    settings: { read: () => settings, write() {} },
+    events: {
+      publish: (event: { snapshot: { providerId: string } }) => told.push(event.snapshot.providerId),
+    } as never,
+  })
+  const count = (provider: string) => told.filter((each) => each === provider).length
+  vi.advanceTimersByTime(31 * 60_000)
+  expect(['claude', 'muse', 'codex'].map(count)).toEqual([6, 2, 15])
+  settings.usage.autoRefresh = false
+  vi.advanceTimersByTime(60 * 60_000)
+  expect(told).toHaveLength(23)
+  stop()
   vi.useRealTimers()
 })

@@ -9,6 +9,7 @@ import {
 } from '../../frame/deferred/deferredFeatures.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { ThreadDeleteDialogs } from '../../sidebar/dialogs/ThreadDeleteDialogs.tsx'
+import { UsageLoginConfirmationDialog } from '../../usage/signIn/UsageLoginConfirmationDialog.tsx'
 import { PullFromSourceStashDialog } from '../../sidebar/gitActions/PullFromSourceStashDialog.tsx'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
@@ -43,6 +44,7 @@ export function WindowDialogs() {
       <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
       <PullFromSourceStashDialog />
       <ThreadDeleteDialogs />
+      <UsageLoginConfirmationDialog />
     </>
   )
 }

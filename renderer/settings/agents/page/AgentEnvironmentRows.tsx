@@ -1,6 +1,9 @@
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useProviderUsageSnapshot } from '../../../usage/snapshots/useProviderUsageStore.ts'
+import { usagePlanLabel } from '../../../usage/usagePlanLabel.ts'
+import { resolveUsageProviderId } from '../../../usage/usageProviders.ts'
 import { SettingsRow } from '../../SettingsForm.tsx'
 import { PendingNote } from '../actions/AgentActionButtonGroup.tsx'
 import { describeRuntime } from '../actions/AgentRuntimeVersionsList.tsx'
@@ -76,8 +79,10 @@ function AgentEnvironmentRow({
     status.authState === 'authenticated' &&
     (!slot || slot.id === (slots?.accountRuntimeId ?? slots?.runtimes[0]?.id))
   const providerMetadata = (showsAccount ? page.account : undefined) ?? status.providerMetadata
+  const usage = useProviderUsageSnapshot(resolveUsageProviderId(page.kind), page.host.machine.desktopId)
+  const livePlan = status.authState === 'authenticated' ? usagePlanLabel(providerMetadata, usage) : undefined
   const account = describeAgentAccount(
-    { ...status, providerMetadata },
+    { ...status, providerMetadata: { ...providerMetadata, ...(livePlan && { plan: livePlan }) } },
     { includeAuthFallback: !signIn.hasStatusLine && Boolean(status.authMethods?.length) },
   )
   const hint = methods[0]

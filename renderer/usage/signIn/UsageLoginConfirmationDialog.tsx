@@ -1,0 +1,41 @@
+import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { UsageLoginConfirmation } from '../../contracts/records/usage/usageSnapshot.ts'
+import { Button } from '../../frame/controls/Button.tsx'
+import { Modal } from '../../frame/controls/Modal.tsx'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+
+/** Asks whose usage is meant, when a sign-in finds an account signed in already. */
+export function UsageLoginConfirmationDialog() {
+  const confirmation = useBrowserTabsStore((state) => state.usageLoginConfirmation)
+  if (!confirmation) return null
+  const { requestId, providerLabel } = confirmation
+  function resolve(action: UsageLoginConfirmation['action']) {
+    useBrowserTabsStore.getState().clearUsageLoginConfirmation(requestId)
+    // The host ends the sign-in by itself when it hears nothing.
+    ignoreFailure(callHost('resolveUsageLoginConfirmation', { requestId, action }))
+  }
+  const footer = (
+    <>
+      <Button variant="ghost" onPress={() => resolve('cancel')}>
+        {t('Cancel')}
+      </Button>
+      <Button variant="secondary" onPress={() => resolve('change')}>
+        {t('Use another account')}
+      </Button>
+      <Button onPress={() => resolve('use')}>{t('Use this account')}</Button>
+    </>
+  )
+  return (
+    <Modal
+      isOpen
+      onOpenChange={() => resolve('cancel')}
+      title={t('Use the signed-in account?')}
+      footer={footer}
+    >
+      <p>{t('You are signed in to {providerLabel} already.', { providerLabel })}</p>
+      <p className="text-sm text-muted">{t('Its usage is read with the account that you choose.')}</p>
+    </Modal>
+  )
+}
