@@ -97,7 +97,7 @@ export function resolveCommitGenModel(agent: AgentStatus, model: string, effort:
   })
 }
 
-function selectionFor(agent: AgentStatus, settings: CommitGenSettings): ModelSelection {
+export function selectionFor(agent: AgentStatus, settings: CommitGenSettings): ModelSelection {
   return completeUtilityTaskSelection(settings.selection, settings, (choice) => {
     const { model, effort } = resolveCommitGenModel(agent, choice.model, choice.effort)
     return { model, effort, fast: resolveFastForModel(agent, model, choice.fast) }

@@ -9,6 +9,7 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../scope/usePrOverlayScope.ts'
 import { usePrDetails } from '../scope/usePrSummary.ts'
 import { PrChangesTab } from './changes/PrChangesTab.tsx'
+import { PrReviewGuideTab } from './guide/PrReviewGuideTab.tsx'
 import { type PrTab, usePrOverlayNavigation } from './PrOverlayNavigation.tsx'
 import { isReviewShown } from './summary/conversation.ts'
 import { PrSummaryTab } from './summary/PrSummaryTab.tsx'
@@ -55,7 +56,11 @@ export function PrOverlayTabPanel({ active, guideAvailable }: { active: PrTab; g
       {active === 'summary' && <PrSummaryTab />}
       {active === 'timeline' && <PrTimelineTab />}
       {active === 'changes' && <PrChangesTab />}
-      {guideAvailable && wasGuideOpen && <div hidden={active !== 'guide'} className="h-full" />}
+      {guideAvailable && wasGuideOpen && (
+        <div hidden={active !== 'guide'} className="h-full">
+          <PrReviewGuideTab />
+        </div>
+      )}
     </>
   )
 }

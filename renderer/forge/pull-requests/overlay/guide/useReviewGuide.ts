@@ -1,0 +1,71 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ProcedurePayload } from '../../../../contracts/procedures/catalogue.ts'
+import type { PrReviewGuideRecord } from '../../../../contracts/records/git/reviewGuide.ts'
+import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
+import { callHost } from '../../../../runtime/bridge.ts'
+
+export type PrReviewGuideInput = ProcedurePayload<'forgeGetPrReviewGuide'>
+export type GuideWriter = Omit<ProcedurePayload<'forgeWritePrReviewGuide'>, keyof PrReviewGuideInput>
+
+const POLL_MS = 5000
+
+/** The guide that the host keeps. An agent may be at work on it, also for somebody else. */
+export function useReviewGuide(
+  input: PrReviewGuideInput,
+  { disabled, readOnly }: { disabled: boolean; readOnly: boolean },
+) {
+  const [record, setRecord] = useState<PrReviewGuideRecord>()
+  const [error, setError] = useState('')
+  const [isBusy, setBusy] = useState(true)
+  /** The request that was made last is the one that counts. */
+  const last = useRef(0)
+  useEffect(() => () => void (last.current = -1), [])
+
+  function ask(request: () => Promise<PrReviewGuideRecord>): Promise<boolean> {
+    const own = ++last.current
+    const ifCurrent = (show: () => void): boolean => {
+      if (last.current !== own) return false
+      show()
+      setBusy(false)
+      return true
+    }
+    return request().then(
+      (answer) =>
+        ifCurrent(() => {
+          setRecord(answer)
+          setError('')
+        }),
+      (failure: unknown) => {
+        ifCurrent(() => setError(translateErrorMessage(failure)))
+        return false
+      },
+    )
+  }
+  const read = () => ask(() => callHost('forgeGetPrReviewGuide', input))
+  const readNow = useEffectEvent(() => void read())
+
+  useEffect(() => {
+    if (!disabled) readNow()
+  }, [disabled])
+  const isWriting = record?.status === 'generating'
+  useEffect(() => {
+    if (!isWriting || disabled || readOnly) return undefined
+    const timer = setInterval(() => readNow(), POLL_MS)
+    return () => clearInterval(timer)
+  }, [isWriting, disabled, readOnly])
+
+  return {
+    record,
+    error,
+    isBusy,
+    isWriting,
+    retry: () => void read(),
+    /** True once the host has begun. */
+    async generate(writer: GuideWriter): Promise<boolean> {
+      if (readOnly || disabled || isBusy || isWriting) return false
+      setBusy(true)
+      setError('')
+      return ask(() => callHost('forgeWritePrReviewGuide', { ...input, ...writer }))
+    },
+  }
+}
