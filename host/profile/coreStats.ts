@@ -1,6 +1,6 @@
 import {
   dayOfNumber,
-  dayStreaks,
+  computeDayStreaks,
   hourLabel12,
   percentOf,
 } from '../../renderer/contracts/records/usage/activityDays.ts'
@@ -33,7 +33,7 @@ export function readCoreStats(
   const firstDay = rows.firstDay('prompt', view)
   const days = windowDays(request.window, today, firstDay)
   const promptsOfAllDays = rows.promptsByDay(windowDays('all', today, firstDay), view)
-  const streaks = dayStreaks(Array.from(promptsOfAllDays.keys(), dayOfNumber), dayOfNumber(today))
+  const streaks = computeDayStreaks(Array.from(promptsOfAllDays.keys(), dayOfNumber), dayOfNumber(today))
   const read = (period: Days) => readPeriod(rows, names, period, view, promptsOfAllDays)
   const whole = read(days)
   const accounts = rank(

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { dayStreaks } from '../../contracts/records/usage/activityDays.ts'
+import { computeDayStreaks } from '../../contracts/records/usage/activityDays.ts'
 import {
   coreStats,
   costTotals,
@@ -22,7 +22,7 @@ it.each([
   ['ended the day before', ['2025-02-27', '2025-02-26', '2025-02-28'], '2025-03-02', 0, 3],
   ['is none', [], '2025-03-01', 0, 0],
 ])('counts a streak that %s', (_name, days, today, current, longest) => {
-  expect(dayStreaks(days, today)).toEqual({ current, longest })
+  expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })
 
 it('leaves the record of a single device as it is', () => {

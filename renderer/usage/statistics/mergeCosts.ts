@@ -46,12 +46,6 @@ export function mergeCostStats(records: readonly ProfileCostStats[]): ProfileCos
     records.map(({ models, dayModels: rows }) => ({ buckets: models, rows })),
     ({ model }) => model,
   )
-  const buckets = (name: 'providers' | 'models' | 'accounts') =>
-    mergeByKey(
-      records.map((record) => record[name]),
-      ({ key }) => key,
-      joinTotals,
-    ).sort((a, b) => b.totals.tokens - a.totals.tokens || a.key.localeCompare(b.key))
   return {
     totals: records.map(({ totals }) => totals).reduce(addCostTotals),
     days: mergeByKey(
@@ -59,9 +53,9 @@ export function mergeCostStats(records: readonly ProfileCostStats[]): ProfileCos
       ({ day }) => day,
       joinTotals,
     ).sort((a, b) => a.day.localeCompare(b.day)),
-    providers: buckets('providers'),
-    models: buckets('models'),
-    accounts: buckets('accounts'),
+    providers: mergeCostBuckets(records.map((record) => record.providers)),
+    models: mergeCostBuckets(records.map((record) => record.models)),
+    accounts: mergeCostBuckets(records.map((record) => record.accounts)),
     pricing: mergeByKey(
       records.map(({ pricing }) => pricing),
       ({ id }) => id,
@@ -71,6 +65,11 @@ export function mergeCostStats(records: readonly ProfileCostStats[]): ProfileCos
     ...(dayModels && { dayModels }),
   }
 }
+
+const mergeCostBuckets = (lists: readonly (readonly CostBucket[])[]): CostBucket[] =>
+  mergeByKey(lists, ({ key }) => key, joinTotals).sort(
+    (a, b) => b.totals.tokens - a.totals.tokens || a.key.localeCompare(b.key),
+  )
 
 const joinTotals = <T extends { totals: CostTotals }>(sum: T, { totals }: T): T => ({
   ...sum,

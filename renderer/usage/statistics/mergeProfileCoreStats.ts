@@ -1,5 +1,7 @@
-import { dayStreaks, hourLabel12, percentOf } from '../../contracts/records/usage/activityDays.ts'
+import { computeDayStreaks, hourLabel12, percentOf } from '../../contracts/records/usage/activityDays.ts'
 import type {
+  AccountOption,
+  ActiveHour,
   HourCount,
   ProfileCoreStats,
   ProfileDevice,
@@ -27,7 +29,7 @@ export function mergeProfileCoreStats(
   const sums = sumMembers(totals, ['totalThreads', 'totalPrompts', 'messagesSent', 'goalsSet'])
   const promptHeatmap = mergeHeatmaps([first.promptHeatmap, ...others.map((other) => other.promptHeatmap)])
   const activeDays = activeDaysOf(promptHeatmap)
-  const streaks = dayStreaks(activeDays, promptHeatmap.cells.at(-1)?.day)
+  const streaks = computeDayStreaks(activeDays, promptHeatmap.cells.at(-1)?.day)
   const incompleteDetails = findIncompleteDetails(records)
   const accounts = mergeShareEntries(lists('accounts'), sums.totalPrompts)
   const recent = mergeRecentActivity(records, promptHeatmap)
@@ -74,12 +76,10 @@ function findIncompleteDetails(records: readonly ProfileCoreStats[]): Incomplete
   }
 }
 
-type AccountOptions = ProfileCoreStats['availableAccounts']
-
 function mergeAccountOptions(
-  lists: readonly AccountOptions[],
+  lists: readonly (readonly AccountOption[])[],
   accounts: readonly ShareEntry[],
-): AccountOptions {
+): AccountOption[] {
   const place = (key: string) => {
     const index = accounts.findIndex((account) => account.key === key)
     return index < 0 ? accounts.length : index
@@ -111,7 +111,7 @@ function mergeInsights(
   }
 }
 
-function busiestHour(hours: readonly HourCount[] = []): ProfileInsightSummary['mostActiveHour'] {
+function busiestHour(hours: readonly HourCount[] = []): ActiveHour | undefined {
   const most = Math.max(0, ...hours.map(({ count }) => count))
   const hour = hours.find(({ count }) => count === most)
   return hour && most > 0 ? { ...hour, label: hourLabel12(hour.hour) } : undefined

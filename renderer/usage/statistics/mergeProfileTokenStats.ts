@@ -1,4 +1,9 @@
-import type { ProfileDevice, ProfileTokenStats, StatsHeatmap } from '../../contracts/records/usage/profile.ts'
+import type {
+  ProfileDevice,
+  ProfileTokenStats,
+  RecentTokenUsage,
+  StatsHeatmap,
+} from '../../contracts/records/usage/profile.ts'
 import { mergeCostStats } from './mergeCosts.ts'
 import { mergeHeatmaps } from './mergeHeatmaps.ts'
 import { mapRecentPeriods, mergeTokenPeriods } from './mergePeriods.ts'
@@ -40,7 +45,7 @@ export function mergeProfileTokenStats(
   }
 }
 
-function mergeRecent(records: readonly ProfileTokenStats[]): ProfileTokenStats['recent'] {
+function mergeRecent(records: readonly ProfileTokenStats[]): RecentTokenUsage | undefined {
   const known = records.flatMap(({ recent }) => recent ?? [])
   if (known.length === 0) return undefined
   return mapRecentPeriods((name) => mergeTokenPeriods(known.map((recent) => recent[name])))

@@ -25,7 +25,7 @@ export function dayNumber(day: string): number {
 export const dayOfNumber = (number: number): string => new Date(number * DAY_MS).toISOString().slice(0, 10)
 
 /** The current streak still counts when the reference day itself has had no activity yet. */
-export function dayStreaks(
+export function computeDayStreaks(
   activeDays: Iterable<string>,
   referenceDay: string | undefined,
 ): { current: number; longest: number } {

@@ -80,6 +80,9 @@ const hour = lazy(() => z.int().min(0).max(23))
 export const HourCountSchema = lazy(() => z.object({ hour, count }))
 export type HourCount = z.infer<typeof HourCountSchema>
 
+export const ActiveHourSchema = lazy(() => z.object({ hour, label: text, count }))
+export type ActiveHour = z.infer<typeof ActiveHourSchema>
+
 export const HeatmapCellSchema = lazy(() =>
   z.object({ day: text, count, intensity: z.literal([0, 1, 2, 3, 4]) }),
 )
@@ -117,6 +120,9 @@ export const AiActionEntrySchema = lazy(() =>
 )
 export type AiActionEntry = z.infer<typeof AiActionEntrySchema>
 
+export const AccountOptionSchema = lazy(() => z.object({ key: text, label: text }))
+export type AccountOption = z.infer<typeof AccountOptionSchema>
+
 export const ProfileTotalsSchema = lazy(() =>
   z.object({
     totalThreads: count,
@@ -137,7 +143,7 @@ export const ProfileInsightSummarySchema = lazy(() =>
     topModel: ShareEntrySchema.optional(),
     topReasoning: ShareEntrySchema.optional(),
     fastModePercent: share,
-    mostActiveHour: z.object({ hour, label: text, count }).optional(),
+    mostActiveHour: ActiveHourSchema.optional(),
     skillsExplored: count,
     totalSkillsUsed: count,
     workflowRuns: count,
@@ -220,7 +226,7 @@ export const ProfileCoreStatsSchema = lazy(() =>
     skills: toolRuns,
     mcps: toolRuns,
     aiActions,
-    availableAccounts: z.array(z.object({ key: text, label: text })),
+    availableAccounts: z.array(AccountOptionSchema),
     recent: RecentActivitySchema.optional(),
   }),
 )
@@ -256,6 +262,9 @@ export const TokenPeriodStatsSchema = lazy(() =>
 )
 export type TokenPeriodStats = z.infer<typeof TokenPeriodStatsSchema>
 
+export const RecentTokenUsageSchema = lazy(() => z.object(recentPeriods(TokenPeriodStatsSchema)))
+export type RecentTokenUsage = z.infer<typeof RecentTokenUsageSchema>
+
 export const TokenCategoriesSchema = lazy(() =>
   z.object({ input: z.number(), output: z.number(), cacheRead: z.number(), cacheWrite: z.number() }),
 )
@@ -283,6 +292,10 @@ export type CostTotals = z.infer<typeof CostTotalsSchema>
 export const CostBucketSchema = lazy(() => z.object({ key: text, label: text, totals: CostTotalsSchema }))
 export type CostBucket = z.infer<typeof CostBucketSchema>
 
+/** A price as the host found it; passed on as it is. */
+export const PricingEntrySchema = lazy(() => z.looseObject({ id: text }))
+export type PricingEntry = z.infer<typeof PricingEntrySchema>
+
 const costDay = { day: text, totals: CostTotalsSchema }
 export const CostDaySchema = lazy(() => z.object(costDay))
 export type CostDay = z.infer<typeof CostDaySchema>
@@ -295,8 +308,7 @@ export const ProfileCostStatsSchema = lazy(() => {
     providers: buckets,
     models: buckets,
     accounts: buckets,
-    /** Prices as the host found them; passed on as they are. */
-    pricing: z.array(z.looseObject({ id: text })),
+    pricing: z.array(PricingEntrySchema),
     dayProviders: z.array(z.object({ ...costDay, provider: text })).optional(),
     dayModels: z.array(z.object({ ...costDay, model: text })).optional(),
   })
@@ -307,7 +319,7 @@ export const ProfileTokenStatsSchema = lazy(() =>
   z.object({
     ...statsOrigin,
     costs: ProfileCostStatsSchema.optional(),
-    recent: z.object(recentPeriods(TokenPeriodStatsSchema)).optional(),
+    recent: RecentTokenUsageSchema.optional(),
     available: flag,
     windowDays: count,
     lifetimeTokens: count,

@@ -53,7 +53,7 @@ export function UsageLineChart({
   const [firstDay, lastDay] = [points[0]?.day, points.at(-1)?.day]
   const spansYears =
     firstDay !== undefined && lastDay !== undefined && dayNumber(lastDay) - dayNumber(firstDay) > 366
-  const formatDay = (day: string) => formatChartDay(day, locale, spansYears)
+  const formatDay = (day: string) => chartDayFormat(locale, spansYears).format(new Date(`${day}T00:00:00Z`))
   const hovered = hover && hasData ? points[hover.index] : undefined
 
   function followPointer({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>): void {
@@ -289,8 +289,8 @@ function Dots({ points, series, max, hoveredIndex }: DotsProps) {
 
 const dayFormats = new Map<string, Intl.DateTimeFormat>()
 
-/** The calendar day that the text names, wherever the reader is. */
-function formatChartDay(day: string, locale: string, withYear: boolean): string {
+/** For the calendar day that a text names, wherever the reader is. */
+function chartDayFormat(locale: string, withYear: boolean): Intl.DateTimeFormat {
   const key = `${locale} ${withYear}`
   let format = dayFormats.get(key)
   if (!format) {
@@ -298,5 +298,5 @@ function formatChartDay(day: string, locale: string, withYear: boolean): string 
     format = new Intl.DateTimeFormat(locale, withYear ? { ...parts, year: 'numeric' } : parts)
     dayFormats.set(key, format)
   }
-  return format.format(new Date(`${day}T00:00:00Z`))
+  return format
 }

@@ -8,7 +8,14 @@ type SegmentId = keyof TokenCategories | 'other'
 /** From the reading of much that is known to the writing of what is new. */
 export const CATEGORIES = ['input', 'cacheRead', 'cacheWrite', 'output'] as const
 
-const STRENGTH = { input: 60, cacheRead: 30, cacheWrite: 74, output: 96, other: 44 }
+const mixed = (percent: number) => `color-mix(in oklab, var(--foreground) ${percent}%, var(--background))`
+const CATEGORY_COLORS = {
+  input: mixed(60),
+  cacheRead: mixed(30),
+  cacheWrite: mixed(74),
+  output: mixed(96),
+  other: mixed(44),
+}
 const LABELS = {
   input: msg('Input'),
   cacheRead: msg('Cache read'),
@@ -23,7 +30,7 @@ const segment = (id: SegmentId, value: number): BreakdownSegment => ({
   id,
   label: categoryLabel(id),
   value,
-  color: `color-mix(in oklab, var(--foreground) ${STRENGTH[id]}%, var(--background))`,
+  color: CATEGORY_COLORS[id],
 })
 
 /** Less than this is what rounding has left over. */

@@ -131,14 +131,20 @@ function InsightsSkeleton() {
         {[7, 6].map((rows) => (
           <div key={rows} className="py-1.5">
             {Array.from({ length: rows }, (_, row) => (
-              <div key={row} className="flex min-h-row items-center justify-between">
-                <Skeleton className="h-3 w-24" />
-                <Skeleton className="h-3 w-12" />
-              </div>
+              <ProfileStatRowSkeleton key={row} />
             ))}
           </div>
         ))}
       </ContentSurface>
     </>
+  )
+}
+
+function ProfileStatRowSkeleton() {
+  return (
+    <div className="flex min-h-row items-center justify-between">
+      <Skeleton className="h-3 w-24" />
+      <Skeleton className="h-3 w-12" />
+    </div>
   )
 }

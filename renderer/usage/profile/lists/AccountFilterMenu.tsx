@@ -1,6 +1,6 @@
 import { Users } from 'lucide-react'
 import { AgentProviderIcon } from '../../../agents/icon/AgentProviderIcon.tsx'
-import type { ProfileCoreStats } from '../../../contracts/records/usage/profile.ts'
+import type { AccountOption } from '../../../contracts/records/usage/profile.ts'
 import { t } from '../../../frame/text/t.ts'
 import { ProfileFilterMenu } from '../ProfileFilterMenu.tsx'
 
@@ -8,7 +8,7 @@ export const ALL_ACCOUNTS_ID = '__all__'
 
 type Props = {
   value: string | undefined
-  options: ProfileCoreStats['availableAccounts']
+  options: readonly AccountOption[]
   onChange: (account: string | undefined) => void
 }
 

@@ -39,7 +39,7 @@ function load(sources: [StatsSource, ...StatsSource[]], currentDeviceId?: string
   return {
     stop,
     progress: () => progress,
-    shown: () => readProfileCache('local').core.k?.totals.totalPrompts,
+    shown: () => readProfileCache('local').coreByKey.k?.totals.totalPrompts,
     settled: () => new Promise((resolve) => setTimeout(resolve)),
   }
 }
@@ -61,7 +61,7 @@ it.each(ORDERS)('merges hosts whichever answers first (%i, %i, %i)', async (...o
     sum += 10 ** index
     expect(run.shown()).toBe(sum)
   }
-  const { core, envs, tokens } = readProfileCache('local')
+  const { coreByKey: core, envsByKey: envs, tokensByKey: tokens } = readProfileCache('local')
   expect(core.k!.device.id).toBe('mine')
   expect(envs.k!.map(({ id, isCurrent }) => [id, isCurrent])).toEqual([
     ['mine', true],
@@ -153,6 +153,6 @@ it('lets no earlier question bring the old name back', async () => {
   }))
   host.answer()
   await run.settled()
-  const { identity, core } = readProfileCache('local')
+  const { identity, coreByKey: core } = readProfileCache('local')
   expect([identity, core.k!.identity]).toEqual([changed, changed])
 })

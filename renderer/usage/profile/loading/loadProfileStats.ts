@@ -31,8 +31,8 @@ export function loadDeviceStats(
   const revision = readProfileCache(scope).identityRevision
   const keepIdentity = (answer: ProfileCoreStats) => {
     if (isThisDevice) return adoptIdentity(scope, revision, answer)
-    const { identityRevision, core } = readProfileCache(scope)
-    const known = core[key]?.identity
+    const { identityRevision, coreByKey } = readProfileCache(scope)
+    const known = coreByKey[key]?.identity
     return identityRevision !== revision && known ? { ...answer, identity: known } : answer
   }
   settle(source.core(request), (answer, error) => {
@@ -40,14 +40,18 @@ export function loadDeviceStats(
     if (answer) {
       const core = keepIdentity(answer)
       const entry = readProfileCache(scope)
-      changeProfileCache(scope, { core: { ...entry.core, [key]: core }, envs: { ...entry.envs, [key]: [] } })
+      changeProfileCache(scope, {
+        coreByKey: { ...entry.coreByKey, [key]: core },
+        envsByKey: { ...entry.envsByKey, [key]: [] },
+      })
     }
-    const isKnown = readProfileCache(scope).core[key] !== undefined
+    const isKnown = readProfileCache(scope).coreByKey[key] !== undefined
     report({ isCoreLoading: false, error: isKnown ? undefined : error })
   })
   settle(source.tokens(request), (answer) => {
     if (!isWanted) return
-    if (answer) changeProfileCache(scope, { tokens: { ...readProfileCache(scope).tokens, [key]: answer } })
+    if (answer)
+      changeProfileCache(scope, { tokensByKey: { ...readProfileCache(scope).tokensByKey, [key]: answer } })
     report({ areTokensLoading: false })
   })
   return () => void (isWanted = false)
@@ -73,7 +77,7 @@ export function loadAllStats(
   let ownDeviceId = currentDeviceId
   // Figures that were whole a moment ago must not shrink to what has been answered so far.
   const known = readProfileCache(scope)
-  const [hadCore, hadTokens] = [known.core[key] !== undefined, known.tokens[key] !== undefined]
+  const [hadCore, hadTokens] = [known.coreByKey[key] !== undefined, known.tokensByKey[key] !== undefined]
   let failure: unknown
 
   /** A paired host may be this very machine: it must not count twice. */
@@ -102,8 +106,8 @@ export function loadAllStats(
       mine?.device,
     )
     changeProfileCache(scope, {
-      core: { ...entry.core, [key]: merged },
-      envs: { ...entry.envs, [key]: envs },
+      coreByKey: { ...entry.coreByKey, [key]: merged },
+      envsByKey: { ...entry.envsByKey, [key]: envs },
     })
     report({ isCoreLoading: false, error: undefined })
   }
@@ -115,7 +119,7 @@ export function loadAllStats(
       [first.stats, ...others.map(({ stats }) => stats)],
       tokens.get(own)?.device,
     )
-    changeProfileCache(scope, { tokens: { ...readProfileCache(scope).tokens, [key]: merged } })
+    changeProfileCache(scope, { tokensByKey: { ...readProfileCache(scope).tokensByKey, [key]: merged } })
   }
 
   for (const source of sources) {
@@ -127,7 +131,7 @@ export function loadAllStats(
       showCores()
       // What was dropped is no answer: without another one the page would wait for ever.
       if (openCores > 0 || cores.size > 0) return
-      const isKnown = readProfileCache(scope).core[key] !== undefined
+      const isKnown = readProfileCache(scope).coreByKey[key] !== undefined
       report({ isCoreLoading: false, error: isKnown ? undefined : (failure ?? new Error()) })
     })
     settle(source.tokens(request), (answer) => {
@@ -174,12 +178,12 @@ export async function saveProfileIdentity(
   const entry = readProfileCache(scope)
   // Of two changes on their way, the later one holds.
   if (entry.identityRevision !== revision) return
-  const core = Object.entries(entry.core).map(([key, stats]) => [
+  const coreByKey = Object.entries(entry.coreByKey).map(([key, stats]) => [
     key,
     stats.device.id === saved.device.id ? { ...stats, identity: saved.identity } : stats,
   ])
   changeProfileCache(scope, {
-    core: Object.fromEntries(core) as typeof entry.core,
+    coreByKey: Object.fromEntries(coreByKey) as typeof entry.coreByKey,
     ...(isOwn && { identity: saved.identity }),
   })
 }

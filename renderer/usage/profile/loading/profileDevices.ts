@@ -16,7 +16,10 @@ export type PairedDevice = {
 }
 
 /** The host that the window works with answers as its own device, not as a paired one. */
-export function listPairedDevices(state: RemoteServersStore, isRemoteTransport: boolean): PairedDevice[] {
+export function buildRemoteProfileDevices(
+  state: RemoteServersStore,
+  isRemoteTransport: boolean,
+): PairedDevice[] {
   const own = isRemoteTransport ? selectBrowserBridgeClientServer(state) : undefined
   const ownKey = own && remoteServerConnectionKey(own)
   return state.servers.flatMap((server) => {

@@ -41,12 +41,12 @@ it('adds up what two hosts have counted', async () => {
   const request = { utcOffsetMinutes: 0, window: 'all' } as const
   await new Promise<void>((resolve) => {
     const report = () => {
-      const { core, tokens } = readProfileCache('test')
+      const { coreByKey: core, tokensByKey: tokens } = readProfileCache('test')
       if (core.all?.totals.totalPrompts === 2 && tokens.all?.lifetimeTokens === 2100) resolve()
     }
     loadAllStats({ scope: 'test', key: 'all', request, report }, [own!, other!], undefined)
   })
-  const { core, envs, tokens } = readProfileCache('test')
+  const { coreByKey: core, envsByKey: envs, tokensByKey: tokens } = readProfileCache('test')
   expect(core.all).toMatchObject({
     scope: 'all',
     totals: { totalThreads: 2, currentStreakDays: 1 },

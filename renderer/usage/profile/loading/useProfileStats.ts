@@ -15,7 +15,7 @@ import { callHost, readBridge } from '../../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
 import type { CoreStats, EnvironmentSummary, TokenStats } from '../../statistics/records.ts'
 import { loadAllStats, loadDeviceStats, type LoadProgress, saveProfileIdentity } from './loadProfileStats.ts'
-import { connectionKeyOfDevice, listPairedDevices } from './profileDevices.ts'
+import { connectionKeyOfDevice, buildRemoteProfileDevices } from './profileDevices.ts'
 import { ownSource, pairedSource } from './statsSources.ts'
 import { changeProfileCache, readProfileCache, useProfileCacheEntry } from './useProfileStatsCache.ts'
 
@@ -101,8 +101,8 @@ export function useProfileStats(): ProfileStats {
     selectedHost,
   ])
 
-  const core = entry.core[key]
-  const tokens = entry.tokens[key]
+  const core = entry.coreByKey[key]
+  const tokens = entry.tokensByKey[key]
   const shown = progress.key === displayKey ? progress : {}
   return {
     devices: useMemo(
@@ -118,7 +118,7 @@ export function useProfileStats(): ProfileStats {
     coreLoading: shown.isCoreLoading ?? !core,
     tokens,
     tokensLoading: shown.areTokensLoading ?? !tokens,
-    envSummaries: entry.envs[key] ?? NO_ENVS,
+    envSummaries: entry.envsByKey[key] ?? NO_ENVS,
     error:
       shown.error === undefined ? undefined : errorText(shown.error) || t("Couldn't load the statistics"),
     async saveIdentity(identity) {
@@ -143,7 +143,7 @@ function useCacheScope(): string {
 
 function usePairedDevices() {
   const state = useRemoteServersStore((store) => store)
-  return useMemo(() => listPairedDevices(state, isRemoteHttpWebsocketTransport()), [state])
+  return useMemo(() => buildRemoteProfileDevices(state, isRemoteHttpWebsocketTransport()), [state])
 }
 
 /** Neither answer is worth a message: the statistics bring both as well. */

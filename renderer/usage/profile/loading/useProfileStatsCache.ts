@@ -9,12 +9,12 @@ export type ProfileCacheEntry = {
   identity?: ProfileIdentity
   devices?: ProfileDevices
   /** By what was asked for, like the following. */
-  core: Readonly<Record<string, CoreStats>>
-  envs: Readonly<Record<string, readonly EnvironmentSummary[]>>
-  tokens: Readonly<Record<string, TokenStats>>
+  coreByKey: Readonly<Record<string, CoreStats>>
+  envsByKey: Readonly<Record<string, readonly EnvironmentSummary[]>>
+  tokensByKey: Readonly<Record<string, TokenStats>>
 }
 
-const EMPTY: ProfileCacheEntry = { identityRevision: 0, core: {}, envs: {}, tokens: {} }
+const EMPTY: ProfileCacheEntry = { identityRevision: 0, coreByKey: {}, envsByKey: {}, tokensByKey: {} }
 
 /**
  * What the profile page shows, so that a choice made before shows at once while it is read again. Kept by the host

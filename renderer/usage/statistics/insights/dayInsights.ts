@@ -1,10 +1,10 @@
-import type { ProfileTokenStats, RecentActivity } from '../../../contracts/records/usage/profile.ts'
+import type { RecentActivity, RecentTokenUsage } from '../../../contracts/records/usage/profile.ts'
 import { INSIGHT_THRESHOLDS as LEAST, modelDisplayLabel, toMinutes } from './insightRules.ts'
 import type { UsageInsight } from './usageInsight.ts'
 
 export function* dayInsights(
   { today, yesterday, last30d: month }: RecentActivity,
-  tokens: ProfileTokenStats['recent'],
+  tokens: RecentTokenUsage | undefined,
 ): Iterable<UsageInsight> {
   const { prompts } = yesterday
   const tokensYesterday = notable(tokens?.yesterday.tokens)

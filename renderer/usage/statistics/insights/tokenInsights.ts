@@ -1,11 +1,8 @@
-import type { ProfileTokenStats } from '../../../contracts/records/usage/profile.ts'
+import type { RecentTokenUsage } from '../../../contracts/records/usage/profile.ts'
 import { INSIGHT_THRESHOLDS as LEAST, isNews, trendOf } from './insightRules.ts'
 import type { UsageInsight } from './usageInsight.ts'
 
-export function* tokenInsights({
-  last7d: week,
-  prev7d: before,
-}: NonNullable<ProfileTokenStats['recent']>): Iterable<UsageInsight> {
+export function* tokenInsights({ last7d: week, prev7d: before }: RecentTokenUsage): Iterable<UsageInsight> {
   const { tokens, estimatedUsd, cacheReadTokens } = week
   const least = { baseline: LEAST.tokensMinNotable, difference: 0, percent: LEAST.deltaMinPercent }
   if (isNews(tokens, before.tokens, least)) {
