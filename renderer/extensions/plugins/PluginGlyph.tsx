@@ -28,7 +28,7 @@ export function PluginGlyph({ pluginId }: { pluginId: string }) {
   const glyph = Object.hasOwn(GLYPHS, pluginId) ? GLYPHS[pluginId] : undefined
   if (glyph) return <glyph.Icon className="size-[70%]" style={{ color: glyph.color }} />
   return (
-    <span className="text-[42cqw] leading-none font-semibold text-muted uppercase">
+    <span className="grid size-full place-items-center bg-default-soft text-[42cqw] leading-none font-semibold text-muted uppercase">
       {initialsOf(pluginId)}
     </span>
   )

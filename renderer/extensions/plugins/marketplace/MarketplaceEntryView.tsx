@@ -9,7 +9,7 @@ import { isPluginAvailableOn } from '../../../contracts/settings/installedPlugin
 import { Button } from '../../../frame/controls/Button.tsx'
 import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { describePluginIssue } from '../describePluginIssue.ts'
 import type { LocalizedPlugin } from '../localizePlugin.ts'
 import { PluginDetailRow, PluginDetailSection } from '../page/PluginDetailSection.tsx'
@@ -99,7 +99,7 @@ export function MarketplaceEntryView({
             {describeCatalogSource(catalog?.source ?? installation?.catalogSource)}
           </Fact>
           <Fact label={t('Version')}>{entry?.version}</Fact>
-          <Fact label={t('Category')}>{describeCategory(entry?.category)}</Fact>
+          <Fact label={t(msg('Category', 'of a plugin'))}>{describeCategory(entry?.category)}</Fact>
           <PackageFacts source={entry?.source ?? installation?.packageSource} />
         </dl>
         <p className="text-xs text-muted">

@@ -268,7 +268,11 @@ function OfferedPluginRow({ row, onOpen }: { row: CatalogEntryRow; onOpen: () =>
       <Button
         size="sm"
         variant={isInstalled ? 'ghost' : 'secondary'}
-        aria-label={t('Open {name} from {sourceName}', { name, sourceName })}
+        aria-label={
+          isInstalled
+            ? t('Open {name} from {sourceName}', { name, sourceName })
+            : t('Install {name} from {sourceName}', { name, sourceName })
+        }
         onPress={onOpen}
       >
         {isInstalled ? t('Open') : t('Install')}

@@ -130,8 +130,8 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
               startOver()
             }}
             trigger={
-              <Button variant="secondary" aria-label={t('Import to')} className="max-w-56 min-w-0">
-                <SkillTargetLabel target={target} globalLabel={globalLabel} />
+              <Button variant="secondary" className="max-w-56 min-w-0">
+                <SkillTargetLabel target={target} globalLabel={globalLabel} purpose={t('Import to')} />
                 <ChevronDown />
               </Button>
             }

@@ -122,8 +122,8 @@ export function SkillsSettings({
           placement="bottom start"
           onChange={setTargetId}
           trigger={
-            <Button variant="secondary" aria-label={t('Whose skills')} className="max-w-60 min-w-0">
-              <SkillTargetLabel target={target} globalLabel={globalLabel} />
+            <Button variant="secondary" className="max-w-60 min-w-0">
+              <SkillTargetLabel target={target} globalLabel={globalLabel} purpose={t('Whose skills')} />
               <ChevronDown />
             </Button>
           }
