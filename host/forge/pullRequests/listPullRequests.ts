@@ -16,6 +16,8 @@ type Wanted = {
   /** All when absent. */
   states?: ('OPEN' | 'CLOSED' | 'MERGED')[] | undefined
   branch?: string | undefined
+  /** For those who ask all the time: the forge counts. What is missing then is asked for by its branch. */
+  isPoll?: boolean
 }
 
 /** Open ones are work and all of them count; of the others, the newest are enough to find something again. */
@@ -36,13 +38,14 @@ type List = z.infer<typeof ListSchema>
 /** The last changed first. */
 export async function listPullRequests(
   forge: ForgeReach,
-  { states, branch }: Wanted,
+  { states, branch, isPoll = false }: Wanted,
 ): Promise<PrListSummary[]> {
   const { owner, name } = forge
   const listed: PrListSummary[] = []
   const isOpenOnly = states?.length === 1 && states[0] === 'OPEN'
   let after: string | null = null
-  for (let pages = isOpenOnly ? MAX_PAGES.open : MAX_PAGES.others; pages > 0; pages -= 1) {
+  const most = isPoll ? 1 : isOpenOnly ? MAX_PAGES.open : MAX_PAGES.others
+  for (let pages = most; pages > 0; pages -= 1) {
     const answer: List = await forge.query(LIST, { owner, name, states, branch, after }, ListSchema)
     const { repository } = answer
     const source = sourceOf(forge, repository)

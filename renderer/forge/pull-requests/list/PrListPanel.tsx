@@ -188,7 +188,7 @@ function PrListFailureCard({ projects, message }: { projects: readonly string[];
       <p className="font-medium">
         {t("The pull requests of {projects} can't be read", { projects: projects.join(', ') })}
       </p>
-      <p className="text-muted">{message}</p>
+      <p>{message}</p>
     </div>
   )
 }

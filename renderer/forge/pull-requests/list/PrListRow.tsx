@@ -16,6 +16,8 @@ type Props = {
 
 export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
   const { pr, author, repository, labels = [], reviewRequested, additions, deletions } = entry.summary
+  // Muted text is too faint on the colour of the open one.
+  const quiet = selected ? 'text-foreground/80' : 'text-muted'
   return (
     <Tooltip content={`#${pr.number} ${pr.title}`} placement="right" delay={500}>
       <button
@@ -28,9 +30,9 @@ export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
         <span className="flex min-w-0 flex-1 flex-col gap-0.5">
           <span className="flex items-baseline gap-2 text-sm">
             <span className="min-w-0 flex-1 truncate">{pr.title}</span>
-            <RelativeTime iso={pr.updatedAt} className="shrink-0 text-xs text-muted" />
+            <RelativeTime iso={pr.updatedAt} className={`shrink-0 text-xs ${quiet}`} />
           </span>
-          <span className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
+          <span className={`flex min-w-0 items-center gap-1.5 text-xs ${quiet}`}>
             {author && (
               <>
                 <PrAuthorAvatar author={author} size="xs" />

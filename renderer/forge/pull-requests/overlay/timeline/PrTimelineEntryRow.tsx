@@ -162,10 +162,10 @@ function Excerpt({ body, label, onPress }: { body: string; label: string; onPres
   return (
     <button
       type="button"
-      aria-label={label}
       className="line-clamp-4 w-full rounded-md bg-content-fill px-3 py-2 text-left text-sm wrap-anywhere whitespace-pre-line text-muted outline-focus hover:text-foreground focus-visible:outline-2"
       onClick={onPress}
     >
+      <span className="sr-only">{label}: </span>
       {isCut ? `${text.slice(0, EXCERPT_LENGTH).trimEnd()}…` : text}
     </button>
   )
