@@ -79,13 +79,16 @@ journey(
     const { page, press, world } = app
     const consent = switchOf(app, 'Usage data')
     async function useTheApp(prompt: string) {
-      await app.openThread(world.threads.starred)
+      const thread = world.threads.starred
+      const before = await world.readThread(thread)
+      await app.openThread(thread)
       await app.send(prompt)
-      await page.getByText(prompt).last().waitFor()
-      await world.waitForThread(world.threads.starred, ({ status }) => status !== 'working')
+      // A message that comes earlier would only be queued.
+      await world.waitForThread(thread, ({ lastTurnEndedAt }) => lastTurnEndedAt !== before.lastTurnEndedAt)
       // Going away sends what is left.
       await app.reload()
     }
+    received.length = 0
     await useTheApp('Look at /home/ann/first.txt')
     await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
     expect(received).toEqual([])

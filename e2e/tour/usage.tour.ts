@@ -1,0 +1,39 @@
+import type { Stops } from '../harness/walkStop.ts'
+import { goToSetting } from '../steps/settings.ts'
+import { showAccountLimits } from '../steps/usage.ts'
+
+export const stops: Stops = {
+  panel: {
+    on: ['browser', 'phone'],
+    async reach(app) {
+      const { page, press, setting } = app
+      await showAccountLimits(app)
+      await press(
+        page.getByRole('button', { name: setting === 'phone' ? 'Usage' : 'Usage of Claude', exact: true }),
+      )
+      await page.getByText('ada@example.com').first().waitFor()
+    },
+  },
+  settings: {
+    on: ['browser', 'phone'],
+    async reach(app) {
+      await showAccountLimits(app)
+      await goToSetting(app, 'Usage in the sidebar', 'usage.showInSidebar')
+      await app.page.getByText('81%').first().waitFor()
+    },
+  },
+  'above-the-composer': {
+    on: ['phone'],
+    async reach(app) {
+      await app.openThread(app.world.threads.starred)
+      await app.press(app.page.getByRole('button', { name: 'Usage of Practice agent' }))
+      await app.page.getByText('No limits reported').waitFor()
+    },
+  },
+  'news-line': {
+    async reach({ page, press }) {
+      await press(page.getByRole('button', { name: 'New thread', exact: true }).first())
+      await page.locator('[data-news-item]').waitFor()
+    },
+  },
+}

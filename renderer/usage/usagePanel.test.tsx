@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { page } from 'vitest/browser'
+import { DEFAULT_SHARED_SETTINGS } from '../contracts/settings/sharedSettings.ts'
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
+import {
+  ProviderUsageAnswerSchema,
+  type ProviderUsageRequest,
+  type ProviderUsageSnapshot,
+} from '../contracts/records/usage/usageSnapshot.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import '../theme/theme.css'
+import { useProviderUsageStore } from './snapshots/useProviderUsageStore.ts'
+import { UsagePanel } from './UsagePanel.tsx'
+import { useUsagePanelStore } from './useUsagePanelStore.ts'
+
+const HOUR_MS = 3_600_000
+
+/** A desktop host whose accounts tell their limits, and which can be signed in to them. */
+function installHost(accounts: Record<string, Partial<ProviderUsageSnapshot>>) {
+  const signedIn: Record<string, boolean> = {}
+  const snapshots = ({ providerIds }: ProviderUsageRequest = {}) =>
+    Object.entries(accounts)
+      .filter(([providerId]) => providerIds?.includes(providerId) ?? true)
+      .map(([providerId, account]) => {
+        const isMissing = account.status === 'auth-missing' && !signedIn[providerId]
+        const status = isMissing ? 'auth-missing' : 'ok'
+        return { providerId, windows: [], fetchedAt: Date.now(), ...account, status }
+      })
+  const answer = vi.fn(async (request?: ProviderUsageRequest) =>
+    ProviderUsageAnswerSchema.parse({ snapshots: snapshots(request), fromCache: false }),
+  )
+  const signIn = (providerId: string, ok: boolean) => {
+    if (ok) signedIn[providerId] = true
+    return { ok }
+  }
+  const login = Promise.withResolvers<boolean>()
+  const host = {
+    platform: 'linux',
+    getProviderUsage: answer,
+    refreshProviderUsage: answer,
+    getUsageLoginState: async () => ({ stored: signedIn }),
+    startUsageLogin: async ({ providerId }: { providerId: string }) =>
+      signIn(providerId, await login.promise),
+    cancelUsageLogin: vi.fn(async () => login.resolve(false)),
+    submitUsageApiKey: async ({ providerId, apiKey }: { providerId: string; apiKey: string }) =>
+      signIn(providerId, apiKey === 'good key'),
+    clearUsageLogin: async ({ providerId }: { providerId: string }) => {
+      signedIn[providerId] = false
+    },
+  }
+  globalThis.quorvane = host as never
+  return { host, finishLogin: () => login.resolve(true) }
+}
+
+beforeEach(() => {
+  const usage = { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: [] }
+  useSharedSettingsStore.setState({ usage })
+  useProviderUsageStore.setState({ snapshots: {} })
+  useUsagePanelStore.setState({ preferredProviderId: null })
+})
+afterEach(() => void vi.useRealTimers())
+
+const row = (id: string) => page.elementLocator(document.querySelector(`[data-usage-provider-id="${id}"]`)!)
+
+it('draws limits, projects them, and keeps the time until a reset true', async () => {
+  const resetsAt = Date.now() + 84 * HOUR_MS + 30_000
+  installHost({ claude: { windows: [{ id: 'weekly', label: 'Week', usedPercent: 80, resetsAt }] } })
+  await render(<UsagePanel />)
+  await expect.element(row('claude')).toHaveTextContent('3d 12h · 80%')
+  await expect.element(row('claude')).toHaveTextContent('Runs out in 21h')
+  await expect.element(row('codex')).toHaveTextContent('No usage data yet')
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(resetsAt - 2 * HOUR_MS)
+  useUsagePanelStore.getState().requestRefresh()
+  await expect.element(row('claude')).toHaveTextContent('2h 0m · 80%')
+  clock.mockRestore()
+})
+
+it('signs in with a key, keeps a refused one, and signs out again', async () => {
+  const windows = [{ id: 'weekly', label: 'Week', usedPercent: 5 }]
+  installHost({ kimi: { status: 'auth-missing', windows: [] }, zai: { windows } })
+  await render(<UsagePanel />)
+  const field = row('kimi').getByLabelText('Kimi Code API key')
+  const save = row('kimi').getByRole('button', { name: 'Save' })
+  await field.fill('   ')
+  await expect.element(save).toBeDisabled()
+  await field.fill('bad key')
+  await save.click()
+  await expect.element(save).toBeEnabled()
+  await expect.element(field).toHaveValue('bad key')
+  await field.fill(' good key ')
+  await save.click()
+  await expect.element(row('kimi')).toHaveTextContent('No limits reported')
+  await row('kimi').getByRole('button', { name: 'Sign out of Kimi Code' }).click()
+  await expect.element(row('kimi').getByLabelText('Kimi Code API key')).toHaveValue('')
+})
+
+it('gives a sign-in up when its browser is closed, and only then', async () => {
+  const { host } = installHost({ copilot: { status: 'auth-missing' } })
+  await render(<UsagePanel />)
+  await row('copilot').getByRole('button', { name: 'Sign in' }).click()
+  await expect.poll(() => usePanelStore.getState().browserOverlayOpen).toBe(true)
+  usePanelStore.getState().setBrowserOverlayOpen(false)
+  await expect.element(row('copilot').getByRole('button', { name: 'Sign in' })).toBeEnabled()
+  expect(host.cancelUsageLogin).toHaveBeenCalledOnce()
+
+  const second = installHost({ copilot: { status: 'auth-missing' } })
+  await row('copilot').getByRole('button', { name: 'Sign in' }).click()
+  second.finishLogin()
+  await expect
+    .element(row('copilot').getByRole('button', { name: 'Sign out of GitHub Copilot' }))
+    .toBeVisible()
+  expect(usePanelStore.getState().browserOverlayOpen).toBe(false)
+  expect(second.host.cancelUsageLogin).not.toHaveBeenCalled()
+})
