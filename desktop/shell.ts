@@ -1,5 +1,6 @@
 import type { RunningHost } from '../host/startHost.ts'
 import type { StandaloneAttachInfo } from '../renderer/contracts/records/hosts/attach.ts'
+import type { LinkServer } from './link/listenForLinks.ts'
 import type { System } from './system/createSystem.ts'
 import type { Windows } from './windows/openWindows.ts'
 import type { QuickComposer } from './windows/quickComposer.ts'
@@ -10,6 +11,7 @@ import type { ThreadWindows } from './windows/threadWindows.ts'
 /** What the rows of the shell's tables work with. */
 export type Shell = {
   host: RunningHost
+  links: LinkServer
   dataDir: string
   /** Only where the windows belong to a host that runs on its own. */
   attachInfo?: () => Promise<StandaloneAttachInfo>

@@ -50,6 +50,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const windows = () => current!
   const shell: Shell = {
     ...options,
+    links,
     windows,
     system: createSystem(options.runner),
     bounds: openSavedBounds(join(dataDir, 'window-bounds.json')),

@@ -44,16 +44,18 @@ journey(
     // As when the app comes back to the front. A look for updates that runs already may have seen the old one.
     const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('online')))
     await expect
-      .poll(() =>
-        comeBack().then(
-          () => buildOf(page),
-          () => '',
-        ),
+      .poll(
+        () =>
+          comeBack().then(
+            () => buildOf(page),
+            () => '',
+          ),
+        { interval: 2000 },
       )
       .toBe(next)
     await ready()
     await expect
-      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())))
+      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())), { interval: 2000 })
       .toEqual([`quorvane-pwa-${next}`])
     await page.waitForTimeout(3000) // Long enough for a second reload to begin.
     expect(loads).toBe(1)

@@ -28,7 +28,7 @@ journey(
     await page.getByText('Read threads and terminals, change nothing.').waitFor()
     const watcher = await app.openAnother('phone', await scanPairingCode(app))
     await watcher.openThread(world.threads.finished)
-    await watcher.page.getByText('Find my way around the shop').first().waitFor()
+    await watcher.page.getByText('That was the tour.').waitFor()
 
     await press(page.getByText('Paired devices').first())
     const devices = page.getByRole('listitem').filter({ hasText: 'Android' })

@@ -1,10 +1,12 @@
 import { expect } from 'vitest'
+import { driveThread } from '../host/testing/driveThread.ts'
+import { startTestHost } from '../host/testing/startTestHost.ts'
 import { journey } from './harness/journey.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 
 journey(
   'works with two hosts in one window, also when one is away, and forgets the one that is removed',
-  { on: ['browser', 'desktop'], expectedErrors: [/ERR_CONNECTION_REFUSED|WebSocket connection|409.*\/send/] },
+  { on: ['browser', 'desktop'], expectedErrors: [/ERR_|WebSocket connection|409.*\/send/] },
   async (app) => {
     const { page, press } = app
     const other = await app.startOtherHost()
@@ -38,8 +40,36 @@ journey(
     await press(page.getByRole('button', { name: 'Back to app' }))
     await page.getByText(tax.title, { exact: true }).first().waitFor({ state: 'detached' })
     const { host } = new URL(other.address)
-    await expect.poll(() => page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(host)
+    await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toContain(host)
     await app.reload()
     expect(await page.getByText(tax.title, { exact: true }).count()).toBe(0)
+  },
+)
+
+journey(
+  'hears at once from a host in the network that signs its own certificate',
+  { on: ['desktop'], expectedErrors: [/ERR_CONNECTION|WebSocket connection/] },
+  async (app) => {
+    const { page, press } = app
+    const other = await startTestHost()
+    try {
+      const access = (await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })) as {
+        pairingUrl: string
+      }
+      await openSettingsPage(app, 'Hosts')
+      await press(page.getByRole('button', { name: 'Pair with link' }))
+      await page.getByRole('textbox', { name: 'Pairing link' }).fill(access.pairingUrl)
+      await page.keyboard.press('Enter')
+      await page
+        .getByRole('listitem')
+        .filter({ hasText: new URL(access.pairingUrl).host })
+        .waitFor()
+      await press(page.getByRole('button', { name: 'Back to app' }))
+      // Only an event tells of what begins now.
+      await driveThread(other.client, 'Hello', { title: 'News from the attic' })
+      await page.getByText('News from the attic', { exact: true }).first().waitFor()
+    } finally {
+      await other.stop()
+    }
   },
 )

@@ -7,6 +7,7 @@ import {
   ThreadWindowInfoSchema,
 } from '../../renderer/contracts/shell/windows.ts'
 import type { HttpBridgeOpenRequest } from '../../renderer/contracts/wire/httpBridge.ts'
+import { RelayRequestSchema, relaySocket } from '../httpBridge/relaySocket.ts'
 import type { WindowMembers } from '../preload/createHostObject.ts'
 import type { HostValues } from '../preload/preloadValues.ts'
 import type { Shell } from '../shell.ts'
@@ -33,6 +34,7 @@ export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
   reloadRenderer: (_, { window }) => window.reload(),
+  relayHostSocket: (request, { shell }) => relaySocket(shell.links, RelayRequestSchema.parse(request)),
   checkForUpdate: (_, { link }) => link.send('onUpdateStatus', { type: 'error', message: NO_UPDATER }),
   installUpdate: () => Promise.reject(new Error(NO_UPDATER)),
 

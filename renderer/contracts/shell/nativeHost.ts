@@ -14,6 +14,12 @@ import type {
 } from './sideChat.ts'
 import type { QuickComposerLaunch, ThreadOpenRequest, ThreadWindowInfo, WindowKind } from './windows.ts'
 
+/** One socket to a host, which the shell has opened: to be taken up at the address, with the secret as subprotocol. */
+export interface HostSocketRelay {
+  address: string
+  secret: string
+}
+
 export type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 /** Any host's events; `space` says which numbers `sequence` may be compared with. */
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
@@ -39,6 +45,9 @@ export interface NativeHost {
   posthogHost: string
   posthogKey: string
   telemetryHardDisabled: boolean
+
+  /** For hosts that sign their own certificate: pages can't open sockets to them. */
+  relayHostSocket: (request: { url: string; certFingerprint: string }) => Promise<HostSocketRelay>
 
   onSupervisorEvent: Subscription<SupervisorEventArgs>
   onBackendSupervisorReset: Subscription<[]>

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import { readBridge } from '../../runtime/bridge.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { remoteHttpBridgeFetch } from '../../runtime/httpBridge/remoteHttpBridgeFetch.ts'
 import { ports as runtimePorts } from '../../runtime/ports.ts'
@@ -24,8 +25,16 @@ const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
   runtimePorts.transportPolicy?.client(endpoint, accessToken) ??
   new RemoteHostClient(endpoint, accessToken, remoteHttpBridgeFetch)
 
-export const createRemoteSocket: SocketFactory = async (url) =>
-  runtimePorts.transportPolicy?.socket(url) ?? new WebSocket(url)
+const createRemoteSocket: SocketFactory = async (url) => {
+  if (runtimePorts.transportPolicy) return runtimePorts.transportPolicy.socket(url)
+  const { origin } = new URL(url.replace(/^ws/, 'http'))
+  const { certFingerprint } =
+    remoteServers.getState().servers.find(({ endpoint }) => endpoint === origin) ?? {}
+  const relay = certFingerprint && readBridge()?.relayHostSocket
+  if (!relay || !url.startsWith('wss:')) return new WebSocket(url)
+  const { address, secret } = await relay({ url, certFingerprint })
+  return new WebSocket(address, secret)
+}
 
 const initialLiveState: LiveServersState = {
   runtime: {},
