@@ -1,5 +1,6 @@
 import { createBrowserModule } from './browser/browserModule.ts'
 import { createCatalogModule } from './catalog/catalogModule.ts'
+import { createDevicesModule } from './devices/devicesModule.ts'
 import { createContentModule } from './content/contentModule.ts'
 import { createEnvironmentsModule } from './environments/environmentsModule.ts'
 import { createFilesModule } from './files/filesModule.ts'
@@ -38,4 +39,5 @@ export const modules: readonly CreateHostModule[] = [
   createPushModule,
   createWindowModule,
   createBrowserModule,
+  createDevicesModule,
 ]

@@ -1,0 +1,113 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { findProgram } from '../../bin/programs.mjs'
+import type { DeviceInventory, DeviceSession } from '../../renderer/contracts/records/hosts/device.ts'
+import { startStandInDevice } from '../testing/startStandInDevice.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+import { describeScreen } from './describeScreen.ts'
+
+const adb = findProgram('adb')
+
+/** As large as a phone's, and empty: only its header is read. */
+const PICTURE = Buffer.alloc(64)
+PICTURE.writeUInt32BE(0x89504e47, 0)
+PICTURE.writeUInt32BE(1000, 16)
+PICTURE.writeUInt32BE(2000, 20)
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+/** A server of its own: the machine's may know real devices. */
+async function startAdb(program: string): Promise<void> {
+  const home = mkdtempSync(join(tmpdir(), 'quorvane-adb-'))
+  const port = String(await freePort())
+  const before = { HOME: process.env.HOME, ANDROID_ADB_SERVER_PORT: process.env.ANDROID_ADB_SERVER_PORT }
+  Object.assign(process.env, { HOME: home, ANDROID_ADB_SERVER_PORT: port })
+  const server = spawn(program, ['-P', port, 'nodaemon', 'server'], { stdio: 'ignore' })
+  onTestFinished(async () => {
+    for (const [name, value] of Object.entries(before)) {
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+    }
+    const ended = new Promise((resolve) => server.once('exit', resolve))
+    server.kill('SIGKILL')
+    await ended
+    rmSync(home, { recursive: true, force: true })
+  })
+}
+
+it.skipIf(!adb)(
+  'lends a device to a thread: pictures, taps, and texts that its shell must not run',
+  async () => {
+    await startAdb(adb!)
+    const device = await startStandInDevice((line) => (line.startsWith('screencap') ? PICTURE : ''))
+    onTestFinished(device.close)
+    await expect.poll(() => execFileSync(adb!, ['connect', device.address]).toString()).toMatch(/connected/)
+    const host = await startTestHost({ agentPath: [dirname(adb!), process.env.PATH].join(delimiter) })
+
+    await expect
+      .poll(() => host.client.get<DeviceInventory>('/api/devices'))
+      .toMatchObject({ devices: [{ id: device.address, state: 'running' }] })
+    const { generation } = await host.client.get<DeviceInventory>('/api/devices')
+    const attach = (access: string) =>
+      host.client.post<DeviceSession>('/api/threads/t1/devices', {
+        version: 1,
+        generation,
+        deviceId: device.address,
+        access,
+        agentAccess: 'none',
+      })
+    const session = await attach('control')
+    const base = `/api/threads/t1/devices/${session.id}`
+    const act = (action: object) => host.client.post(`${base}/actions`, action)
+
+    const frame = await host.client.get<{ id: string }>(`${base}/frame`)
+    await act({ kind: 'tap', frameId: frame.id, x: 0.5, y: 0.25 })
+    await act({ kind: 'text', text: "it's a; reboot" })
+    await act({
+      kind: 'control',
+      version: 1,
+      control: { type: 'openUrl', url: 'https://a.example/?a=1&b=$(id)' },
+    })
+    expect(device.ran.slice(-3)).toEqual([
+      'input tap 500 500',
+      String.raw`input text 'it'\''s%sa;%sreboot'`,
+      "am start -a android.intent.action.VIEW -d 'https://a.example/?a=1&b=$(id)'",
+    ])
+
+    const viewer = await attach('view')
+    const looked = host.client.post(`/api/threads/t1/devices/${viewer.id}/actions`, {
+      kind: 'key',
+      key: 'home',
+    })
+    await expect(looked).rejects.toMatchObject({ status: 403 })
+    await host.client.post(`${base}/detach`)
+    await expect(act({ kind: 'key', key: 'home' })).rejects.toMatchObject({ status: 404 })
+    await expect(host.client.post('/api/threads/t1/devices/adopt')).resolves.toEqual({ session: null })
+  },
+)
+
+it('says what is missing where there is no adb', async () => {
+  const host = await startTestHost()
+  await expect(host.client.get('/api/devices')).resolves.toMatchObject({
+    platforms: [{ platform: 'android', status: 'missing_sdk' }, { platform: 'ios' }],
+    devices: [],
+  })
+})
+
+it('describes a screen by what can be read and pressed', () => {
+  const xml = `<?xml version='1.0'?><hierarchy rotation="0"><node class="android.widget.FrameLayout" text="">
+    <node class="android.widget.TextView" text="Cart &amp; more" /><node class="android.view.View">
+    <node class="android.widget.Button" text="" content-desc="Pay" clickable="true" /></node></node></hierarchy>
+    UI hierchary dumped to: /dev/tty`
+  expect(describeScreen(xml)).toBe('TextView "Cart & more"\nButton "Pay" (clickable)')
+})

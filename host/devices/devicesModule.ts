@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto'
+import * as z from 'zod'
+import {
+  type DeviceActionRequest,
+  DeviceActionRequestSchema,
+  type DeviceActionResult,
+  DeviceAttachRequestSchema,
+  type DeviceEntry,
+  type DeviceFrame,
+  type DeviceInventory,
+  type DeviceSession,
+} from '../../renderer/contracts/records/hosts/device.ts'
+import type { HostContext } from '../hostContext.ts'
+import type { HostModule } from '../hostModule.ts'
+import { HostError, notFound } from '../http/hostError.ts'
+import { get, post } from '../http/route.ts'
+import { type Adb, findAdb, quoteForDevice } from './adb.ts'
+import { controlDevice } from './controlDevice.ts'
+import { describeScreen } from './describeScreen.ts'
+import { parseDevices } from './listDevices.ts'
+
+type Held = DeviceSession & { threadId: string; frame?: { id: string; width: number; height: number } }
+
+/** These requests say all in their path. */
+const AnyBody = z.unknown()
+
+const KEYS = { home: 3, back: 4, enter: 66, backspace: 67 }
+
+/** Android devices and emulators, which the host lends to threads. Their pictures are still ones. */
+export function createDevicesModule({ agentPath, signals }: HostContext): HostModule {
+  const sessions = new Map<string, Held>()
+  let generation = 0
+  let known = ''
+
+  function requireAdb(): Adb {
+    const adb = findAdb(agentPath)
+    if (adb) return adb
+    throw new HostError(503, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
+  }
+
+  async function readInventory(): Promise<DeviceInventory> {
+    const ios = { platform: 'ios', status: 'unsupported_host' } as const
+    const adb = findAdb(agentPath)
+    if (!adb)
+      return { generation, platforms: [{ platform: 'android', status: 'missing_sdk' }, ios], devices: [] }
+    try {
+      const devices = parseDevices((await adb(['devices', '-l'])).toString('utf8'))
+      const ids = devices.map(({ id }) => id).join()
+      if (ids !== known) generation += 1
+      known = ids
+      return { generation, platforms: [{ platform: 'android', status: 'ready' }, ios], devices }
+    } catch (error) {
+      const diagnostic = error instanceof Error ? error.message : String(error)
+      return {
+        generation,
+        platforms: [{ platform: 'android', status: 'unavailable', diagnostic }, ios],
+        devices: [],
+      }
+    }
+  }
+
+  function requireSession({ threadId, sessionId }: { threadId: string; sessionId: string }): Held {
+    const session = sessions.get(sessionId)
+    if (session?.threadId === threadId) return session
+    throw notFound('This device session has ended.')
+  }
+
+  const shellOf = ({ id }: DeviceEntry) => {
+    const adb = requireAdb()
+    return async (line: string) => (await adb(['-s', id, 'shell', line])).toString('utf8')
+  }
+
+  async function takeFrame(session: Held, signal: AbortSignal): Promise<DeviceFrame> {
+    const picture = await requireAdb()(['-s', session.device.id, 'exec-out', 'screencap', '-p'], signal)
+    if (picture.readUInt32BE(0) !== 0x89504e47) {
+      throw new HostError(502, 'no_picture', 'The device sent no picture of its screen.')
+    }
+    const id = randomUUID()
+    session.frame = { id, width: picture.readUInt32BE(16), height: picture.readUInt32BE(20) }
+    return { id, mimeType: 'image/png', base64: picture.toString('base64') }
+  }
+
+  async function act(session: Held, action: DeviceActionRequest): Promise<DeviceActionResult> {
+    if (session.access !== 'control') {
+      throw new HostError(403, 'view_only', 'This session may only look at the device.')
+    }
+    const shell = shellOf(session.device)
+    /** Shares of the picture as pixels of the screen, which may have been turned since. */
+    const pixels = (x: number, y: number) => {
+      if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for a picture of the screen first.')
+      return `${Math.round(x * session.frame.width)} ${Math.round(y * session.frame.height)}`
+    }
+    switch (action.kind) {
+      case 'start':
+        return {}
+      case 'control':
+        return { controls: await controlDevice(shell, action.control) }
+      case 'key':
+        await shell(`input keyevent ${KEYS[action.key]}`)
+        return {}
+      case 'tap':
+        await shell(`input tap ${pixels(action.x, action.y)}`)
+        return {}
+      case 'swipe': {
+        const way = `${pixels(action.x, action.y)} ${pixels(action.endX, action.endY)}`
+        await shell(`input swipe ${way} ${action.durationMs}`)
+        return {}
+      }
+      case 'text':
+        // The program takes this mark for a blank, and a blank for the end of the text.
+        await shell(`input text ${quoteForDevice(action.text.replaceAll(' ', '%s'))}`)
+        return {}
+    }
+  }
+
+  const stopListening = signals.onThreadRemoved((threadId) => {
+    for (const session of sessions.values()) if (session.threadId === threadId) sessions.delete(session.id)
+  })
+
+  const path = '/api/threads/:threadId/devices/:sessionId'
+  return {
+    capabilities: { deviceWorkspace: { versions: [1] } },
+    routes: [
+      get('/api/devices', 'session:read', readInventory),
+      post('/api/threads/:threadId/devices', 'session:operate', DeviceAttachRequestSchema, async (call) => {
+        const { deviceId, access, generation: seen } = call.body
+        const inventory = await readInventory()
+        const device = inventory.devices.find(({ id }) => id === deviceId)
+        if (!device) throw notFound('This device is no longer connected.')
+        if (seen !== inventory.generation) {
+          throw new HostError(409, 'devices_changed', 'The list of devices has changed. Read it again.')
+        }
+        const session: DeviceSession = { id: randomUUID(), access, generation, device }
+        sessions.set(session.id, { ...session, threadId: call.params.threadId })
+        return session
+      }),
+      // Agents have no tools for devices, so there is never a session of theirs to take over.
+      post('/api/threads/:threadId/devices/adopt', 'session:operate', AnyBody, () => ({ session: null })),
+      get(`${path}/frame`, 'session:operate', ({ params, signal }) =>
+        takeFrame(requireSession(params), signal),
+      ),
+      get(`${path}/accessibility`, 'session:operate', async ({ params, signal }) => {
+        const { device } = requireSession(params)
+        const args = ['-s', device.id, 'exec-out', 'uiautomator', 'dump', '/dev/tty']
+        return { text: describeScreen((await requireAdb()(args, signal)).toString('utf8')) }
+      }),
+      post(`${path}/actions`, 'session:operate', DeviceActionRequestSchema, ({ params, body }) =>
+        act(requireSession(params), body),
+      ),
+      post(`${path}/detach`, 'session:operate', AnyBody, ({ params }) => {
+        requireSession(params)
+        sessions.delete(params.sessionId)
+      }),
+    ],
+    close: stopListening,
+  }
+}

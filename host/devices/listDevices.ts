@@ -1,0 +1,24 @@
+import type { DeviceEntry } from '../../renderer/contracts/records/hosts/device.ts'
+import { DEVICE_CONTROLS } from './controlDevice.ts'
+
+/** Reads `adb devices -l`. A device that is offline or has not allowed this machine shows as not yet running. */
+export function parseDevices(output: string): DeviceEntry[] {
+  return output.split('\n').flatMap((line) => {
+    const [, id, state, details = ''] =
+      /^(\S+)\s+(device|offline|unauthorized|authorizing|connecting)\b(.*)$/.exec(line) ?? []
+    if (!id) return []
+    const model = /\bmodel:(\S+)/.exec(details)?.[1]?.replaceAll('_', ' ')
+    const isRunning = state === 'device'
+    return [
+      {
+        id,
+        name: state === 'unauthorized' ? `${model ?? id} (allow this computer on the device)` : (model ?? id),
+        platform: 'android' as const,
+        state: isRunning ? ('running' as const) : ('starting' as const),
+        input: isRunning,
+        accessibility: isRunning,
+        ...(isRunning && { controls: { actions: DEVICE_CONTROLS } }),
+      },
+    ]
+  })
+}

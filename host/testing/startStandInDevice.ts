@@ -1,0 +1,69 @@
+import { createServer, type Socket } from 'node:net'
+import type { AddressInfo } from 'node:net'
+
+const HEADER_BYTES = 24
+const COMMANDS = {
+  connect: 0x4e584e43,
+  open: 0x4e45504f,
+  okay: 0x59414b4f,
+  write: 0x45545257,
+  close: 0x45534c43,
+}
+
+/**
+ * An Android device as far as the real `adb` can tell: it takes lines for its shell and answers what it was told to.
+ * `ran` holds the lines exactly as they arrived.
+ */
+export async function startStandInDevice(answer: (line: string) => Buffer | string) {
+  const ran: string[] = []
+  const server = createServer((socket) => {
+    let waiting = Buffer.alloc(0)
+    let lastId = 0
+    socket.on('error', () => socket.destroy())
+    socket.on('data', (data) => {
+      waiting = Buffer.concat([waiting, data])
+      while (waiting.length >= HEADER_BYTES) {
+        const length = waiting.readUInt32LE(12)
+        if (waiting.length < HEADER_BYTES + length) return
+        const [command, sender] = [waiting.readUInt32LE(0), waiting.readUInt32LE(4)]
+        const payload = waiting.subarray(HEADER_BYTES, HEADER_BYTES + length)
+        waiting = waiting.subarray(HEADER_BYTES + length)
+        if (command === COMMANDS.connect) {
+          send(
+            socket,
+            COMMANDS.connect,
+            0x01000000,
+            256 * 1024,
+            Buffer.from('device::ro.product.model=Pixel_8;\0'),
+          )
+        } else if (command === COMMANDS.open) {
+          lastId += 1
+          const line = payload
+            .toString('utf8')
+            .replace(/\0$/, '')
+            .replace(/^(?:shell|exec):/, '')
+          ran.push(line)
+          send(socket, COMMANDS.okay, lastId, sender)
+          const told = Buffer.from(answer(line))
+          if (told.length > 0) send(socket, COMMANDS.write, lastId, sender, told)
+          send(socket, COMMANDS.close, lastId, sender)
+        }
+      }
+    })
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    ran,
+    close: () => void server.close(),
+  }
+}
+
+function send(socket: Socket, command: number, from: number, to: number, payload = Buffer.alloc(0)): void {
+  const header = Buffer.alloc(HEADER_BYTES)
+  const sum = payload.reduce((total, byte) => total + byte, 0)
+  for (const [index, value] of [command, from, to, payload.length, sum, ~command >>> 0].entries()) {
+    header.writeUInt32LE(value >>> 0, index * 4)
+  }
+  socket.write(Buffer.concat([header, payload]))
+}
