@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type {
@@ -12,7 +13,8 @@ import { type TestFolder, testFolder, testRepository } from '../git/testReposito
 import { driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import type { TestClient } from '../testing/testClient.ts'
+import { startHostProcess } from '../testing/startHostProcess.ts'
+import { createTestClient, type TestClient } from '../testing/testClient.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let source: TestHost
@@ -50,12 +52,18 @@ async function startThread() {
   return thread
 }
 
+type Destination = { client: TestClient; projectId: string }
+
 /** Carries the package as a client does, up to the commit. */
-async function carry(threadId: string, change: (bytes: Buffer) => Buffer = (bytes) => bytes) {
+async function carry(
+  threadId: string,
+  change: (bytes: Buffer) => Buffer = (bytes) => bytes,
+  { client, projectId }: Destination = { client: destination.client, projectId: targetProject },
+) {
   const transferId = randomUUID()
-  const { haves } = await ask(destination.client, {
+  const { haves } = await ask(client, {
     kind: 'plan',
-    projectId: targetProject,
+    projectId,
     repoIdentities: [],
   })
   const packed = await ask(source.client, { kind: 'export', transferId, threadId, haves })
@@ -64,9 +72,9 @@ async function carry(threadId: string, change: (bytes: Buffer) => Buffer = (byte
     const { data } = await ask(source.client, { kind: 'read', transferId, offset, length: 10_000 })
     const bytes = change(Buffer.from(data, 'base64'))
     const query = new URLSearchParams({ offset: `${offset}`, total: `${total}`, sha256 })
-    const answer = await fetch(`${destination.address}/api/thread-transfers/${transferId}/package?${query}`, {
+    const answer = await fetch(`${client.address}/api/thread-transfers/${transferId}/package?${query}`, {
       method: 'POST',
-      headers: { authorization: `Bearer ${destination.client.accessToken}` },
+      headers: { authorization: `Bearer ${client.accessToken}` },
       body: new Uint8Array(bytes),
     })
     expect(await answer.json()).toEqual({ received: offset + bytes.length })
@@ -77,7 +85,7 @@ async function carry(threadId: string, change: (bytes: Buffer) => Buffer = (byte
     kind: 'commit',
     transferId,
     threadId: threadIdThere,
-    projectId: targetProject,
+    projectId,
     byteLength: total,
     sha256,
   }
@@ -163,6 +171,38 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
   expect(clone.git('for-each-ref')).toBe(refs)
   expect(clone.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
   expect(readdirSync(join(destination.dataDir, 'transfers', 'incoming'))).toEqual([])
+})
+
+it('has all of a thread or nothing when the destination is killed at any moment', async () => {
+  const thread = await startThread()
+  const dataDir = mkdtempSync(join(home, 'killed-'))
+  const start = () => startHostProcess(dataDir, { ...process.env, HOME: home })
+  let host = await start()
+  const client = await createTestClient(host.address, host.credential)
+  const there = { client, projectId: await addProject(client, clone.path) }
+  const count = (...args: string[]) =>
+    clone
+      .git(...args)
+      .trim()
+      .split('\n').length
+  const branches = count('branch')
+
+  for (const moment of [30, 120, 300, 600]) {
+    const { commit } = await carry(thread.threadId, undefined, there)
+    const answer = ask(client, commit).catch(() => undefined)
+    await wait(moment)
+    await host.kill()
+    await answer
+    host = await start()
+    client.address = host.address
+    // The first step waits until the host has looked after what the last one left.
+    await ask(client, { kind: 'plan', projectId: there.projectId, repoIdentities: [] })
+    const { threads } = await client.get<{ threads: Thread[] }>('/api/snapshot')
+    expect(threads.filter(({ worktreePath }) => existsSync(worktreePath ?? ''))).toHaveLength(threads.length)
+    expect(count('worktree', 'list')).toBe(1 + threads.length)
+    expect(count('branch')).toBe(branches + threads.length)
+  }
+  await host.kill()
 })
 
 it('says why a thread cannot go', async () => {
