@@ -47,8 +47,8 @@ journey(
 
     const second = await askToMove(app, finished.title)
     await other.end()
-    await press(second.getByRole('button', { name: 'Move', exact: true }))
-    await second.getByRole('alert').first().waitFor()
+    await second.getByText(/is offline\. Connect it first\./).waitFor()
+    expect(await second.getByRole('button', { name: 'Move', exact: true }).isDisabled()).toBe(true)
     await press(second.getByRole('button', { name: 'Cancel' }))
     expect(await world.readThread(finished)).toMatchObject({ archived: false, status: 'finished' })
   },

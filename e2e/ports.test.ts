@@ -29,7 +29,7 @@ journey('forwards a port to a page that never runs on the client’s origin', {}
     const { page, press } = app
     await openPorts(app)
     const opened = page.context().waitForEvent('page')
-    await press(page.getByRole('button', { name: `Forward port ${port}` }))
+    await press(page.getByRole('button', { name: `Forward localhost:${port}` }))
     const site = await opened
     await site.getByText(/^http/).waitFor()
     const { origin } = new URL(site.url())
@@ -38,7 +38,7 @@ journey('forwards a port to a page that never runs on the client’s origin', {}
 
     await press(page.getByRole('button', { name: `Actions for port ${port}` }))
     await press(page.getByRole('menuitem', { name: 'Stop forwarding' }))
-    await page.getByRole('button', { name: `Forward port ${port}` }).waitFor()
+    await page.getByRole('button', { name: `Forward localhost:${port}` }).waitFor()
     await expect(site.reload()).rejects.toThrow()
   }),
 )

@@ -15,11 +15,11 @@ export function DetectedPortRow({ port, compact, busy, onForward }: DetectedProp
     <button
       type="button"
       disabled={busy}
-      aria-label={t('Forward port {port}', { port: String(port.port) })}
       className={compact ? 'm-sheet-action' : WIDE_ROW}
       onClick={onForward}
     >
       <RowIcon isBusy={busy} icon={<Plug />} />
+      <span className="sr-only">{t('Forward')}</span>
       <span className="tabular-nums">localhost:{port.port}</span>
       {label && <span className="min-w-0 truncate text-muted">{label}</span>}
     </button>
