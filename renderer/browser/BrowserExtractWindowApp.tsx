@@ -1,4 +1,5 @@
 import { AppProvider } from '../frame/provider/AppProvider.tsx'
+import { useWindowSurfaceTracking } from '../shell/analytics/useProductViewTracking.ts'
 import { useKeybindingDispatcher } from '../shell/keys/useKeybindingDispatcher.ts'
 import { BrowserPanel } from './panel/BrowserPanel.tsx'
 import { useBrowserSync } from './useBrowserSync.ts'
@@ -7,6 +8,7 @@ import { useBrowserSync } from './useBrowserSync.ts'
 export function BrowserExtractWindowApp() {
   useBrowserSync()
   useKeybindingDispatcher()
+  useWindowSurfaceTracking('browser_extracted')
   return (
     <AppProvider contentReady syncWindowChrome={false}>
       <main className="h-full overflow-hidden bg-content">
