@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { createProxyServer } from 'httpxy'
 import { HEADERS, PARENT_TICKET_QUERY } from '../../renderer/contracts/wire/names.ts'
 import type { PassThrough } from '../hostModule.ts'
@@ -17,9 +18,13 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 /** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
+  const sockets = new Map<Duplex, string>()
+  sessions.onRevoked((sessionId) => {
+    for (const [socket, owner] of sockets) if (owner === sessionId) socket.destroy()
+  })
 
   /** Answers where the request goes, and leaves nothing of ours in it. */
-  function admit(request: IncomingMessage): string {
+  function admit(request: IncomingMessage): { target: string; sessionId: string } {
     const url = requestUrl(request)
     const { id, rest } = parseEnvironmentPath(url.pathname)!
     const given = request.headers[HEADERS.parentAuthorization]
@@ -28,7 +33,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     if (session) requireScope(session, 'session:read')
     const { socket, media } = PARENT_TICKET_QUERY
     const ticket = url.searchParams.get(socket) ?? url.searchParams.get(media)
-    if (!session && !tickets.admits(id, ticket)) {
+    const sessionId = session?.id ?? tickets.ownerOf(id, ticket)
+    if (sessionId === undefined) {
       throw new HostError(
         401,
         'unauthorized',
@@ -45,7 +51,7 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     // That host knows neither the page's origin nor this host's names.
     delete request.headers.origin
     request.url = rest + url.search
-    return `http://127.0.0.1:${port}`
+    return { target: `http://127.0.0.1:${port}`, sessionId }
   }
 
   return {
@@ -53,7 +59,7 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     async answer(request, response) {
       let target
       try {
-        target = admit(request)
+        target = admit(request).target
       } catch (error) {
         if (error instanceof HostError && error.status === 401) {
           response.setHeader(HEADERS.environmentAuthority, 'parent')
@@ -63,7 +69,9 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
       await proxy.web(request, response, { target }).catch(() => tellUnreachable(response))
     },
     async upgrade(request, stream, head) {
-      const target = admit(request)
+      const { target, sessionId } = admit(request)
+      sockets.set(stream, sessionId)
+      stream.once('close', () => sockets.delete(stream))
       if (stream instanceof Socket) await proxy.ws(request, stream, { target }, head)
     },
   }

@@ -13,8 +13,8 @@ export type ParentTickets = {
   issue(environmentId: string, session: Session): Ticket
   renew(environmentId: string, ticket: string): Ticket
   release(ticket: string): void
-  /** Also more than once: players ask for a file in pieces. */
-  admits(environmentId: string, ticket: string | null): boolean
+  /** The paired client that it was made for. It may come more than once: players ask for a file in pieces. */
+  ownerOf(environmentId: string, ticket: string | null): string | undefined
 }
 
 export function createParentTickets(sessions: Sessions): ParentTickets {
@@ -42,6 +42,7 @@ export function createParentTickets(sessions: Sessions): ParentTickets {
       return keep(ticket, grant)
     },
     release: (ticket) => void grants.delete(hashSecret(ticket)),
-    admits: (environmentId, ticket) => ticket !== null && find(environmentId, ticket) !== undefined,
+    ownerOf: (environmentId, ticket) =>
+      ticket === null ? undefined : find(environmentId, ticket)?.sessionId,
   }
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -16,9 +17,11 @@ import type { ParentAuthority } from './parentAuthority.ts'
 /** What the parent takes at present, and what this client has. */
 const tokens = { valid: 'first', held: 'first' }
 const session = { id: 's', scopes: SCOPES, expiresAt: Number.POSITIVE_INFINITY }
+let revoke: (sessionId: string) => void
 const sessions = {
   authenticate: (token: string) => (token === tokens.valid ? session : undefined),
   exists: () => true,
+  onRevoked: (listener: (id: string) => void) => void (revoke = listener),
 } as unknown as Sessions
 
 let child: TestHost
@@ -60,7 +63,7 @@ beforeEach(() => {
 const connect = (accessToken = child.client.accessToken) =>
   new EnvironmentSessionClient(endpoint, accessToken, parent as unknown as ParentAuthority)
 
-it("reaches the environment's own host, with requests and sockets", async () => {
+it("reaches the environment's own host, with requests and with sockets that end with the pairing", async () => {
   const client = connect()
   const address = client.websocketUrl(await client.websocketTicket())
   const socket = new WebSocket(address)
@@ -68,7 +71,9 @@ it("reaches the environment's own host, with requests and sockets", async () => 
     socket.once('message', resolve).once('error', reject),
   )
   expect(JSON.parse(frame.toString())).toMatchObject({ type: 'ready' })
-  socket.terminate()
+  const closed = once(socket, 'close')
+  revoke(session.id)
+  await closed
   const { desktopId } = await client.environment()
   expect(desktopId).toBe(
     (await child.client.get<{ desktopId: string }>('/.well-known/quorvane/environment')).desktopId,
