@@ -8,9 +8,12 @@ export const stops: Stops = {
     async reach(app) {
       const { page, press, setting } = app
       await showAccountLimits(app)
-      await press(
-        page.getByRole('button', { name: setting === 'phone' ? 'Usage' : 'Usage of Claude', exact: true }),
-      )
+      if (setting === 'phone') {
+        await press(page.getByRole('button', { name: 'More', exact: true }))
+        await press(page.getByText('Usage', { exact: true }).last())
+      } else {
+        await press(page.getByRole('button', { name: 'Usage of Claude', exact: true }))
+      }
       await page.getByText('ada@example.com').first().waitFor()
     },
   },
@@ -31,6 +34,7 @@ export const stops: Stops = {
     },
   },
   'news-line': {
+    on: ['browser', 'desktop'],
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: 'New thread', exact: true }).first())
       await page.locator('[data-news-item]').waitFor()

@@ -27,7 +27,7 @@ import { usesBrowserSessionForDetails } from '../usageProviders.ts'
 import { ProviderRefreshIntervalField } from './ProviderRefreshIntervalField.tsx'
 import { changeUsageSetting } from './UsageDisplaySettings.tsx'
 
-const ICON_BUTTON = 'size-6 min-w-6 [&_svg]:size-3.5'
+const ICON_BUTTON = 'size-6 min-w-6 pointer-coarse:size-10 pointer-coarse:min-w-10 [&_svg]:size-3.5'
 
 /** A provider that this host reads, with all that can be done about it. */
 export function UsageProviderSettingsRow({ id, label }: { id: string; label: string }) {
