@@ -20,12 +20,14 @@ export function answerToolRequest(
 
 function describeTools(host: HostContext, delegation: Delegation | undefined, gone: AbortSignal): McpServer {
   const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES.crossagents, version: host.appVersion })
+  const switchedOff = host.settings.read().disabledBuiltInMcpTools.crossagents ?? []
   function tool<Shape extends z.ZodRawShape>(
     name: string,
     description: string,
     shape: Shape,
     call: (lead: Delegation, input: z.infer<z.ZodObject<Shape>>) => unknown,
   ): void {
+    if (switchedOff.includes(name)) return
     const inputSchema: z.ZodObject = z.object(shape)
     const annotations = { readOnlyHint: /^(list|get|wait)_/.test(name) }
     // What a tool throws reaches the agent as that call's failure.

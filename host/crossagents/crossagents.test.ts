@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { ScriptStep } from '../agents/practice/script.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -132,7 +133,10 @@ describe('a member', () => {
 })
 
 it('answers only those who hold the token of a conversation that still runs', async () => {
-  const server = createToolServer({ appVersion: '1' } as HostContext)
+  const server = createToolServer({
+    appVersion: '1',
+    settings: { read: () => DEFAULT_SHARED_SETTINGS },
+  } as HostContext)
   const closing = new AbortController()
   const entry = await server.admit({ closed: closing.signal } as Delegation)
   if (!('url' in entry)) throw new Error('Not reached over HTTP.')

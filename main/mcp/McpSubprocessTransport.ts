@@ -1,7 +1,7 @@
 import type { ChildProcess, spawn } from 'node:child_process'
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
 import crossSpawn from 'cross-spawn'
-import { endProcessTree, guardProcessTree, processTreeEnds } from './endProcessTree.ts'
+import { endProcessTree, type ProcessGuard, processTreeEnds, startProcessGuard } from './endProcessTree.ts'
 import { FramedStdioTransport, type McpFraming } from './FramedStdioTransport.ts'
 
 type Server = { command: string; args: string[]; cwd?: string | undefined }
@@ -27,7 +27,7 @@ export class McpSubprocessTransport implements Transport {
   #child: ChildProcess | undefined
   #framed: FramedStdioTransport | undefined
   #closing: Promise<void> | undefined
-  #dismissGuard: (() => void) | undefined
+  #guard: ProcessGuard | undefined
   #isGone = false
 
   constructor(server: Server, options: Options) {
@@ -38,6 +38,7 @@ export class McpSubprocessTransport implements Transport {
   async start(): Promise<void> {
     const { command, args, cwd } = this.#server
     const { env, stderr = 'inherit', writeFraming } = this.#options
+    this.#guard = startProcessGuard()
     const child = (crossSpawn as unknown as typeof spawn)(command, args, {
       cwd,
       env,
@@ -46,8 +47,7 @@ export class McpSubprocessTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
-    // At once: this process may be killed before it hears that the server runs.
-    if (child.pid !== undefined) this.#dismissGuard = guardProcessTree(child.pid)
+    if (child.pid !== undefined) this.#guard.watch(child.pid)
     child.on('error', (error) => this.onerror?.(error)).once('close', this.#tellClosed)
     await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
     if (!child.stdin || !child.stdout) throw new Error('MCP subprocess pipes unavailable')
@@ -76,11 +76,11 @@ export class McpSubprocessTransport implements Transport {
   async #end(): Promise<void> {
     const child = this.#child
     await this.#framed?.close()
-    if (child?.pid === undefined) return
+    if (child?.pid === undefined) return this.#guard?.dismiss()
     child.stdin?.end()
     endProcessTree(child.pid)
     await processTreeEnds(child, KILL_AFTER_MS)
     endProcessTree(child.pid, 'SIGKILL')
-    this.#dismissGuard?.()
+    this.#guard?.dismiss()
   }
 }

@@ -1,4 +1,5 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /**
@@ -13,17 +14,24 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
   if (spawnSync('taskkill', ['/PID', String(pid), '/T', '/F'], options).status !== 0) trySignal(pid, signal)
 }
 
+export type ProcessGuard = { watch(pid: number): void; dismiss(): void }
+
 /**
  * Ends such a program with this process, also when that is killed and can do nothing any more: the guard's input closes
- * either way. Returns how to dismiss it.
+ * either way. Start it before the program, or a kill in between leaves that alone.
  */
-export function guardProcessTree(pid: number): () => void {
+export function startProcessGuard(): ProcessGuard {
   if (process.platform === 'win32') {
-    const end = () => endProcessTree(pid)
-    process.once('exit', end)
-    return () => process.off('exit', end)
+    let end: (() => void) | undefined
+    return {
+      watch(pid) {
+        end = () => endProcessTree(pid)
+        process.once('exit', end)
+      },
+      dismiss: () => void (end && process.off('exit', end)),
+    }
   }
-  const guard = spawn('/bin/sh', ['-c', 'read -r _; kill -s KILL -- "-$0"', String(pid)], {
+  const guard = spawn('/bin/sh', ['-c', 'read -r pid; read -r _; [ -z "$pid" ] || kill -s KILL -- "-$pid"'], {
     cwd: '/',
     env: {},
     stdio: ['pipe', 'ignore', 'ignore'],
@@ -31,7 +39,11 @@ export function guardProcessTree(pid: number): () => void {
   })
   // Without a shell, servers still hear that their input closes.
   guard.on('error', () => undefined).unref()
-  return () => void guard.kill('SIGKILL')
+  ;(guard.stdin as Socket).on('error', () => undefined).unref()
+  return {
+    watch: (pid) => void guard.stdin.write(`${pid}\n`),
+    dismiss: () => void guard.kill('SIGKILL'),
+  }
 }
 
 const LOOK_EVERY_MS = 10

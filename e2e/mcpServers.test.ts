@@ -1,0 +1,134 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { startSignInServer } from '../host/testing/startSignInServer.ts'
+import { journey } from './harness/journey.ts'
+import { addMcpServer, DOUGH, EVERYTHING, mcpServer, openMcpServers, program } from './steps/mcpServers.ts'
+import { scripted } from './world/world.ts'
+
+journey(
+  'adds a server, switches a tool off, and has an agent use the others',
+  { on: ['browser', 'desktop', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+    const field = (name: string) => page.getByRole('dialog').getByRole('textbox', { name })
+    await openMcpServers(app)
+    await press(button('Add server'))
+    await field('Name').fill('everything')
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
+    await page.getByRole('alert').filter({ hasText: 'Enter the command' }).waitFor()
+    await field('Command').fill(process.execPath)
+    await field('Arguments').fill(EVERYTHING.map((argument) => `"${argument}"`).join(' '))
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
+    const row = mcpServer(app, 'everything')
+    // Another machine's servers are only started when the user asks.
+    if (app.setting !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
+    await row.getByText('Connected').waitFor()
+    await press(row.getByRole('button', { name: '13 tools' }))
+    await press(page.getByRole('switch', { name: 'get-env' }).locator('xpath=ancestor::label'))
+    await expect
+      .poll(async () =>
+        JSON.stringify(await world.client.get('/api/settings/mcp-servers')).includes(
+          '"disabledTools":["get-env"]',
+        ),
+      )
+      .toBe(true)
+
+    const thread = await world.addThread({
+      title: 'Use a tool',
+      prompt: scripted(
+        'Use it',
+        { mcp: 'everything' },
+        { mcp: 'everything', tool: 'echo', input: { message: 'good morning' } },
+        { mcp: 'everything', tool: 'get-env' },
+      ),
+    })
+    const said = JSON.stringify(await world.client.get(`/api/threads/${thread.id}/history`))
+    expect(said).toMatch(/everything offers echo, get-annotated-message, get-res/)
+    expect(said).toContain('Echo: good morning')
+    expect(said).toContain('Tool disabled by Quorvane: get-env')
+  },
+)
+
+journey(
+  'signs in to a server on the page of its service, and out again',
+  {
+    on: ['browser', 'desktop'],
+    // The desktop opens pages in the system's browser. This one writes down what it is to open.
+    prepare: ({ bin }) =>
+      writeFile(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
+  },
+  async (app) => {
+    const { page, press, world, setting } = app
+    const service = await startSignInServer()
+    try {
+      await addMcpServer(world, { name: 'guarded', transport: { type: 'http', url: service.url } })
+      if (setting === 'desktop') await app.reload()
+      await openMcpServers(app)
+      const row = mcpServer(app, 'guarded')
+      if (setting !== 'desktop') await press(row.getByRole('button', { name: 'Check guarded' }))
+      await press(row.getByRole('button', { name: 'Sign in' }))
+      if (setting === 'desktop') {
+        const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
+        await expect.poll(opened).toContain('/authorize')
+        await fetch((await opened()).trim())
+      } else {
+        const link = page.getByRole('link', { name: 'Open the sign-in page' })
+        const lastPage = await fetch((await link.getAttribute('href')) ?? '')
+        await page.getByRole('textbox', { name: 'Address of the last page' }).fill(lastPage.url)
+        await press(page.getByRole('button', { name: 'Complete sign-in' }))
+        await press(row.getByRole('button', { name: /^Check guarded/ }))
+      }
+      await row.getByText('1 tool').waitFor()
+      await press(row.getByRole('button', { name: 'Sign out of guarded' }))
+      await row.getByText('Needs a sign-in').waitFor()
+    } finally {
+      service.close()
+    }
+  },
+)
+
+journey(
+  'shows the app of a tool, which asks its server for more',
+  { on: ['browser', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    await addMcpServer(world, { name: 'dough', transport: program(DOUGH) })
+    const prompt = scripted('Look', { mcp: 'dough', tool: 'show-dough', input: { loaves: 4 } })
+    await app.openThread(await world.addThread({ title: 'Look at the dough', prompt }))
+    const shown = page.frameLocator('[data-quorvane-mcp-app] iframe').frameLocator('iframe')
+    await shown.getByText('Dough for 4 loaves').waitFor()
+    await press(shown.getByRole('button', { name: 'How warm is it?' }))
+    await shown.getByText('27 °C').waitFor()
+  },
+)
+
+journey('takes over an exported list, and refuses a damaged one', { on: ['browser'] }, async (app) => {
+  const { page, press, world } = app
+  await openMcpServers(app)
+  async function importFile(text: string): Promise<void> {
+    const path = join(world.folder, 'servers.json')
+    await writeFile(path, text)
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      press(page.getByRole('button', { name: 'Import from a file' })),
+    ])
+    await chooser.setFiles(path)
+  }
+  await importFile('{"mcpServers": {"notes": {}}}')
+  await page.getByText('This file holds no valid MCP servers.').waitFor()
+  await importFile(JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }))
+  await mcpServer(app, 'docs').getByText('Off').waitFor()
+  await press(page.getByRole('button', { name: 'Delete notes' }))
+  await mcpServer(app, 'notes').waitFor({ state: 'detached' })
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    press(page.getByRole('button', { name: "Export this host's servers" })),
+  ])
+  expect(JSON.parse(await readFile(await download.path(), 'utf8'))).toEqual({
+    mcpServers: {
+      docs: { type: 'http', url: 'https://docs.example/mcp', timeoutMs: 30_000, enabled: false },
+    },
+  })
+})

@@ -1,0 +1,27 @@
+import { createRequire } from 'node:module'
+import { fileURLToPath } from 'node:url'
+import type { AppWindow } from '../harness/appWindow.ts'
+import type { World } from '../world/world.ts'
+import { goToSetting } from './settings.ts'
+
+const { resolve } = createRequire(import.meta.url)
+
+/** The protocol's own reference server, as a command. */
+export const EVERYTHING = [resolve('@modelcontextprotocol/server-everything/dist/index.js'), 'stdio']
+/** A server whose tool brings an app. */
+export const DOUGH = [fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))]
+
+export const openMcpServers = (app: AppWindow) => goToSetting(app, 'MCP servers', 'mcpServers.manage')
+
+/** The row of a server, on its page. */
+export const mcpServer = ({ page }: AppWindow, name: string) =>
+  page.getByRole('listitem', { name, exact: true })
+
+export const addMcpServer = ({ client }: World, server: { name: string; [member: string]: unknown }) =>
+  client.post('/api/settings/mcp-servers/command', {
+    kind: 'upsert',
+    scope: { kind: 'global' },
+    server: { id: server.name, timeoutMs: 60_000, ...server },
+  })
+
+export const program = (args: readonly string[]) => ({ type: 'stdio', command: process.execPath, args })
