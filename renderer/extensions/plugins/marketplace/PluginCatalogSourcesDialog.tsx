@@ -16,6 +16,7 @@ type Props = { controller: PluginMarketplace; onClose: () => void }
 export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
   const { result, busy, error, run } = controller
   const [address, setAddress] = useState('')
+  const [refreshingId, setRefreshingId] = useState<string>()
   const locale = useActiveLocale()
 
   async function add(): Promise<void> {
@@ -65,8 +66,12 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
                   </div>
                   <IconButton
                     label={t('Refresh {name}', { name })}
-                    isDisabled={busy}
-                    onPress={() => void run({ action: 'refresh', catalogId: id })}
+                    isPending={busy && refreshingId === id}
+                    isDisabled={busy && refreshingId !== id}
+                    onPress={() => {
+                      setRefreshingId(id)
+                      void run({ action: 'refresh', catalogId: id }).then(() => setRefreshingId(undefined))
+                    }}
                   >
                     <RefreshCw />
                   </IconButton>
@@ -87,15 +92,18 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
         </p>
         <div className="flex items-end gap-2">
           <TextField
+            // Takes the focus back from a button that is gone: without it Escape would close nothing.
+            key={result.catalogs.length}
+            autoFocus
             className="flex-1"
             label={t('Add a source')}
             placeholder="https://"
-            isDisabled={busy}
+            isReadOnly={busy}
             value={address}
             onChange={setAddress}
             onEnter={() => void add()}
           />
-          <Button isPending={busy} isDisabled={busy || !address.trim()} onPress={() => void add()}>
+          <Button isPending={busy && !refreshingId} isDisabled={!address.trim()} onPress={() => void add()}>
             {t('Add')}
           </Button>
         </div>
