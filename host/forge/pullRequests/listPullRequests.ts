@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { PrListSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { ForgeReach } from '../reachForge.ts'
 import {
   LISTED,
@@ -57,8 +57,13 @@ export async function listPullRequests(
   return listed
 }
 
+export async function findForBranch(forge: ForgeReach, branch: string): Promise<PrSummary | undefined> {
+  const found = byBranch(await listPullRequests(forge, { branch }))
+  return Object.hasOwn(found, branch) ? found[branch] : undefined
+}
+
 /** The one that counts for each branch of this repository: an open one before those that have ended. */
-export function byBranch(listed: readonly PrListSummary[]): Record<string, PrListSummary['pr']> {
+export function byBranch(listed: readonly PrListSummary[]): Record<string, PrSummary> {
   const isOpen = ({ pr }: PrListSummary) => pr.state === 'open' || pr.state === 'draft'
   const own = listed.filter(({ pr }) => !pr.isCrossRepository)
   const inOrder = [...own.filter((one) => !isOpen(one)).reverse(), ...own.filter(isOpen).reverse()]

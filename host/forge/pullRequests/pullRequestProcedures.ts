@@ -12,7 +12,7 @@ import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../rea
 import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
 import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
 import { findRepository } from './findRepository.ts'
-import { byBranch, listPullRequests } from './listPullRequests.ts'
+import { byBranch, findForBranch, listPullRequests } from './listPullRequests.ts'
 import { listLabels, listReviewers, requestReviewers, setLabels } from './organise.ts'
 import { createPollPullRequests } from './pollPullRequests.ts'
 import { readCommitDiff, readDiff } from './readDiff.ts'
@@ -55,8 +55,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
     procedure('forgeCreatePr', (payload) => createPullRequest(host, payload)),
 
     ...on(['ghGetPrForBranch', 'forgeGetPrForBranch'], async (forge, { branch }) => {
-      const found = byBranch(await listPullRequests(forge, { branch }))
-      return Object.hasOwn(found, branch) ? found[branch]! : null
+      return (await findForBranch(forge, branch)) ?? null
     }),
     ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
       prs: byBranch(await listPullRequests(forge, {})),
@@ -67,7 +66,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       list(request, state === 'all' ? undefined : [FORGE_STATES[state]]),
     ),
     ...on(['ghGetPrChecks', 'forgeGetPrChecks'], async (forge, { branch }) => {
-      const found = byBranch(await listPullRequests(forge, { branch }))[branch]
+      const found = await findForBranch(forge, branch)
       return { checks: found ? (await readDetails(forge, found.number)).details.checks : [] }
     }),
     ...on(['ghGetPrDetails', 'forgeGetPrDetails'], (forge, { prNumber }) => readDetails(forge, prNumber)),

@@ -69,7 +69,7 @@ export const RepositorySchema = z.object({
 })
 
 export function sourceOf(
-  { account, repository }: ForgeReach,
+  { account, repository, remote }: ForgeReach,
   allowed: z.infer<typeof RepositorySchema>,
 ): PrSource {
   const capabilities: PrCapabilities = {
@@ -97,7 +97,7 @@ export function sourceOf(
       ...(allowed.rebaseMergeAllowed ? (['rebase'] as const) : []),
     ],
   }
-  return { account, repository, capabilities }
+  return { account, repository, ...(remote !== 'origin' && { remote }), capabilities }
 }
 
 export const SUMMARY = `number state isDraft title url headRefOid headRefName baseRefName isCrossRepository

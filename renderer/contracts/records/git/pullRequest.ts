@@ -78,6 +78,8 @@ export const PrSourceSchema = lazy(() =>
   z.object({
     account: PrAccountSchema.optional(),
     repository: text,
+    /** The git remote that leads there, if it isn't `origin`. */
+    remote: text.optional(),
     capabilities: PrCapabilitiesSchema,
   }),
 )

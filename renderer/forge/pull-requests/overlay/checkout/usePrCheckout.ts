@@ -26,12 +26,11 @@ type Kind = 'worktree' | 'repository'
 const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
 
 const git = useGitStatusStore.getState
-/** No source names another one. */
-const REMOTE = 'origin'
-
 /** Brings the pull request's branch to the user's machine. */
 export function usePrCheckout() {
-  const { projectId, prKey, cacheKey, headSha, readOnly, worktreePath, location, onClose } = usePrScope()
+  const { projectId, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
+    usePrScope()
+  const remote = source?.remote ?? 'origin'
   const project = useProject(projectId)
   const isUnreachable = useIsProjectUnreachable(project)
   const headBranch = usePrDetails(cacheKey)?.headBranch || undefined
@@ -68,19 +67,19 @@ export function usePrCheckout() {
 
   /** Nothing once the user has been told that the branch is not what they have read. */
   async function fetchHead(branch: string) {
-    await callHost('gitFetch', { projectLocation: location, remote: REMOTE, prune: false })
+    await callHost('gitFetch', { projectLocation: location, remote, prune: false })
     const listed = await callHost('gitListBranches', {
       projectLocation: location,
       includeRemote: true,
     }).catch(() => git().branches[projectId])
     const list = listed ?? { branches: [] }
-    const other = findOtherHead(list, { headBranch: branch, headSha, remote: REMOTE })
+    const other = findOtherHead(list, { headBranch: branch, headSha, remote })
     if (!other) return list
     toast.danger(
       other === 'remote'
         ? t('{branch} on {remote} has other commits than this pull request. Reload it, then try again.', {
             branch,
-            remote: REMOTE,
+            remote,
           })
         : t('Your branch {branch} has other commits than this pull request. Pull or rename it first.', {
             branch,
@@ -109,7 +108,7 @@ export function usePrCheckout() {
         const { path } = await addProjectWorktree(project, {
           branch,
           createBranch: !isLocal,
-          ...(!isLocal && { startPoint: `${REMOTE}/${branch}` }),
+          ...(!isLocal && { startPoint: `${remote}/${branch}` }),
           transferUncommitted: false,
           keepChangesInSource: false,
         })

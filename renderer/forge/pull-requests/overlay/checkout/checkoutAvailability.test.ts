@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import type { BranchList, GitStatusEntry } from '../../../../contracts/records/git/gitStatus.ts'
+import { findOtherHead, resolvePrCheckoutAvailability } from './checkoutAvailability.ts'
+
+const clean = { branch: 'main', staged: [], unstaged: [] } as unknown as GitStatusEntry
+const facts = {
+  headBranch: 'fix',
+  isCrossRepository: false,
+  readOnly: false,
+  unreachable: false,
+  worktrees: [],
+  status: clean,
+}
+const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
+
+it.each([
+  ['a clean project', {}, [undefined, undefined, undefined]],
+  ["a stranger's branch", { isCrossRepository: true, readOnly: true }, Array(3).fill('cross-repository')],
+  ['a name that git would take for an option', { headBranch: '--upload-pack=x' }, Array(3).fill('no-head-branch')],
+  ['a worktree', { worktrees: [worktree] }, [undefined, 'worktree-exists', 'checked-out-in-worktree']],
+  ['the branch itself', { status: { ...clean, branch: 'fix' } }, [undefined, undefined, 'already-current']],
+  ['open changes', { status: { ...clean, mergeInProgress: true } }, [undefined, undefined, 'dirty']],
+])('offers the ways that are open with %s', (_name, changed, expected) => {
+  const { openExisting, newWorktree, inRepository } = resolvePrCheckoutAvailability({ ...facts, ...changed })
+  expect([openExisting, newWorktree, inRepository]).toEqual(expected)
+})
+
+it.each([
+  ['both', 'aaa', 'aaa', undefined],
+  ['the remote alone', 'aaa', undefined, undefined],
+  ['neither', 'bbb', 'aaa', 'remote'],
+  ['the remote, while the own branch went on', 'aaa', 'bbb', 'local'],
+])('checks out the commit that was read when it is on %s', (_name, onRemote, local, other) => {
+  const branches = [
+    { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },
+    ...(local ? [{ name: 'fix', current: false, commit: local, isRemote: false }] : []),
+  ] satisfies BranchList['branches']
+  expect(findOtherHead({ branches }, { headBranch: 'fix', headSha: 'aaa', remote: 'origin' })).toBe(other)
+})
