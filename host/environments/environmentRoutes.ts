@@ -7,7 +7,7 @@ import {
 } from '../../renderer/contracts/records/hosts/managedEnvironment.ts'
 import { HostError } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
-import { environmentPath } from './environmentPath.ts'
+import { environmentPath } from '../../renderer/contracts/wire/environmentPath.ts'
 import type { ManagedEnvironments } from './managedEnvironments.ts'
 import type { ParentTickets } from './parentTickets.ts'
 

@@ -9,7 +9,7 @@ import { HostError } from '../http/hostError.ts'
 import { requestUrl } from '../http/requestUrl.ts'
 import { requireScope } from '../http/session.ts'
 import type { Sessions } from '../http/sessions.ts'
-import { parseEnvironmentPath } from './environmentPath.ts'
+import { parseEnvironmentPath } from '../../renderer/contracts/wire/environmentPath.ts'
 import type { ManagedEnvironments } from './managedEnvironments.ts'
 import type { ParentTickets } from './parentTickets.ts'
 

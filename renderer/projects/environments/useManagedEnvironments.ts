@@ -45,20 +45,8 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     canUse: parentScopes.includes('session:operate'),
     canManage: parentScopes.includes('projects:manage'),
     refresh: () => store.refreshEnvironments(parent),
-    create: ({ label, target, port, credentialRef }: EnvironmentForm) =>
-      store.createEnvironment(parent, {
-        label: label.trim(),
-        target: target.trim(),
-        port: portOf(port),
-        ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
-      }),
-    update: (id: string, { label, target, port, credentialRef }: EnvironmentForm) =>
-      store.updateEnvironment(parent, id, {
-        label: label.trim(),
-        target: target.trim(),
-        port: portOf(port),
-        ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
-      }),
+    create: (form: EnvironmentForm) => store.createEnvironment(parent, settingsOf(form)),
+    update: (id: string, form: EnvironmentForm) => store.updateEnvironment(parent, id, settingsOf(form)),
     setDesired: (id: string, desired: ManagedEnvironment['desired']) =>
       store.updateEnvironment(parent, id, { desired }),
     remove: (id: string) => store.deleteEnvironment(parent, id),
@@ -74,4 +62,12 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
 
 export type EnvironmentController = ReturnType<typeof useManagedEnvironments>
 
-const portOf = (text: string) => (text.trim() === '' ? null : Number(text.trim()))
+/** An empty port clears it; an empty credential leaves the one that the host has. */
+function settingsOf({ label, target, port, credentialRef }: EnvironmentForm) {
+  return {
+    label: label.trim(),
+    target: target.trim(),
+    port: port.trim() === '' ? null : Number(port.trim()),
+    ...(credentialRef.trim() && { credentialRef: credentialRef.trim() }),
+  }
+}

@@ -1,3 +1,4 @@
+import { environmentPath } from '../../contracts/wire/environmentPath.ts'
 import { getManagedAuthorityFor, type EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -13,8 +14,7 @@ export function environmentParentEndpoint(parent: EnvironmentParentRef): string 
 
 /** An environment answers below a path of its parent. */
 export function environmentEndpointFor(parentEndpoint: string, environmentId: string): string {
-  const path = `/api/environments/${encodeURIComponent(environmentId)}/host`
-  return parentEndpoint.replace(/\/+$/, '') + path
+  return parentEndpoint.replace(/\/+$/, '') + environmentPath(environmentId)
 }
 
 /** Where an environment is reached now; nothing while its parent is away. */
