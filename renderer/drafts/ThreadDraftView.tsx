@@ -57,9 +57,11 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
       </h1>
       {!hasHeader && <DraftProjectSwitcher variant="hero" {...switching} />}
       {hasNewsLine && (
-        <Suspense fallback={<div className="h-row" />}>
-          <NewsLine visitKey={`draft:${paneId ?? ''}`} className="mt-1 w-full max-w-2xl" />
-        </Suspense>
+        <div className="mt-1 h-row w-full max-w-2xl">
+          <Suspense>
+            <NewsLine visitKey={`draft:${paneId ?? ''}`} />
+          </Suspense>
+        </div>
       )}
     </div>
   )

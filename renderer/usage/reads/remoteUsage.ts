@@ -1,8 +1,10 @@
 import type { ProviderUsageRequest } from '../../contracts/records/usage/usageSnapshot.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
-import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import {
+  findRemoteServer,
+  remoteServerConnectionKey,
+} from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
-import type { RemoteServer } from '../../remote/servers/types.ts'
 import { isProcedureUnknown } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
@@ -16,11 +18,12 @@ export async function fetchRemoteProviderUsage(
   isRefresh = false,
   request: ProviderUsageRequest = {},
 ): Promise<void> {
-  const server = findServer(key)
+  const server = findRemoteServer(remoteServers.getState(), key)
   if (!server) return
   dropAnswersOfLostConnections()
   const generation = connectionGeneration(key)
-  const isCurrent = () => connectionGeneration(key) === generation && findServer(key) === server
+  const isCurrent = () =>
+    connectionGeneration(key) === generation && findRemoteServer(remoteServers.getState(), key) === server
   const { begin, complete, fail } = useRemoteUsageStore.getState()
   const number = begin(key, isRefresh)
   const isPlainRead = !isRefresh && Object.keys(request).length === 0
@@ -48,9 +51,6 @@ export async function fetchRemoteProviderUsage(
   }
 }
 
-const findServer = (key: string, servers = remoteServers.getState().servers): RemoteServer | undefined =>
-  servers.find((server) => remoteServerConnectionKey(server) === key)
-
 let isWatching = false
 
 /** An answer that was asked for over another connection, or of a host that is gone, must not count. */
@@ -62,7 +62,7 @@ function dropAnswersOfLostConnections(): void {
     const { invalidate, remove } = useRemoteUsageStore.getState()
     for (const server of before.servers) {
       const key = remoteServerConnectionKey(server)
-      const now = findServer(key, state.servers)
+      const now = findRemoteServer(state, key)
       if (!now) remove(key)
       else if (now !== server || state.runtime[key]?.status !== before.runtime[key]?.status) invalidate(key)
     }

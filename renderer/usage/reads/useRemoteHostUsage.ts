@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { findRemoteServer } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteAgentStatuses, RemoteServer, RemoteServerStatus } from '../../remote/servers/types.ts'
 import {
@@ -34,9 +34,7 @@ const AUTO_READ_MS = 30_000
 /** A paired host's usage, read for as long as it is shown. An empty key shows none. */
 export function useRemoteHostUsage(key: string, options: ReadOptions = {}): RemoteHostUsageView {
   const { refreshVersion = 0, refreshOnShow = false, autoRead = true } = options
-  const server = remoteServers(({ servers }) =>
-    servers.find((each) => remoteServerConnectionKey(each) === key),
-  )
+  const server = remoteServers((state) => findRemoteServer(state, key))
   const status = remoteServers(({ runtime }) => runtime[key]?.status)
   const agents = remoteServers(({ runtime }) => runtime[key]?.agentStatuses)
   const usage = useRemoteUsageHost(key)

@@ -1,4 +1,4 @@
-import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
+import { findRemoteServer } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
@@ -18,9 +18,7 @@ export function useUsagePanelScope(): UsagePanelScope {
   const chosenId = useUsagePanelStore((state) => state.desktopId)
   const boundId = remoteServers(boundHostKey)
   const effectiveId = chosenId ?? boundId
-  const server = remoteServers(({ servers }) =>
-    servers.find((each) => remoteServerConnectionKey(each) === effectiveId),
-  )
+  const server = remoteServers((state) => findRemoteServer(state, effectiveId ?? ''))
   const remoteSession = isRemoteHttpWebsocketTransport()
   return { effectiveId, server, remote: Boolean(effectiveId) || remoteSession, remoteSession }
 }
