@@ -1,6 +1,7 @@
 import type { Stops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { openBrowser, visit } from '../steps/browser.ts'
+import { installStandInAdb } from '../world/installStandInAdb.ts'
 import { startSite } from '../world/startSite.ts'
 
 async function openShop(app: App): Promise<void> {
@@ -28,6 +29,21 @@ export const stops: Stops = {
       await app.press(app.page.getByRole('button', { name: 'Browser menu' }))
       await app.press(app.page.getByRole('menuitem', { name: 'Passwords' }))
       await app.page.getByText('No saved passwords').waitFor()
+    },
+  },
+  'on-a-phone-by-cable': {
+    on: ['desktop', 'browser'],
+    prepare: installStandInAdb,
+    async reach(app) {
+      const { page, press, world } = app
+      await app.openThread(world.threads.finished)
+      await press(page.getByRole('button', { name: 'Show browser' }))
+      await press(page.getByRole('button', { name: 'Devices', exact: true }))
+      await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
+      await press(page.getByRole('menuitem', { name: 'Use it' }))
+      await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()
+      await press(page.getByRole('button', { name: 'Read the screen as text' }))
+      await page.getByText('Button "Order" (clickable)').waitFor()
     },
   },
 }

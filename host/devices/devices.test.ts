@@ -92,7 +92,6 @@ it.skipIf(!adb)(
     await expect(looked).rejects.toMatchObject({ status: 403 })
     await host.client.post(`${base}/detach`)
     await expect(act({ kind: 'key', key: 'home' })).rejects.toMatchObject({ status: 404 })
-    await expect(host.client.post('/api/threads/t1/devices/adopt')).resolves.toEqual({ session: null })
   },
 )
 

@@ -134,8 +134,7 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         sessions.set(session.id, { ...session, threadId: call.params.threadId })
         return session
       }),
-      // Agents have no tools for devices, so there is never a session of theirs to take over.
-      post('/api/threads/:threadId/devices/adopt', 'session:operate', AnyBody, () => ({ session: null })),
+      // There is no row for taking over an agent's session: agents have no tools for devices, and clients stop asking.
       get(`${path}/frame`, 'session:operate', ({ params, signal }) =>
         takeFrame(requireSession(params), signal),
       ),

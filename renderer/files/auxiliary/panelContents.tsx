@@ -61,8 +61,13 @@ export function panelContents(
     ),
     usage: has('usage') && <UsagePanel visible={isShown('usage')} />,
     ports: has('ports') && <PortsPanel />,
-    // A detached workspace lives on in this tree.
-    devices: deviceThread && <DeferredDeviceWorkspace key={deviceThread.id} />,
+    devices: deviceThread && (
+      <DeferredDeviceWorkspace
+        key={deviceThread.id}
+        threadId={deviceThread.id}
+        visible={isShown('devices')}
+      />
+    ),
     docks: has('docks') && thread && (
       <ThreadDocksOverview key={thread.id} thread={thread} visible={isShown('docks')} />
     ),

@@ -1,0 +1,19 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Place } from './place.ts'
+
+const PICTURE = fileURLToPath(new URL('../../docs/window.png', import.meta.url))
+
+/** Knows one phone, whose screen never changes. What it is told to do stands in `adb.log` of the world. */
+export function installStandInAdb({ bin, folder }: Place): void {
+  const script = `#!/bin/sh
+echo "$@" >> '${join(folder, 'adb.log')}'
+case "$*" in
+  'devices -l') printf 'List of devices attached\\n1234 device product:shiba model:Pixel_8 device:shiba\\n' ;;
+  *screencap*) cat '${PICTURE}' ;;
+  *uiautomator*) echo '<hierarchy><node class="Button" text="Order" clickable="true" /></hierarchy>' ;;
+esac
+`
+  writeFileSync(join(bin, 'adb'), script, { mode: 0o755 })
+}

@@ -1,0 +1,13 @@
+import { t } from '../../frame/text/t.ts'
+import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+
+/** Devices belong to the machine of the thread. `hostThreadId` is the thread's id there. */
+export async function withThreadDeviceClient<Result>(
+  threadId: string,
+  operation: (client: RemoteHostClient, hostThreadId: string) => Promise<Result>,
+): Promise<Result> {
+  const host = hostAdapterForThreadId(threadId)
+  if (!host) throw new Error(t("The machine of this thread can't be reached."))
+  return host.withClient((client) => operation(client, host.hostId))
+}

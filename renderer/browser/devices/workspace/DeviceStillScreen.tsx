@@ -1,0 +1,67 @@
+import { type KeyboardEvent, type PointerEvent, useRef } from 'react'
+import type { DeviceActionRequest, DeviceFrame } from '../../../contracts/records/hosts/device.ts'
+import { t } from '../../../frame/text/t.ts'
+import { normalizedScreenPoint, screenGesture, type ScreenPress } from './stillScreenGesture.ts'
+
+const KEYS: Record<string, 'enter' | 'backspace' | 'home' | undefined> = {
+  Enter: 'enter',
+  Backspace: 'backspace',
+  Home: 'home',
+}
+
+type Props = {
+  frame: DeviceFrame
+  canInput: boolean
+  /** While a finger is down the picture stays as it is. */
+  onPress: (isDown: boolean) => void
+  onInput: (action: DeviceActionRequest) => void
+}
+
+/** The device's screen as it was a moment ago. Taps and swipes on it reach the device. */
+export function DeviceStillScreen({ frame, canInput, onPress, onInput }: Props) {
+  const press = useRef<ScreenPress>(undefined)
+  const image = useRef<HTMLImageElement>(null)
+  const pointOf = (event: PointerEvent) =>
+    normalizedScreenPoint(image.current!.getBoundingClientRect(), event)
+
+  const release = (event: PointerEvent) => {
+    const start = press.current
+    press.current = undefined
+    onPress(false)
+    if (start && canInput && event.type === 'pointerup') {
+      onInput(screenGesture(start, { ...pointOf(event), at: event.timeStamp }))
+    }
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    const key = KEYS[event.key]
+    if (!key || !canInput) return
+    event.preventDefault()
+    onInput({ kind: 'key', key })
+  }
+  return (
+    <button
+      type="button"
+      aria-label={t('Screen of the device')}
+      disabled={!canInput}
+      className="flex size-full min-h-0 touch-none items-center justify-center outline-focus focus-visible:outline-2 enabled:cursor-crosshair"
+      onPointerDown={(event) => {
+        // Beside the picture there is no screen.
+        if (event.target !== image.current) return
+        event.currentTarget.setPointerCapture(event.pointerId)
+        press.current = { ...pointOf(event), at: event.timeStamp, frameId: frame.id }
+        onPress(true)
+      }}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onKeyDown={handleKey}
+    >
+      <img
+        ref={image}
+        src={`data:${frame.mimeType};base64,${frame.base64}`}
+        alt=""
+        draggable={false}
+        className="max-h-full max-w-full select-none"
+      />
+    </button>
+  )
+}
