@@ -95,7 +95,7 @@ export function usePullRequestListData(remoteDesktopId: string | undefined, stat
   }, [projects, answers.listed])
   return {
     projects,
-    entries: useWithoutMovedOn(entries, state),
+    entries: useUpdated(entries, state),
     failures: isThisLoad
       ? held.failures.flatMap(({ projectId, message }) => {
           const project = projects.find(({ id }) => id === projectId)
@@ -135,15 +135,23 @@ function useEligibleProjects(remoteDesktopId: string | undefined): readonly Proj
   )
 }
 
-/** Leaves out what the app already knows to be in another state: it was merged or closed from here. */
-function useWithoutMovedOn(entries: readonly PrListEntry[], state: PrListState): readonly PrListEntry[] {
-  return useGitStatusStore(
+/** With what the app has learnt since, such as a merge or a new title from here. What moved on to another state goes. */
+function useUpdated(entries: readonly PrListEntry[], state: PrListState): readonly PrListEntry[] {
+  const known = useGitStatusStore(
     useShallow(({ prData }) =>
-      entries.filter(({ project, summary: { pr, headBranch } }) => {
-        const known = prData[branchPrKey(project.id, headBranch)]
-        if (state === 'all' || known?.number !== pr.number) return true
-        return (pullRequestIsActive(known.state) ? 'open' : known.state) === state
-      }),
+      entries.map(({ project, summary }) => prData[branchPrKey(project.id, summary.headBranch)]),
     ),
+  )
+  return useMemo(
+    () =>
+      entries.flatMap((entry, index) => {
+        const { pr } = entry.summary
+        const later = known[index]
+        if (later?.number !== pr.number) return entry
+        const isThere = state === 'all' || (pullRequestIsActive(later.state) ? 'open' : later.state) === state
+        if (!isThere) return []
+        return later.updatedAt < pr.updatedAt ? entry : { ...entry, summary: { ...entry.summary, pr: later } }
+      }),
+    [entries, known, state],
   )
 }

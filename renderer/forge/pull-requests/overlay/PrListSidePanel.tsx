@@ -19,8 +19,8 @@ export function PrListSidePanel({ controller, selectedKey, onClose }: Props) {
   const { isCollapsed, closingOverlay } = useSidebarCollapse()
   const isRail = isCollapsed && !closingOverlay
   return (
-    <div className="flex h-full min-h-0 flex-col">
-      <div className="relative min-h-0 flex-1">
+    <div className={`flex h-full min-h-0 flex-col ${isRail ? 'items-center' : ''}`}>
+      <div className="relative min-h-0 w-full flex-1">
         {/* Folding keeps the search and what was folded in the list. */}
         <div
           inert={isRail}
