@@ -23,14 +23,27 @@ export async function submitReview(review: Review): Promise<void> {
     await send(review)
   } catch (error) {
     if (!isOutcomeUncertainError(error)) throw error
-    const { details } = await pullRequestApi(review.source)
-      .details(review.on)
-      .catch(() => {
-        const text = t('The review may have been sent. Reload the pull request before you send it again.')
-        throw new Error(text, { cause: error })
-      })
-    if (!details.reviews.some((one) => isThisReview(one, review))) throw error
+    const reviews = await readReviewsAgain(review)
+    if (!reviews) {
+      const text = t('The review may have been sent. Reload the pull request before you send it again.')
+      throw new Error(text, { cause: error })
+    }
+    if (!reviews.some((one) => isThisReview(one, review))) throw error
   }
+}
+
+/** A connection that has just broken is mostly back within seconds. */
+const PAUSES_MS = [500, 2500, 5000]
+
+async function readReviewsAgain({ on, source }: Review): Promise<readonly PrReview[] | undefined> {
+  for (const pause of PAUSES_MS) {
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    const answer = await pullRequestApi(source)
+      .details(on)
+      .catch(() => undefined)
+    if (answer) return answer.details.reviews
+  }
+  return undefined
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {

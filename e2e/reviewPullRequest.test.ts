@@ -1,0 +1,84 @@
+import { describe, expect } from 'vitest'
+import { hasGh } from '../host/testing/forge/startForge.ts'
+import { journey } from './harness/journey.ts'
+import { commentOnLine, installForgeWithGuide, shownFile } from './steps/reviews.ts'
+import { openPullRequest, showTab } from './steps/pullRequests.ts'
+import { forgeOf, installForge } from './world/forge.ts'
+
+describe.skipIf(!hasGh)('reviews', () => {
+  journey(
+    'reads the changes and sends one review, though its answer is lost',
+    { prepare: installForge, expectedErrors: [/net::ERR_/] },
+    async (app) => {
+      const { page, press, world } = app
+      const [pickUp] = forgeOf(world).bakery.pullRequests
+      const earlier = pickUp!.reviews.length
+      await openPullRequest(app)
+      await showTab(app, 'Changes')
+      await press(shownFile(app, 'public/shop.css').getByRole('button', { name: 'Mark as viewed' }))
+      await page.getByText('1 of 2 files viewed').waitFor()
+      await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
+
+      await app.reload()
+      await openPullRequest(app)
+      await showTab(app, 'Changes')
+      await page.getByText('1 of 2 files viewed').waitFor()
+      await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor()
+
+      await page.route('**/api/git/call', async (route) => {
+        if (!route.request().postData()?.includes('forgeSubmitPrReviewDraft')) return route.fallback()
+        await route.fetch()
+        return route.abort()
+      })
+      await press(page.getByRole('button', { name: 'Review 1', exact: true }))
+      const form = page.getByRole('dialog', { name: 'Your review' })
+      await form.getByRole('textbox').fill('Nearly there.')
+      await press(form.getByText('Something must change before the merge.'))
+      await press(form.getByRole('button', { name: 'Send review' }))
+      await form.waitFor({ state: 'detached' })
+      await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
+      expect(pickUp!.reviews.slice(earlier)).toMatchObject([
+        { state: 'CHANGES_REQUESTED', body: 'Nearly there.' },
+      ])
+      expect(pickUp!.threads.at(-1)).toMatchObject({ path: 'src/pickUp.ts', line: 4, side: 'RIGHT' })
+    },
+  )
+
+  journey('runs a failed check again', { prepare: installForge, on: ['browser', 'phone'] }, async (app) => {
+    const { page, press, world } = app
+    const run = forgeOf(world).bakery.runs.find(({ conclusion }) => conclusion === 'failure')!
+    await openPullRequest(app)
+    await press(page.getByRole('button', { name: 'Show the run of browser' }))
+    const detail = page.getByRole('region', { name: 'Workflow run' })
+    await detail.getByText('Failed').first().waitFor()
+    if (app.setting === 'phone') {
+      await press(page.getByRole('button', { name: 'Run actions' }))
+      await press(page.getByRole('button', { name: 'Run all jobs again' }))
+    } else await press(detail.getByRole('button', { name: 'Run again', exact: true }))
+    await detail.getByText('In progress').first().waitFor()
+    expect(run.run_attempt).toBe(2)
+  })
+
+  journey('has agents explain a pull request and take care of it', installForgeWithGuide, async (app) => {
+    const { page, press, world } = app
+    await openPullRequest(app)
+    await press(page.getByRole('tab', { name: 'Review guide' }))
+    await press(page.getByRole('button', { name: 'Write a guide' }))
+    await press(page.getByRole('button', { name: 'Next' }))
+    await press(page.getByRole('button', { name: 'src/pickUp.ts', exact: true }))
+    await shownFile(app, 'src/pickUp.ts').getByText('What happens on a Sunday?').waitFor()
+
+    await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Ask an agent' }))
+    const chat = page.locator('[data-pr-ask-chat]')
+    await chat.getByText('Times to pick up').first().waitFor()
+    await press(chat.getByRole('button', { name: 'Close' }))
+
+    await press(page.getByRole('button', { name: 'Automation is off' }))
+    await page.getByRole('slider', { name: 'Automation' }).press('ArrowRight')
+    const threads = async () =>
+      (await world.client.get<{ threads: { title: string }[] }>('/api/threads')).threads
+    await expect
+      .poll(async () => (await threads()).map(({ title }) => title), { timeout: 20_000 })
+      .toContain('Fix the checks of #1')
+  })
+})

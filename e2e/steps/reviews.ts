@@ -1,0 +1,48 @@
+import type { App, AppOptions } from '../harness/withApp.ts'
+import { installForge } from '../world/forge.ts'
+import { installStandInAgent } from '../world/standInAgent.ts'
+
+const GUIDE = {
+  summary: 'Times to pick up an order, from the page to the bakery.',
+  stops: [
+    {
+      title: 'How it looks',
+      body: 'The list of times gets a place of its own.',
+      files: ['public/shop.css'],
+      questions: [],
+      excerpts: [],
+    },
+    {
+      title: 'Which times there are',
+      body: 'A quarter of an hour apart, from **seven** on.',
+      lookClosely: true,
+      files: ['src/pickUp.ts'],
+      questions: ['Why is the shop closed on Mondays?'],
+      excerpts: [{ path: 'src/pickUp.ts', startLine: 4, endLine: 8 }],
+    },
+  ],
+}
+
+/** With an agent that answers everything with a guide to the first pull request of bakery. */
+export const installForgeWithGuide = {
+  async prepare(place) {
+    installStandInAgent(place, 'opencode', { models: { one: 'One' }, says: JSON.stringify(GUIDE) })
+    await installForge(place)
+  },
+  seed: ({ client }) => client.call('refreshAgentStatuses', { wslDistros: [] }),
+} satisfies AppOptions
+
+export const shownFile = ({ page }: Pick<App, 'page'>, path: string) =>
+  page.getByRole('region', { name: path, exact: true })
+
+export async function commentOnLine(app: App, path: string, line: number, text: string): Promise<void> {
+  const row = shownFile(app, path)
+    .locator('tr')
+    .filter({ has: app.page.locator(`[data-line-new-num="${line}"]`) })
+  await row.hover()
+  await row.locator('.diff-add-widget').click()
+  const box = app.page.getByRole('textbox', { name: `Comment on line ${line}` })
+  await box.fill(text)
+  await box.press('Control+Enter')
+  await box.waitFor({ state: 'detached' })
+}

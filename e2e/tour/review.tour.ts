@@ -1,0 +1,41 @@
+import { hasGh } from '../../host/testing/forge/startForge.ts'
+import type { Stops } from '../harness/walkStop.ts'
+import { openPullRequest, showTab } from '../steps/pullRequests.ts'
+import { commentOnLine, installForgeWithGuide, shownFile } from '../steps/reviews.ts'
+import { installForge } from '../world/forge.ts'
+
+export const stops: Stops = hasGh
+  ? {
+      changes: {
+        prepare: installForge,
+        async reach(app) {
+          await openPullRequest(app)
+          await showTab(app, 'Changes')
+          await shownFile(app, 'src/pickUp.ts').getByText('What happens on a Sunday?').waitFor()
+        },
+      },
+      sending: {
+        on: ['browser'],
+        prepare: installForge,
+        async reach(app) {
+          await openPullRequest(app)
+          await showTab(app, 'Changes')
+          await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
+          await app.press(app.page.getByRole('button', { name: 'Review 1', exact: true }))
+          await app.page.getByText('1 comment on a line').waitFor()
+        },
+      },
+      guide: {
+        ...installForgeWithGuide,
+        on: ['browser'],
+        async reach(app) {
+          const { page, press } = app
+          await openPullRequest(app)
+          await press(page.getByRole('tab', { name: 'Review guide' }))
+          await press(page.getByRole('button', { name: 'Write a guide' }))
+          await press(page.getByRole('button', { name: 'Next' }))
+          await page.getByText('Look closely').waitFor()
+        },
+      },
+    }
+  : {}
