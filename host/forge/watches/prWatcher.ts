@@ -22,8 +22,6 @@ export type WatchWorld = {
   isAgentThere(kind: string): boolean
 }
 
-export type PrWatcher = ReturnType<typeof createPrWatcher>
-
 /**
  * Looks at each watched pull request in turn. What a thread was started for is stored before its agent hears of it, so
  * that no restart does it twice.

@@ -13,8 +13,6 @@ type Options<Value> = {
 
 type Settled<Value> = { subject: string; version: number; value: Value | undefined; error?: string }
 
-export type KeptResource<Value> = ReturnType<typeof useKeptResource<Value>>
-
 /**
  * Something that is read again and again. Until a new answer comes, and when none comes, the last one stays: a poll
  * must not empty the screen. Late answers about another subject are dropped.
