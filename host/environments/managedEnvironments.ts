@@ -119,8 +119,11 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     })
   }
 
-  async function keepTrying(id: string, signal: AbortSignal): Promise<void> {
-    for (let delay = FIRST_RETRY_MS; !signal.aborted; delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
+  async function keepTrying(id: string, signal: AbortSignal, firstDelay = FIRST_RETRY_MS): Promise<void> {
+    const next = (delay: number) => Math.min(Math.max(delay * 2, FIRST_RETRY_MS), LONGEST_RETRY_MS)
+    for (let delay = firstDelay; !signal.aborted; delay = next(delay)) {
+      await pause(delay, signal)
+      if (signal.aborted) return
       try {
         return await open(id, signal)
       } catch (error) {
@@ -129,7 +132,6 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
         // Only what may pass by itself is tried again.
         if (liveOf(id).state !== 'error') return
       }
-      await pause(delay, signal)
     }
   }
 
@@ -155,7 +157,9 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     const attempt = new AbortController()
     note(id, { state: 'connecting', attempt, lastError: undefined })
     await open(id, attempt.signal).catch((error: unknown) => {
-      if (!attempt.signal.aborted) noteFailure(id, error)
+      if (attempt.signal.aborted) return
+      noteFailure(id, error)
+      if (stored.desired === 'enabled' && liveOf(id).state === 'error') void keepTrying(id, attempt.signal)
     })
     return describe(find(id))
   }
@@ -255,7 +259,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
         if (desired !== 'enabled' || !existsSync(knownHosts(id))) continue
         const attempt = new AbortController()
         note(id, { state: 'connecting', attempt })
-        void keepTrying(id, attempt.signal)
+        void keepTrying(id, attempt.signal, 0)
       }
     },
     close(): void {
