@@ -96,9 +96,11 @@ function useRailProviders(scope: UsagePanelScope, isOn: boolean) {
     : orderUsageProviders(providerOrder, disabledProviders, profiles)
   const snapshotOf = (id: string) =>
     scope.remote ? reported.find(({ providerId }) => providerId === id) : own[id]
-  const shown = candidates.filter(
-    ({ id }) => !sidebarHiddenProviders.includes(id) && usageSnapshotShowable(snapshotOf(id)),
-  )
+  const shown = candidates.filter(({ id }) => {
+    const snapshot = snapshotOf(id)
+    // Rings of all the agents that nobody uses here would say nothing.
+    return snapshot && !sidebarHiddenProviders.includes(id) && usageSnapshotShowable(snapshot)
+  })
   return { candidates, shown }
 }
 
