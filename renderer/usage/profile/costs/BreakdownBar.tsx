@@ -31,7 +31,11 @@ export function BreakdownBar({ label, segments, format, aside }: BarProps) {
             delay={100}
             content={`${name} · ${format(value)} · ${formatUsageShare(value / total)}`}
           >
-            <span className="min-w-1 basis-0" style={{ flexGrow: value, backgroundColor: color }} />
+            <span
+              tabIndex={-1}
+              className="min-w-1 basis-0 outline-none"
+              style={{ flexGrow: value, backgroundColor: color }}
+            />
           </Tooltip>
         ))}
       </div>
