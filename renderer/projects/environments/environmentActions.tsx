@@ -113,7 +113,7 @@ export function useEnvironmentActions(
     },
     canManage && {
       id: 'delete',
-      label: t('Delete environment?'),
+      label: t('Delete'),
       shortLabel: t('Delete'),
       icon: <Trash2 />,
       isDanger: true,
