@@ -97,5 +97,10 @@ journeys(
       const dialog = page.getByRole('dialog')
       await dialog.getByText('Online').first().waitFor()
       expect(await dialog.getByRole('region', { name: 'Environments' }).count()).toBe(0)
+
+      await machine.disconnect()
+      await dialog.getByText('Offline').first().waitFor()
+      await machine.listen()
+      await dialog.getByText('Online').first().waitFor({ timeout: 60_000 })
     }),
 )

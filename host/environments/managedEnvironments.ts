@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import type {
   EnvironmentCreate,
@@ -278,11 +279,6 @@ async function readIdentity({ localPort }: Tunnel): Promise<string> {
   return z.looseObject({ desktopId: z.string().min(1) }).parse(await answer.json()).desktopId
 }
 
+/** Shorter when there is nothing to wait for any more. */
 const pause = (ms: number, signal: AbortSignal) =>
-  new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, ms)
-    signal.addEventListener('abort', () => {
-      clearTimeout(timer)
-      resolve()
-    })
-  })
+  wait(ms, undefined, { signal, ref: false }).catch(() => undefined)

@@ -78,7 +78,8 @@ export async function runSsh(
 ): Promise<string> {
   const nobody: Record<string, string> = withoutLogin ? { PreferredAuthentications: 'none' } : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
-  signal?.addEventListener('abort', () => child.kill(), { once: true })
+  const stop = () => void child.kill()
+  signal?.addEventListener('abort', stop, { once: true })
   const output: Buffer[] = []
   let errors = ''
   child.stdout?.on('data', (chunk: Buffer) => output.push(chunk))
@@ -93,7 +94,9 @@ export async function runSsh(
   stdin?.on('error', () => undefined)
   if (typeof input === 'string' || input === undefined) stdin?.end(input)
   else if (stdin) void pipeline(input, stdin).catch(() => undefined)
-  const exitCode = await ended.catch((error: unknown) => Promise.reject(explainMissing(error)))
+  const exitCode = await ended
+    .catch((error: unknown) => Promise.reject(explainMissing(error)))
+    .finally(() => signal?.removeEventListener('abort', stop))
   if (exitCode !== 0) throw explainSshFailure(to.target, errors)
   return Buffer.concat(output).toString('utf8')
 }

@@ -65,7 +65,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
       return await super.requestJson(path, options, flags)
     } catch (error) {
       // Nothing renews by itself while the child's token is being refreshed.
-      if (!flags.isTokenRefresh || !isParentRefusal(error)) throw error
+      if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)
     }
@@ -182,6 +182,17 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   #refuseWhenGone(signal: AbortSignal | undefined): void {
     if (this.#isDisposed || signal?.aborted) throw cancelled()
   }
+}
+
+/** The parent answers for a machine that it can't reach. To us that is a host out of reach, which may come back. */
+function explainUnreachable(error: unknown): unknown {
+  if (!(error instanceof RemoteRequestError) || error.code !== 'environment_unreachable') return error
+  const { message, requestPhase, requestMayHaveCommitted } = error
+  return new RemoteRequestError(message, 0, 'network', {
+    cause: error,
+    requestPhase,
+    requestMayHaveCommitted,
+  })
 }
 
 const cancelled = () => new RemoteRequestError('Media preview was cancelled.', 499, 'cancelled')

@@ -10,6 +10,7 @@ import { sendError } from '../../../host/http/requestHandler.ts'
 import type { Sessions } from '../../../host/http/sessions.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import { SCOPES } from '../../contracts/wire/scopes.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { environmentEndpointFor } from './environmentEndpoint.ts'
 import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
@@ -25,11 +26,13 @@ const sessions = {
 } as unknown as Sessions
 
 let child: TestHost
+/** Where the parent reaches it. */
+let port: number | undefined
 const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({
   sessions,
   tickets,
-  environments: { portOf: () => Number(new URL(child.address).port) } as unknown as ManagedEnvironments,
+  environments: { portOf: () => port } as unknown as ManagedEnvironments,
 })
 const parentHost = createServer((request, response) => {
   passThrough.answer(request, response).catch((error: unknown) => sendError(response, error))
@@ -56,6 +59,7 @@ afterAll(async () => {
   await child.stop()
 })
 beforeEach(() => {
+  port = Number(new URL(child.address).port)
   Object.assign(tokens, { valid: 'first', held: 'first' })
   parent.ensureLive.mockClear()
 })
@@ -108,4 +112,9 @@ it('lets nobody through without a token of the parent', async () => {
   // The environment's own refusal is another matter.
   await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
   expect(parent.ensureLive).not.toHaveBeenCalled()
+})
+
+it('takes a machine that its parent cannot reach for a host that may come back', async () => {
+  port = undefined
+  await expect(connect().listEnvironments()).rejects.toSatisfy(isHostConnectionError)
 })
