@@ -20,19 +20,15 @@ const ABSENT_BY_DECISION = ['listWslDistros']
 /** They reject with `notBuilt`. Whoever writes a row takes its name out. */
 const STILL_TO_COME = `
   getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests
-  controlledThreadRequest getTerminalShellSnapshots controlWorkspaceTerminal
-  cancelAgentDiscovery probeSelectedAgent controlAcpAuthentication
-  threadTransferInspectGit threadTransferRepoProbe threadTransferGitHaves threadTransferExportGit
-  threadTransferImportGit ghMergePrAtHead
-  evaluateScheduleCompletion cancelScheduleCompletionEvaluation
-  controlMcpAuthentication confirmCrossagentRoutingOverride resolveMcpSessionIdentity generateMemoryText
-  importSessionTranscript
-  settingsTransactionMutate settingsTransactionSnapshot
-  confirmSupervisorSettingsEdits sshDiscoverHosts sshConnect sshDisconnect
-  dbGetProjects dbGetThreads dbGetThreadsPage dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject
-  dbSyncAll dbSyncChanges dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
-  dbReplaceThreadRuntimeSnapshot memoryCommand listLocalPorts
-  closeLocalPort publishRemoteGitSummaries
+  controlledThreadRequest getTerminalShellSnapshots controlWorkspaceTerminal cancelAgentDiscovery
+  probeSelectedAgent controlAcpAuthentication threadTransferInspectGit threadTransferRepoProbe
+  threadTransferGitHaves threadTransferExportGit threadTransferImportGit evaluateScheduleCompletion
+  cancelScheduleCompletionEvaluation controlMcpAuthentication confirmCrossagentRoutingOverride
+  resolveMcpSessionIdentity generateMemoryText importSessionTranscript settingsTransactionMutate
+  settingsTransactionSnapshot confirmSupervisorSettingsEdits dbGetProjects dbGetThreads dbGetThreadsPage
+  dbUpsertProject dbUpsertThread dbDeleteThread dbDeleteProject dbSyncAll dbSyncChanges
+  dbGetThreadRuntimeItems dbReplaceThreadRuntimeItems dbReplaceThreadCompletedTurns
+  dbReplaceThreadRuntimeSnapshot publishRemoteGitSummaries
 `
   .trim()
   .split(/\s+/)

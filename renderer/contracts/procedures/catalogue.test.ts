@@ -64,7 +64,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('routes what may run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 112,
+    projectLocation: 113,
     desktop: 29,
     thread: 29,
     optionalProjectLocation: 12,
