@@ -78,6 +78,17 @@ export function createActivityRows(store: Store) {
   const first = store.prepare(`
     SELECT min(at) AS at FROM usage_events INDEXED BY usage_events_by_time WHERE kind = ?`)
 
+  const readSpent = (days: Days, view: View) =>
+    spent.all<TurnRow>(...spanOf(days, view), view.provider, view.offsetMs)
+
+  /** Days that are over don't change any more, and to add up years of them takes longer than all the rest. */
+  let past: { key: string; rows: readonly TurnRow[] } | undefined
+  function spentBefore(today: number, view: View): readonly TurnRow[] {
+    const key = JSON.stringify([today, view])
+    if (past?.key !== key) past = { key, rows: readSpent({ from: 0, to: today }, view) }
+    return past.rows
+  }
+
   type Count = { key: number; count: number }
   return {
     /** The day of the first row of this kind, or nothing. */
@@ -109,9 +120,12 @@ export function createActivityRows(store: Store) {
         .all<{ kind: string; record: string; count: number }>(...spanOf(days, view))
         .map(({ kind, record, count }) => ({ ...(JSON.parse(record) as Partial<RunRow>), kind, count }))
         .filter(({ provider }) => view.provider === null || provider === view.provider),
-    /** What was used up, by day, agent and model. */
-    spent: (days: Days, view: View) =>
-      spent.all<TurnRow>(...spanOf(days, view), view.provider, view.offsetMs),
+    /** What was used up, by day, agent and model. The last day is today. */
+    spent(days: Days, view: View): TurnRow[] {
+      const today = days.to - 1
+      const before = spentBefore(today, view).filter(({ day }) => day >= days.from)
+      return [...before, ...readSpent({ from: today, to: days.to }, view)]
+    },
   }
 }
 

@@ -160,6 +160,11 @@ it('looks at one account alone', () => {
     availableAccounts: both.availableAccounts,
   })
   expect(readTokenStats(rows, names, request, at).lifetimeTokens).toBe(5)
+  // Also what is added after the first look counts.
+  const nextDay = at + 86_400_000
+  seedActivity(store, [{ at: nextDay, provider: 'codex:work', model: 'a', tokens: [7, 0, 0, 0] }])
+  expect(readTokenStats(rows, names, request, nextDay).lifetimeTokens).toBe(12)
+  expect(readTokenStats(rows, names, utc, nextDay).lifetimeTokens).toBe(13)
 })
 
 it('finds the prompts that were sent before any were counted', () => {
