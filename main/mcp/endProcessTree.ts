@@ -28,7 +28,9 @@ export function startProcessGuard(): ProcessGuard {
         end = () => endProcessTree(pid)
         process.once('exit', end)
       },
-      dismiss: () => void (end && process.off('exit', end)),
+      dismiss() {
+        if (end) process.off('exit', end)
+      },
     }
   }
   const guard = spawn('/bin/sh', ['-c', 'read -r pid; read -r _; [ -z "$pid" ] || kill -s KILL -- "-$pid"'], {

@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { formatMcpServersExport, parseMcpServersJson } from './mcpJson.ts'
+
+const read = (value: unknown) =>
+  parseMcpServersJson(typeof value === 'string' ? value : JSON.stringify(value), () => 'id')
+const notes = { command: 'npx' }
+
+it.each([
+  ['text', 'hello', 'invalid-json'],
+  ['a list', [notes], 'invalid-shape'],
+  ['no server', { mcpServers: {} }, 'invalid-shape'],
+  ['one name in two letterings', { notes, Notes: notes }, 'invalid-server'],
+  ['a built-in name', { Chrome: notes }, 'invalid-server'],
+  ['one bad server among good ones', { notes, docs: { args: [] } }, 'invalid-server'],
+  ['a program that says it is remote', { notes: { ...notes, type: 'http' } }, 'invalid-server'],
+  ['an empty address before a good one', { a: { httpUrl: '', url: 'https://a.example' } }, 'invalid-server'],
+  ['a switch that is text', { notes: { ...notes, enabled: 'no' } }, 'invalid-server'],
+])('refuses %s whole', (_name, value, code) => {
+  expect(read(value)).toEqual({ ok: false, code })
+})
+
+it('reads what other agents write, and its own export', () => {
+  const document = read({
+    mcpServers: {
+      notes: { command: ' npx ', args: ['-y'], env: { A: '1' }, cwd: '/work', disabled: true, timeout: 5 },
+      docs: { serverUrl: 'https://a.example/sse', type: 'sse', description: ' Docs ' },
+    },
+  })
+  if (!document.ok) throw new Error(document.code)
+  expect(document.servers).toMatchObject([
+    { name: 'notes', enabled: false, timeoutMs: 5, transport: { command: 'npx', cwd: '/work' } },
+    { name: 'docs', description: 'Docs', timeoutMs: 30_000, transport: { type: 'sse', headers: {} } },
+  ])
+  expect(read(formatMcpServersExport(document.servers))).toEqual(document)
+  // A map in which somebody called a server so.
+  expect(read({ mcpServers: notes })).toMatchObject({ ok: true, servers: [{ name: 'mcpServers' }] })
+})

@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest'
+import { McpServerConfigSchema } from '../../../contracts/records/extensions/mcpServer.ts'
+import {
+  blankMcpServerForm,
+  type McpServerForm,
+  mcpServerFormToConfig,
+  mcpServerToForm,
+  validateMcpServerForm,
+} from './serverForm.ts'
+
+const serverWith = (transport: object) =>
+  McpServerConfigSchema.parse({ id: 'a', name: 'notes', description: 'Mine', transport })
+
+it.each([
+  [
+    'a program with awkward arguments',
+    { command: 'npx', args: ['a b', '', '"', '\\', 'C:\\New\\', '--x="1 2"'] },
+  ],
+  [
+    'a folder and a key of several lines',
+    { command: 'npx', cwd: '/work', env: { KEY: 'a\nb=c', Q: '"q"', E: '' } },
+  ],
+])('gives back %s as it was', (_name, transport) => {
+  const server = serverWith({ type: 'stdio', ...transport })
+  expect(mcpServerFormToConfig(mcpServerToForm(server), server)).toEqual(server)
+})
+
+it('gives back headers as they were, and drops the folder with the program', () => {
+  const server = serverWith({ type: 'http', url: 'https://a.example/mcp', headers: { 'X-Key': 'a:b' } })
+  const before = serverWith({ type: 'stdio', command: 'npx', cwd: '/work' })
+  expect(mcpServerFormToConfig(mcpServerToForm(server), before)).toEqual(server)
+})
+
+const program = { name: 'notes', command: 'npx' }
+const remote = { name: 'notes', transportType: 'http' as const, url: 'https://a.example' }
+
+it.each<[string, Partial<McpServerForm>, object]>([
+  ['a valid program', { ...program, name: ' notes ' }, {}],
+  ['nothing typed', {}, { name: 'name-required', command: 'command-required' }],
+  ['a blank in the name', { ...program, name: 'my notes' }, { name: 'name-invalid' }],
+  ['a built-in name', { ...program, name: 'Chrome' }, { name: 'name-reserved' }],
+  ['a taken name', { ...program, name: 'DOCS' }, { name: 'name-duplicate' }],
+  ['its own name in other letters', { ...program, name: 'Old' }, {}],
+  ['a variable without a value', { ...program, envText: 'A=1\n\nB' }, { envText: 'env-invalid' }],
+  ['a variable given twice', { ...program, envText: 'A=1\nA=2' }, { envText: 'env-invalid' }],
+  ['half a millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
+  ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
+  ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
+])('checks %s', (_name, typed, errors) => {
+  const form = { ...blankMcpServerForm(), ...typed }
+  expect(validateMcpServerForm(form, new Set(['docs', 'old']), 'old').errors).toEqual(errors)
+})
