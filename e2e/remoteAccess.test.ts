@@ -31,19 +31,16 @@ journey(
     await watcher.page.getByText('That was the tour.').waitFor()
 
     await press(page.getByText('Paired devices').first())
-    const devices = page.getByRole('listitem').filter({ hasText: 'Android' })
+    const devices = page.getByRole('listitem').filter({ hasText: 'Last seen' })
     await expect.poll(() => devices.count()).toBe(2)
     await press(devices.first().getByRole('button', { name: /^Revoke/ }))
     await expect.poll(() => devices.count()).toBe(1)
     await watcher.page
-      .getByText(/session.*expired|Pair again|pair/i)
+      .getByText(/Pair (it again|this browser)/)
       .first()
       .waitFor()
     await press(page.locator('.settings-page__header [data-slot=switch-control]'))
     await page.getByText('Only this computer can reach this host.').waitFor()
-    await phone.page
-      .getByText(/offline|unreachable|can't be reached/i)
-      .first()
-      .waitFor()
+    await phone.page.getByText('The host is out of reach.').first().waitFor()
   },
 )

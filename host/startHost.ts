@@ -134,11 +134,12 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     procedures: createOwnProcedures(procedures),
     context: host,
     async close() {
-      sockets.close()
+      void sockets.close()
       const closed = new Promise((resolve) => server.close(resolve))
       server.closeAllConnections()
       await closed
       for (const module of modules) await module.close?.()
+      await sockets.close() // Those from the network, whose end the server here doesn't wait for.
       store.close()
     },
   }

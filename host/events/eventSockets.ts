@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
@@ -29,7 +30,8 @@ const MAX_TIMER_MS = 2 ** 31 - 1
 export type EventSockets = {
   /** Takes a request for a socket, whichever server it came to. */
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void
-  close(): void
+  /** Ends every connection, and waits until all who listen know. */
+  close(): Promise<void>
 }
 
 /** Serves the event socket: every window gets every event in order, and says what it wants to watch. */
@@ -77,8 +79,11 @@ export function serveEventSockets(options: Options): EventSockets {
   }
   return {
     upgrade,
-    close() {
-      for (const socket of sockets.clients) socket.terminate()
+    async close() {
+      const open = [...sockets.clients]
+      const closed = open.map((socket) => once(socket, 'close'))
+      for (const socket of open) socket.terminate()
+      await Promise.all(closed)
     },
   }
 }
