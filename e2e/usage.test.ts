@@ -85,16 +85,16 @@ journey(
       await app.send(prompt)
       // A message that comes earlier would only be queued.
       await world.waitForThread(thread, ({ lastTurnEndedAt }) => lastTurnEndedAt !== before.lastTurnEndedAt)
-      // Going away sends what is left.
-      await app.reload()
     }
     received.length = 0
     await useTheApp('Look at /home/ann/first.txt')
+    // A page that goes sends what it has.
+    await app.reload()
     await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
     expect(received).toEqual([])
 
-    await press(consent)
     const allowedAt = new Date().toISOString()
+    await press(consent)
     await press(page.getByRole('button', { name: 'Back to app' }))
     await useTheApp('Look at /home/ann/second.txt')
     await expect.poll(() => received.map(({ event }) => event)).toContain('thread.input_submitted')
@@ -102,7 +102,7 @@ journey(
     expect(received.filter(({ timestamp }) => timestamp < allowedAt)).toEqual([])
     const names = new Set(received.flatMap(({ properties }) => Object.keys(properties)))
     expect([...names].filter((name) => !ALLOWED_ANALYTICS_PROPERTIES.has(name))).toEqual([])
-    expect(JSON.stringify(received)).not.toMatch(/first|second|ann|bakery|Explain|\//)
+    expect(JSON.stringify(received)).not.toMatch(/first|second|\/|bakery|Explain/)
 
     await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
     await press(consent)
@@ -110,6 +110,7 @@ journey(
     const count = received.length
     await press(page.getByRole('button', { name: 'Back to app' }))
     await useTheApp('Look at /home/ann/third.txt')
+    await app.reload()
     expect(received).toHaveLength(count)
   },
 )

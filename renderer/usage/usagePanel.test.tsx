@@ -12,6 +12,7 @@ import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import '../theme/theme.css'
 import { useProviderUsageStore } from './snapshots/useProviderUsageStore.ts'
 import { UsagePanel } from './UsagePanel.tsx'
+import { USAGE_PROVIDER_ROWS } from './usageProviders.ts'
 import { useUsagePanelStore } from './useUsagePanelStore.ts'
 
 const HOUR_MS = 3_600_000
@@ -54,34 +55,42 @@ function installHost(accounts: Record<string, Partial<ProviderUsageSnapshot>>) {
 }
 
 beforeEach(() => {
-  const usage = { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: [] }
-  useSharedSettingsStore.setState({ usage })
   useProviderUsageStore.setState({ snapshots: {} })
   useUsagePanelStore.setState({ preferredProviderId: null })
 })
 afterEach(() => void vi.useRealTimers())
 
-const row = (id: string) => page.elementLocator(document.querySelector(`[data-usage-provider-id="${id}"]`)!)
+/** The panel of a host that reads these providers and no others. */
+async function showPanel(...ids: string[]) {
+  const others = USAGE_PROVIDER_ROWS.filter((row) => !ids.includes(row.id)).map((row) => row.id)
+  const usage = { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: others }
+  useSharedSettingsStore.setState({ usage })
+  await render(<UsagePanel />)
+}
+const textOf = (id: string) =>
+  expect.poll(() => document.querySelector(`[data-usage-provider-id="${id}"]`)?.textContent)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 it('draws limits, projects them, and keeps the time until a reset true', async () => {
   const resetsAt = Date.now() + 84 * HOUR_MS + 30_000
   installHost({ claude: { windows: [{ id: 'weekly', label: 'Week', usedPercent: 80, resetsAt }] } })
-  await render(<UsagePanel />)
-  await expect.element(row('claude')).toHaveTextContent('3d 12h · 80%')
-  await expect.element(row('claude')).toHaveTextContent('Runs out in 21h')
-  await expect.element(row('codex')).toHaveTextContent('No usage data yet')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  await showPanel('claude', 'codex')
+  await textOf('claude').toContain('3d 12h · 80%')
+  await textOf('claude').toContain('Runs out in 21h')
+  await textOf('codex').toContain('No usage data yet')
   const clock = vi.spyOn(Date, 'now').mockReturnValue(resetsAt - 2 * HOUR_MS)
-  useUsagePanelStore.getState().requestRefresh()
-  await expect.element(row('claude')).toHaveTextContent('2h 0m · 80%')
+  vi.advanceTimersByTime(30_000)
+  await textOf('claude').toContain('2h 0m · 80%')
   clock.mockRestore()
 })
 
 it('signs in with a key, keeps a refused one, and signs out again', async () => {
   const windows = [{ id: 'weekly', label: 'Week', usedPercent: 5 }]
   installHost({ kimi: { status: 'auth-missing', windows: [] }, zai: { windows } })
-  await render(<UsagePanel />)
-  const field = row('kimi').getByLabelText('Kimi Code API key')
-  const save = row('kimi').getByRole('button', { name: 'Save' })
+  await showPanel('kimi', 'zai')
+  const field = page.getByLabelText('Kimi Code API key')
+  const save = button('Save')
   await field.fill('   ')
   await expect.element(save).toBeDisabled()
   await field.fill('bad key')
@@ -90,26 +99,24 @@ it('signs in with a key, keeps a refused one, and signs out again', async () => 
   await expect.element(field).toHaveValue('bad key')
   await field.fill(' good key ')
   await save.click()
-  await expect.element(row('kimi')).toHaveTextContent('No limits reported')
-  await row('kimi').getByRole('button', { name: 'Sign out of Kimi Code' }).click()
-  await expect.element(row('kimi').getByLabelText('Kimi Code API key')).toHaveValue('')
+  await textOf('kimi').toContain('No limits reported')
+  await button('Sign out of Kimi Code').click()
+  await expect.element(field).toHaveValue('')
 })
 
 it('gives a sign-in up when its browser is closed, and only then', async () => {
   const { host } = installHost({ copilot: { status: 'auth-missing' } })
-  await render(<UsagePanel />)
-  await row('copilot').getByRole('button', { name: 'Sign in' }).click()
+  await showPanel('copilot')
+  await button('Sign in').click()
   await expect.poll(() => usePanelStore.getState().browserOverlayOpen).toBe(true)
   usePanelStore.getState().setBrowserOverlayOpen(false)
-  await expect.element(row('copilot').getByRole('button', { name: 'Sign in' })).toBeEnabled()
+  await expect.element(button('Sign in')).toBeEnabled()
   expect(host.cancelUsageLogin).toHaveBeenCalledOnce()
 
   const second = installHost({ copilot: { status: 'auth-missing' } })
-  await row('copilot').getByRole('button', { name: 'Sign in' }).click()
+  await button('Sign in').click()
   second.finishLogin()
-  await expect
-    .element(row('copilot').getByRole('button', { name: 'Sign out of GitHub Copilot' }))
-    .toBeVisible()
+  await expect.element(button('Sign out of GitHub Copilot')).toBeVisible()
   expect(usePanelStore.getState().browserOverlayOpen).toBe(false)
   expect(second.host.cancelUsageLogin).not.toHaveBeenCalled()
 })
