@@ -41,7 +41,8 @@ journey(
       const path = join(world.folder, 'client', file)
       writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
     }
-    // As when the app comes back to the front. A look for updates that runs already may have seen the old one.
+    // As when the app comes back to the front. A look for updates that runs already may have seen the old one, and the
+    // browser lets the former worker end its work first.
     const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('online')))
     await expect
       .poll(
@@ -50,12 +51,15 @@ journey(
             () => buildOf(page),
             () => '',
           ),
-        { interval: 2000 },
+        { interval: 5000, timeout: 90_000 },
       )
       .toBe(next)
     await ready()
     await expect
-      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())), { interval: 2000 })
+      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())), {
+        interval: 5000,
+        timeout: 90_000,
+      })
       .toEqual([`quorvane-pwa-${next}`])
     await page.waitForTimeout(3000) // Long enough for a second reload to begin.
     expect(loads).toBe(1)

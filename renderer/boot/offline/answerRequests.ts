@@ -75,8 +75,8 @@ async function answerOther(request: Request): Promise<Response> {
 
 function storeInBackground(request: Request, response: Response): void {
   const copy = response.clone()
-  // Part of a file is no file.
-  if (copy.status !== 200) return
+  // Part of a file is no file, and a page that a script asks for may be of another build.
+  if (copy.status !== 200 || isHtml(copy)) return
   caches
     .open(CACHE_NAME)
     .then((cache) => cache.put(request, copy))
