@@ -1,4 +1,3 @@
-import { notBuilt } from '../../renderer/contracts/notBuilt.ts'
 import {
   ProcedureCatalogue,
   procedureDescriptor,
@@ -21,5 +20,6 @@ export function invokeProcedure(
   if (!name) throw new Error(`Unknown host procedure "${channel}".`)
   const row = shellProcedures[name] as ((payload: unknown, shell: Shell) => unknown) | undefined
   if (row) return row(procedureDescriptor(name)!.payloadSchema.parse(payload), shell)
-  return shell.host.procedures.has(name) ? shell.host.procedures.call(name, payload) : notBuilt(name)
+  if (!shell.host.procedures.has(name)) throw new Error(`Quorvane's host does not offer "${name}".`)
+  return shell.host.procedures.call(name, payload)
 }

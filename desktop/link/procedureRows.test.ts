@@ -17,8 +17,8 @@ const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'save
 /** The host runs nothing in WSL. */
 const ABSENT_BY_DECISION = ['listWslDistros']
 
-/** They reject with `notBuilt`. Whoever writes a row takes its name out. */
-const STILL_TO_COME = `
+/** They reject: the client asks for them nowhere, or does well without. Whoever writes a row takes its name out. */
+const NOT_OFFERED = `
   getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests
   controlledThreadRequest getTerminalShellSnapshots controlWorkspaceTerminal cancelAgentDiscovery
   probeSelectedAgent controlAcpAuthentication threadTransferInspectGit threadTransferRepoProbe
@@ -33,7 +33,7 @@ const STILL_TO_COME = `
   .trim()
   .split(/\s+/)
 
-it('knows of every procedure without a route whether it has a row, is absent or is still to come', async () => {
+it('knows of every procedure without a route whether it has a row', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-rows-'))
   const host = await startHost({
     dataDir,
@@ -52,6 +52,6 @@ it('knows of every procedure without a route whether it has a row, is absent or 
     )
     .filter((name) => !(name in windowProcedures || name in shellProcedures || host.procedures.has(name)))
   expect(withoutRow.sort(), 'Take a name that has a row now out of the lists above').toEqual(
-    [...ABSENT_BY_DECISION, ...STILL_TO_COME].sort(),
+    [...ABSENT_BY_DECISION, ...NOT_OFFERED].sort(),
   )
 })

@@ -1,4 +1,3 @@
-import { notBuiltPort } from '../contracts/notBuilt.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
@@ -35,8 +34,6 @@ export interface ActionPorts {
   setProjectDraftConfigOnHost: (projectId: string, config: DraftSelection) => boolean
   setThreadWorkspaceOnHost: (threadId: string, workspaceId: string | undefined) => boolean
   isProjectHostOffline: (project: Project) => boolean
-  /** Brings what is known of a project's machine up to date; for projects of other machines only. */
-  loadProjectEnvironment: (project: Project) => Promise<unknown>
   /** The thread is gone for good, and with it how its visuals were left. */
   forgetThreadVisuals: (thread: OwnedRecord) => void
 
@@ -77,7 +74,6 @@ export const absentActionPorts: ActionPorts = {
   setProjectDraftConfigOnHost: () => false,
   setThreadWorkspaceOnHost: () => false,
   isProjectHostOffline: () => false,
-  loadProjectEnvironment: notBuiltPort('project environments', async () => undefined),
   forgetThreadVisuals: () => undefined,
   settleClientSubmission: async () => undefined,
   stageSubmissionAttachments: async (_thread, segments) => segments,

@@ -1,5 +1,3 @@
-import { notBuiltPort } from '../../contracts/notBuilt.ts'
-
 /*
  * What the start of a window needs of the subsystems above the stores. Start-up fills it; a port that nobody has
  * filled stands for a window without that feature.
@@ -9,7 +7,6 @@ export interface HydrationPorts {
   /** Whether a host's catalogue owns the threads of this machine, and decides what becomes of them. */
   isManagedRootHost: () => boolean
   ensureDefaultWorkspaces: () => Promise<unknown>
-  loadPlugins: () => Promise<unknown>
   /** Off while it isn't known which agents still run. */
   setAutoResumeInactiveThreads: (isOn: boolean) => void
   ensureThreadHistoryHydrated: (threadId: string) => Promise<unknown>
@@ -21,7 +18,6 @@ const nothing = async () => undefined
 export const ports: HydrationPorts = {
   isManagedRootHost: () => false,
   ensureDefaultWorkspaces: nothing,
-  loadPlugins: notBuiltPort('plugins', nothing),
   setAutoResumeInactiveThreads: () => undefined,
   ensureThreadHistoryHydrated: nothing,
   markThreadDoneCommand: nothing,

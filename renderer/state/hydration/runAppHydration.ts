@@ -77,7 +77,9 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   const snapshotsRead = callHost('getThreadSnapshots')
   loadShownHistories()
   startTransition(onLoaded)
-  ports.loadPlugins().catch(reportHydrationFailure)
+  import('../../extensions/plugins/usePluginsStore.ts')
+    .then(({ usePluginsStore }) => usePluginsStore.getState().load())
+    .catch(reportHydrationFailure)
 
   try {
     const snapshots = await snapshotsRead

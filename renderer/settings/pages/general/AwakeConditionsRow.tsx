@@ -1,7 +1,6 @@
 import { ListBox } from '@heroui/react/list-box'
 import { ListBoxItem } from '@heroui/react/list-box-item'
 import { Select } from '@heroui/react/select'
-import { notBuiltPort } from '../../../contracts/notBuilt.ts'
 import {
   normalizePreventSleepWhen,
   PREVENT_SLEEP_CONDITIONS,
@@ -30,9 +29,8 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
     normalizePreventSleepWhen(value)
       .map((id) => t(LABELS[id]))
       .join(', ') || t('Never')
-  const offered = PREVENT_SLEEP_CONDITIONS.filter(
-    (id) => id !== 'computer-use' || value.includes(id) || hasComputerUse(),
-  )
+  // No host lets its agents use the screen; a choice made elsewhere can still be taken back.
+  const offered = PREVENT_SLEEP_CONDITIONS.filter((id) => id !== 'computer-use' || value.includes(id))
 
   function handleChange(keys: readonly unknown[]) {
     // Choosing a single condition ends "always", which would else swallow it.
@@ -68,5 +66,3 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
     </SettingsRow>
   )
 }
-
-const hasComputerUse = notBuiltPort('computer use', () => false)
