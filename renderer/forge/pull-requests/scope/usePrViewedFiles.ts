@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { ProcedurePayload, ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { toast } from '../../../frame/toast/toast.ts'
@@ -19,12 +19,16 @@ export type PrViewedFiles = {
   storage: 'forge' | 'host' | 'device'
   loading: boolean
   refresh: () => void
-  state: (path: string, fingerprint: string) => PrViewedState
+  /** The fingerprint is only read of a file that was marked. */
+  state: (path: string, change: { readonly fingerprint: string }) => PrViewedState
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void
   /** Only where this device keeps the marks. */
   absorb?: (current: readonly FileFingerprint[]) => void
 }
+
+const viewedStateOf = (marked: string | undefined, change: { readonly fingerprint: string }) =>
+  marked ? compareFingerprints(marked, change.fingerprint) : 'unread'
 
 type ForgeParameters = ProcedurePayload<'forgeGetPrViewedFiles'>
 
@@ -48,7 +52,7 @@ function useDeviceMarks(scopeKey: string): PrViewedFiles {
     storage: 'device',
     loading: false,
     refresh: () => undefined,
-    state: (path, fingerprint) => compareFingerprints(marks[path], fingerprint),
+    state: (path, change) => viewedStateOf(marks[path], change),
     mark: (path, fingerprint) => write({ ...marks, [path]: fingerprint }),
     clear(path) {
       const { [path]: _, ...others } = marks
@@ -105,14 +109,15 @@ function useHostMarks(scopeKey: string, forge: ForgeParameters | undefined): PrV
     return () => window.removeEventListener('focus', refreshOnFocus)
   }, [])
 
-  const { storage = 'host', files = [] } = current?.answer ?? {}
+  const { storage = 'host', files } = current?.answer ?? {}
+  const marks = useMemo(() => new Map(files?.map(({ path, fingerprint }) => [path, fingerprint])), [files])
   return {
     storage,
     loading: !current?.answer || current.loading,
     refresh,
-    state(path, fingerprint) {
-      const marked = files.find((file) => file.path === path)?.fingerprint
-      return storage === 'forge' ? forgeViewedState(marked) : compareFingerprints(marked, fingerprint)
+    state(path, change) {
+      const marked = marks.get(path)
+      return storage === 'forge' ? forgeViewedState(marked) : viewedStateOf(marked, change)
     },
     mark: (path, fingerprint) => set(path, fingerprint),
     clear: (path) => set(path, null),

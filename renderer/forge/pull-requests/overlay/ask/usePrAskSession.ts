@@ -63,7 +63,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   const thread = useThread(own.threadId)
   const available = scope !== undefined && agent !== undefined && !isUnreachable
 
-  const threadId = thread?.id
+  // Before its host knows the thread there is no history to show.
+  const threadId = own.isLaunched ? thread?.id : undefined
   useEffect(() => {
     if (threadId === undefined) return undefined
     return retainThreadHistory(threadId).release

@@ -1,6 +1,6 @@
 import { Checkbox } from '@heroui/react/checkbox'
 import { ChevronRight, Folder } from 'lucide-react'
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useDeferredValue, useMemo, useState } from 'react'
 import { DiffStatChip } from '../../../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { FileIcon } from '../../../../files/icons/FileIcon.tsx'
@@ -33,6 +33,8 @@ const INDENT_REM = 0.75
 export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: Props) {
   const { viewStates } = rows
   const isFlow = usePrFlowRoot() !== undefined
+  // Hundreds of rows must not keep the first diff waiting.
+  const drawsRows = useDeferredValue(true, false)
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(new Set())
   const [isViewedOpen, setViewedOpen] = useState(false)
   const isViewed = ({ file }: ChangedFileEntry) => viewStates?.get(file.path) === 'viewed'
@@ -70,7 +72,7 @@ export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: P
             {isLoading ? t('Loading the changed files…') : t('No files changed.')}
           </p>
         )}
-        {tree(unread)}
+        {drawsRows && tree(unread)}
         {viewed.length > 0 && (
           <>
             <FoldingRow

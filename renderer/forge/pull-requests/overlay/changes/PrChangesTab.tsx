@@ -56,12 +56,12 @@ export function PrChangesTab() {
   }, [commit, commitText, isOwn, storedDiff, storedFiles])
   const isLoading = commit ? commitDiff.state.status === 'loading' : entries.length === 0 && !contentReady
 
-  const states = entries.map(({ file, fingerprint }) => viewed.state(file.path, fingerprint)).join()
+  const states = entries.map((entry) => viewed.state(entry.file.path, entry)).join()
   const viewStates = useMemo(
     () =>
       commit
         ? undefined
-        : new Map(entries.map(({ file, fingerprint }) => [file.path, viewed.state(file.path, fingerprint)])),
+        : new Map(entries.map((entry) => [entry.file.path, viewed.state(entry.file.path, entry)])),
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- as text, the states tell when one has changed
     [commit, entries, states],
   )

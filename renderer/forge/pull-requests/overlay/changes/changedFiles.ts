@@ -10,7 +10,7 @@ export type ChangedFileEntry = {
   patch: string | undefined
   kind: FileChangeKind
   /** Names the file's current change: see `changeFingerprint`. */
-  fingerprint: string
+  readonly fingerprint: string
   /** Its diff is shown on request only. */
   large: boolean
 }
@@ -69,11 +69,15 @@ export function buildChangedFileEntries(files: readonly PrFile[], patches: Patch
 }
 
 function toEntry(file: PrFile, patch: string | undefined): ChangedFileEntry {
+  let fingerprint: string | undefined
   return {
     file,
     patch,
     kind: patch === undefined ? 'modified' : changeKind(patch),
-    fingerprint: changeFingerprint(file, patch),
+    // Only asked of marked files, and dear for hundreds.
+    get fingerprint() {
+      return (fingerprint ??= changeFingerprint(file, patch))
+    },
     large: file.additions + file.deletions >= LARGE_CHANGE,
   }
 }

@@ -16,7 +16,11 @@ const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
 it.each([
   ['a clean project', {}, [undefined, undefined, undefined]],
   ["a stranger's branch", { isCrossRepository: true, readOnly: true }, Array(3).fill('cross-repository')],
-  ['a name that git would take for an option', { headBranch: '--upload-pack=x' }, Array(3).fill('no-head-branch')],
+  [
+    'a name that git would take for an option',
+    { headBranch: '--upload-pack=x' },
+    Array(3).fill('no-head-branch'),
+  ],
   ['a worktree', { worktrees: [worktree] }, [undefined, 'worktree-exists', 'checked-out-in-worktree']],
   ['the branch itself', { status: { ...clean, branch: 'fix' } }, [undefined, undefined, 'already-current']],
   ['open changes', { status: { ...clean, mergeInProgress: true } }, [undefined, undefined, 'dirty']],

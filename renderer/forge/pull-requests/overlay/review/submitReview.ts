@@ -32,8 +32,8 @@ export async function submitReview(review: Review): Promise<void> {
   }
 }
 
-/** A connection that has just broken is mostly back within seconds. */
-const PAUSES_MS = [500, 2500, 5000]
+/** The user waits: a review that is sent twice can't be taken back. Most connections are back within half a minute. */
+const PAUSES_MS = [500, 2500, 5000, 10_000, 15_000]
 
 async function readReviewsAgain({ on, source }: Review): Promise<readonly PrReview[] | undefined> {
   for (const pause of PAUSES_MS) {
