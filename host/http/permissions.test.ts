@@ -47,7 +47,7 @@ describe('a viewer', () => {
     }
   })
 
-  it('sees no secret of an MCP server', async () => {
+  it('sees nothing of an MCP server, whose secrets nobody sees', async () => {
     const projectId = await addProject(testFolder().path)
     const mcpServers = [
       { id: 's', name: 's', transport: { type: 'stdio', command: 'x', env: { KEY: 'hush' } } },
@@ -60,8 +60,10 @@ describe('a viewer', () => {
       'projects?mode=inventory',
       `projects/${projectId}/settings`,
     ]) {
-      expect(JSON.stringify(await host().client.get(`/api/${path}`))).toContain('hush')
-      expect(JSON.stringify(await viewer.get(`/api/${path}`).catch(String))).not.toContain('hush')
+      const seen = JSON.stringify(await host().client.get(`/api/${path}`))
+      expect(seen).toContain('{"KEY":"<redacted>"}')
+      expect(seen).not.toContain('hush')
+      expect(JSON.stringify(await viewer.get(`/api/${path}`).catch(String))).not.toContain('KEY')
     }
   })
 
