@@ -16,9 +16,9 @@ export function writeSkills({ home }: Place, files: Record<string, string>): voi
   }
 }
 
-export const openSkills = (app: AppWindow) => goToSetting(app, 'Manage skills', 'skills.manage')
-export const openPlugins = (app: AppWindow) => goToSetting(app, 'Browse plugins', 'plugins.marketplace')
-export const openCrews = (app: AppWindow) => goToSetting(app, 'Manage crews', 'crews.list')
+export const openSkills = (app: AppWindow) => goToSetting(app, 'Skills', 'skills.manage')
+export const openPlugins = (app: AppWindow) => goToSetting(app, 'Plugins', 'plugins.marketplace')
+export const openCrews = (app: AppWindow) => goToSetting(app, 'Crews', 'crews.list')
 
 /** A switch's own input lies under its track. */
 export const switchOf = ({ page }: AppWindow, name: string | RegExp) =>

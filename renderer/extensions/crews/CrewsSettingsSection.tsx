@@ -49,26 +49,26 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
   }
 
   return (
-    <SettingsPage
-      title={t('Crews')}
-      description={t('Teams of agents: a lead that talks with you, and helpers that it hands work to.')}
-      actions={
-        <FieldPicker
-          value={undefined}
-          placeholder={t('New crew')}
-          icon={<Plus />}
-          buttonVariant="primary"
-          isDisabled={!canAdd || !helper}
-          options={CREW_PRESETS.map(({ id, name, description }) => ({
-            id,
-            label: t(name),
-            hint: t(description),
-          }))}
-          onChange={handleNew}
-        />
-      }
-    >
-      <div {...anchorProps(CREWS_ROWS.list.anchor)}>
+    <div {...anchorProps(CREWS_ROWS.list.anchor)}>
+      <SettingsPage
+        title={t('Crews')}
+        description={t('Teams of agents: a lead that talks with you, and helpers that it hands work to.')}
+        actions={
+          <FieldPicker
+            value={undefined}
+            placeholder={t('New crew')}
+            icon={<Plus />}
+            buttonVariant="primary"
+            isDisabled={!canAdd || !helper}
+            options={CREW_PRESETS.map(({ id, name, description }) => ({
+              id,
+              label: t(name),
+              hint: t(description),
+            }))}
+            onChange={handleNew}
+          />
+        }
+      >
         {crews.length === 0 ? (
           <EmptyState
             icon={Users}
@@ -99,32 +99,32 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
             ))}
           </ul>
         )}
-      </div>
-      {edited && (
-        <CrewEditor
-          key={edited.id}
-          crew={edited}
-          helperOptions={helperOptions}
-          leadProviders={leadProviders}
-          canSave={ready}
-          onSave={saveCrew}
-          onClose={() => setEdited(undefined)}
-        />
-      )}
-      {doomed && (
-        <ConfirmDialog
-          isOpen
-          title={t('Remove {name}?', { name: doomed.name })}
-          body={t('Threads that run with this crew keep it.')}
-          confirmLabel={t('Remove')}
-          onClose={() => setDoomed(undefined)}
-          onConfirm={() => {
-            deleteCrew(doomed.id)
-            setDoomed(undefined)
-          }}
-        />
-      )}
-    </SettingsPage>
+        {edited && (
+          <CrewEditor
+            key={edited.id}
+            crew={edited}
+            helperOptions={helperOptions}
+            leadProviders={leadProviders}
+            canSave={ready}
+            onSave={saveCrew}
+            onClose={() => setEdited(undefined)}
+          />
+        )}
+        {doomed && (
+          <ConfirmDialog
+            isOpen
+            title={t('Remove {name}?', { name: doomed.name })}
+            body={t('Threads that run with this crew keep it.')}
+            confirmLabel={t('Remove')}
+            onClose={() => setDoomed(undefined)}
+            onConfirm={() => {
+              deleteCrew(doomed.id)
+              setDoomed(undefined)
+            }}
+          />
+        )}
+      </SettingsPage>
+    </div>
   )
 }
 

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { PluginEntry } from '../../contracts/records/extensions/plugin.ts'
 import { type ProjectLocation, projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { boundHost, subscribeRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 type LoadOptions = { projectLocation?: ProjectLocation | undefined; rescan?: boolean }
@@ -83,6 +84,15 @@ export function resetPluginsStore(): void {
   generation += 1
   usePluginsStore.setState({ pluginsByScope: {}, loadedScopes: {} })
 }
+
+// A browser can turn to another host, which has other plugins.
+let hostKey = boundHost()?.connectionKey
+subscribeRemoteBridgeClient(() => {
+  const next = boundHost()?.connectionKey
+  if (next === undefined || next === hostKey) return
+  if (hostKey !== undefined) resetPluginsStore()
+  hostKey = next
+})
 
 export function pluginScopeKey(location: ProjectLocation | undefined): string {
   return location ? projectLocationPath(location) : ''

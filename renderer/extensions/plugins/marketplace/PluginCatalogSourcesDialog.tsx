@@ -17,6 +17,7 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
   const { result, busy, error, run } = controller
   const [address, setAddress] = useState('')
   const [refreshingId, setRefreshingId] = useState<string>()
+  const [countAtFirst] = useState(result.catalogs.length)
   const locale = useActiveLocale()
 
   async function add(): Promise<void> {
@@ -94,7 +95,7 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
           <TextField
             // Takes the focus back from a button that is gone: without it Escape would close nothing.
             key={result.catalogs.length}
-            autoFocus
+            autoFocus={result.catalogs.length !== countAtFirst}
             className="flex-1"
             label={t('Add a source')}
             placeholder="https://"

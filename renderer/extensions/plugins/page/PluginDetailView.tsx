@@ -66,20 +66,22 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
           <h1 className="truncate text-xl font-semibold">{name}</h1>
           <p className="text-sm text-muted">{description}</p>
         </div>
-        {canTry && (
-          <Button variant="secondary" onPress={() => act(tryPlugin(localized, hostPlatform))}>
-            <Play />
-            {t('Try it')}
-          </Button>
-        )}
-        <SwitchLabel
-          aria-label={isOn ? t('Turn off {name}', { name }) : t('Turn on {name}', { name })}
-          isSelected={isOn}
-          isDisabled={!isSupported}
-          onChange={(enabled) =>
-            act(enabled ? host.enablePlugin(plugin) : host.setPluginEnabled(plugin, false))
-          }
-        />
+        <div className="flex items-center gap-3">
+          {canTry && (
+            <Button variant="secondary" onPress={() => act(tryPlugin(localized, hostPlatform))}>
+              <Play />
+              {t('Try it')}
+            </Button>
+          )}
+          <SwitchLabel
+            aria-label={isOn ? t('Turn off {name}', { name }) : t('Turn on {name}', { name })}
+            isSelected={isOn}
+            isDisabled={!isSupported}
+            onChange={(enabled) =>
+              act(enabled ? host.enablePlugin(plugin) : host.setPluginEnabled(plugin, false))
+            }
+          />
+        </div>
       </header>
       {!isSupported && (
         <p className="text-sm text-warning">{t('This plugin does not run on this system.')}</p>

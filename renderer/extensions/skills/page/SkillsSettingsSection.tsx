@@ -14,18 +14,18 @@ type Props = { connectionKey?: string | undefined; hostPlatform?: string | undef
 export function SkillsSettingsSection({ connectionKey, hostPlatform }: Props) {
   const hostKey = useSettingsHostKey(connectionKey)
   return (
-    <SettingsPage
-      title={t('Skills')}
-      description={t('Instructions that your agents follow when a task calls for them.')}
-    >
-      <div {...anchorProps(SKILLS_ROWS.manage.anchor)}>
+    <div {...anchorProps(SKILLS_ROWS.manage.anchor)}>
+      <SettingsPage
+        title={t('Skills')}
+        description={t('Instructions that your agents follow when a task calls for them.')}
+      >
         <SkillsSettings
           projects={useMachineProjects(hostKey)}
           connectionKey={hostKey}
           hostPlatform={hostPlatform}
         />
-      </div>
-    </SettingsPage>
+      </SettingsPage>
+    </div>
   )
 }
 

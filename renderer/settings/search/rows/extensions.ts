@@ -5,7 +5,7 @@ import { defineRows } from '../defineRows.ts'
 
 export const SKILLS_ROWS = defineRows('skills', {
   manage: {
-    title: msg('Manage skills'),
+    title: msg('Skills'),
     description: msg('Switch, edit, import and delete the instructions of your agents.'),
     keywords: 'SKILL.md slash commands',
   },
@@ -13,7 +13,7 @@ export const SKILLS_ROWS = defineRows('skills', {
 
 export const PLUGINS_ROWS = defineRows('plugins', {
   marketplace: {
-    title: msg('Browse plugins'),
+    title: msg('Plugins'),
     description: msg('Skills and tools that belong together, from your own sources.'),
     keywords: 'marketplace catalog extensions install',
   },
@@ -21,7 +21,7 @@ export const PLUGINS_ROWS = defineRows('plugins', {
 
 export const CREWS_ROWS = defineRows('crews', {
   list: {
-    title: msg('Manage crews'),
+    title: msg('Crews'),
     description: msg('Teams of agents: a lead and its helpers.'),
     keywords: 'team helpers roles',
   },
