@@ -53,7 +53,7 @@ export function showMcpApps(
     if (event.type !== 'item.completed') continue
     const { name, status, result } = event.payload ?? {}
     if (typeof name !== 'string' || !name.startsWith('mcp__') || status !== 'success') continue
-    host.mcp.apps.addApp(appPlaceOf(host, threadId), { name, result }).then(
+    findApp(host, threadId, { name, result }).then(
       (withApp) =>
         withApp &&
         record([{ type: 'item.updated', threadId, itemId: event.itemId, payload: { result: withApp } }]),
@@ -62,3 +62,7 @@ export function showMcpApps(
     )
   }
 }
+
+/** An agent may still report when its thread is gone. That is no app then, and no failure of the report. */
+const findApp = async (host: HostContext, threadId: string, call: { name: string; result: unknown }) =>
+  host.mcp.apps.addApp(appPlaceOf(host, threadId), call)

@@ -33,6 +33,8 @@ const ToolPageSchema = z.looseObject({
   nextCursor: z.string().optional(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
+
+const RETRY_AFTER_MS = 5 * 60_000
 const AnythingSchema = z.looseObject({})
 
 export function createMcpApps(connections: ServerConnections): McpApps {
@@ -56,7 +58,8 @@ export function createMcpApps(connections: ServerConnections): McpApps {
     const key = JSON.stringify([server.transport, place.cwd])
     const known = toolLists.get(key) ?? listTools(askerOf(place, server))
     toolLists.set(key, known)
-    known.catch(() => toolLists.delete(key))
+    // Not at once: a server that can't run twice would be started with every call of the agent.
+    known.catch(() => setTimeout(() => toolLists.delete(key), RETRY_AFTER_MS).unref())
     return known
   }
 
