@@ -263,7 +263,7 @@ function ServerFields({ form, errors, onChange }: FieldsProps) {
       )}
       <McpFormField
         label={t('Description')}
-        hint={t('For you; agents don’t see it')}
+        hint={t("For you: agents don't see it")}
         {...field('description')}
       >
         <Input placeholder={t('What it is for')} />
