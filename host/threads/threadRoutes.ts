@@ -49,8 +49,6 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       if (!threadId) throw notFound('A start needs the id of its thread.')
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
-    // Windows ask this of every thread at work. No agent of this host can open a device, so there is never a session.
-    post('/api/threads/:threadId/devices/adopt', 'session:operate', nothing, () => ({ session: null })),
     post('/api/threads/:threadId/command', 'session:operate', z.looseObject({}), async (call) => {
       const { body, params, commit } = call
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
