@@ -36,7 +36,7 @@ export const stops: Stops = {
   'news-line': {
     on: ['browser', 'desktop'],
     async reach({ page, press }) {
-      await press(page.getByRole('button', { name: 'New thread', exact: true }).first())
+      await press(page.getByRole('button', { name: 'New thread' }).first())
       await page.locator('[data-news-item]').waitFor()
     },
   },

@@ -81,7 +81,6 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
         <button
           type="button"
           aria-expanded={!collapsed}
-          aria-label={toggleLabel}
           className="flex min-w-0 flex-1 flex-col justify-center self-stretch rounded-sm py-1.5 text-left ring-focus outline-none focus-visible:ring-2"
           onClick={toggle}
         >
