@@ -110,7 +110,11 @@ async function stop() {
   // Whoever has this number by now is not ours when nobody answers for the data.
   if (!(await askForLink())) return { kind: 'done' }
   try { process.kill(pid, 'SIGTERM') } catch {}
-  for (let tries = 0; tries < 200 && (await askForLink()); tries += 1) await wait(100)
+  // It answers no more before it has let go of its data, which the next one needs.
+  const isAlive = () => {
+    try { return process.kill(pid, 0) } catch { return false }
+  }
+  for (let tries = 0; tries < 200 && isAlive(); tries += 1) await wait(100)
   rmSync(processFile, { force: true })
   return (await askForLink())
     ? { kind: 'failed', reason: 'A Quorvane that was started by hand runs there. Update it there.' }
