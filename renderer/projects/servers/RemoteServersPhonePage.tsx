@@ -29,7 +29,9 @@ export function RemoteServersPhonePage({
     <div className="relative flex min-h-full flex-col pb-20">
       {servers.length > 0 ? (
         <>
-          <p className="px-4 py-2 text-xs text-muted">{t('{0} hosts', { 0: servers.length })}</p>
+          {servers.length > 1 && (
+            <p className="px-4 py-2 text-xs text-muted">{t('{0} hosts', { 0: servers.length })}</p>
+          )}
           <ul>
             {servers.map((server) => (
               <RemoteServerPhoneRow
