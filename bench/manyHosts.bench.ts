@@ -49,8 +49,9 @@ await withApp('browser', { prepare: ({ dataDir }) => fillCatalog(dataDir, CATALO
   await page.waitForTimeout(15_000)
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
+  // What the processor did for the page, whatever else the machine was at.
   const busySeconds = async () =>
-    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value
+    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ThreadTime')!.value
   const before = await busySeconds()
   await page.waitForTimeout(IDLE_MS)
   const idle = (((await busySeconds()) - before) * 1000 * 100) / IDLE_MS
