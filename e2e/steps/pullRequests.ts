@@ -8,7 +8,10 @@ export async function openPullRequests({ page, press, setting }: App): Promise<v
 }
 
 /** By its title, from the list. Ends once its conversation is there. */
-export async function openPullRequest(app: App, title = 'Let customers choose when to pick up'): Promise<void> {
+export async function openPullRequest(
+  app: App,
+  title = 'Let customers choose when to pick up',
+): Promise<void> {
   await openPullRequests(app)
   await app.press(app.page.getByRole('button', { name: new RegExp(title) }))
   await app.page.getByRole('heading', { name: 'Conversation' }).waitFor()
