@@ -35,7 +35,8 @@ describe.skipIf(!hasGh)('reviews', () => {
       await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByText('Something must change before the merge.'))
       await press(form.getByRole('button', { name: 'Send review' }))
-      await form.waitFor({ state: 'detached' })
+      // The window takes its host for lost first.
+      await form.waitFor({ state: 'detached', timeout: 90_000 })
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
       expect(pickUp!.reviews.slice(earlier)).toMatchObject([
         { state: 'CHANGES_REQUESTED', body: 'Nearly there.' },

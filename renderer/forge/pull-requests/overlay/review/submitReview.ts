@@ -32,12 +32,14 @@ export async function submitReview(review: Review): Promise<void> {
   }
 }
 
-/** The user waits: a review that is sent twice can't be taken back. Most connections are back within half a minute. */
-const PAUSES_MS = [500, 2500, 5000, 10_000, 15_000]
+/** The user waits: a review that is sent twice can't be taken back. A host that was lost is mostly back within a minute. */
+const PATIENCE_MS = 90_000
+const PAUSE_MS = 2500
 
 async function readReviewsAgain({ on, source }: Review): Promise<readonly PrReview[] | undefined> {
-  for (const pause of PAUSES_MS) {
-    await new Promise((resolve) => setTimeout(resolve, pause))
+  const deadline = Date.now() + PATIENCE_MS
+  while (Date.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
     const answer = await pullRequestApi(source)
       .details(on)
       .catch(() => undefined)
