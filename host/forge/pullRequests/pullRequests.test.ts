@@ -152,6 +152,15 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await world.call('forgeGetPrViewedFiles', pr)).toEqual({ storage: 'host', files })
   })
 
+  it.each([false, true])('brings a branch up to date with its base, by rebase: %s', async (rebase) => {
+    const opened = openOne()
+    const base = world.shop.commit('main', 'Go on', { 'more.txt': 'more\n' })
+    world.shop.rules.needsNewestBase = true
+    await world.call('ghUpdatePrBranch', { ...pr, rebase })
+    expect(world.shop.isAncestor(base, opened.headOid)).toBe(true)
+    expect((await world.call('ghGetPrDetails', pr)).pr?.mergeStateStatus).toBe('CLEAN')
+  })
+
   it('says what keeps it from asking, and asks again when told to', async () => {
     openOne()
     const poll = (fields = {}) => world.call('ghPollPullRequests', fields)
