@@ -81,6 +81,19 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
   const placeholderHeight =
     hasDiff && !(isDrawn && isBuilt) ? (keptHeight ?? estimatedHeight(entry)) : undefined
 
+  const frame = { ref: section, 'data-diff-path': path, className: 'border-b border-border' }
+  // Hundreds of headers that nobody sees would take longer than the diffs in sight.
+  if (!isDrawn) {
+    const height = isCollapsed ? 0 : (placeholderHeight ?? NOTE_HEIGHT)
+    return (
+      <section
+        {...frame}
+        aria-label={path}
+        style={{ height: `calc(var(--toolbar-height) + ${height + 1}px)` }}
+      />
+    )
+  }
+
   let content: ReactNode = null
   if (isCollapsed) content = null
   else if (!isShown) {
@@ -95,7 +108,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
       </Note>
     )
   } else if (!hasDiff) content = <Note>{whyNoDiff(entry, rewrite?.whitespaceOnly)}</Note>
-  else if (isDrawn) {
+  else {
     content = (
       <PrFileDiff
         entry={entry}
@@ -115,7 +128,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
   }
 
   return (
-    <section ref={section} data-diff-path={path} aria-label={path} className="border-b border-border">
+    <section {...frame} aria-label={path}>
       <Header {...props} hiddenLines={rewrite?.hiddenLines ?? 0} />
       <div ref={body} className="isolate overflow-clip" style={{ minHeight: placeholderHeight }}>
         {content}
@@ -204,6 +217,7 @@ function whyNoDiff({ kind, patch }: ChangedFileEntry, isWhitespaceOnly = false):
 const hasHunks = (patch: string) => /^@@ /m.test(patch)
 
 const LINE_HEIGHT = 20
+const NOTE_HEIGHT = 44
 const MAX_ESTIMATE = 2000
 /** Around the changes of one hunk. */
 const CONTEXT_LINES = 6
