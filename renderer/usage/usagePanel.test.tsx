@@ -35,15 +35,15 @@ function installHost(accounts: Record<string, Partial<ProviderUsageSnapshot>>) {
     if (ok) signedIn[providerId] = true
     return { ok }
   }
-  const login = Promise.withResolvers<boolean>()
+  let endLogin = (_ok: boolean) => {}
+  const login = new Promise<boolean>((resolve) => (endLogin = resolve))
   const host = {
     platform: 'linux',
     getProviderUsage: answer,
     refreshProviderUsage: answer,
     getUsageLoginState: async () => ({ stored: signedIn }),
-    startUsageLogin: async ({ providerId }: { providerId: string }) =>
-      signIn(providerId, await login.promise),
-    cancelUsageLogin: vi.fn(async () => login.resolve(false)),
+    startUsageLogin: async ({ providerId }: { providerId: string }) => signIn(providerId, await login),
+    cancelUsageLogin: vi.fn(async () => endLogin(false)),
     submitUsageApiKey: async ({ providerId, apiKey }: { providerId: string; apiKey: string }) =>
       signIn(providerId, apiKey === 'good key'),
     clearUsageLogin: async ({ providerId }: { providerId: string }) => {
@@ -51,7 +51,7 @@ function installHost(accounts: Record<string, Partial<ProviderUsageSnapshot>>) {
     },
   }
   globalThis.quorvane = host as never
-  return { host, finishLogin: () => login.resolve(true) }
+  return { host, finishLogin: () => endLogin(true) }
 }
 
 beforeEach(() => {
