@@ -45,8 +45,9 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   })
 
   it('reads a list to its end', async () => {
-    openOne()
-    for (let count = 2; count <= 60; count += 1) world.shop.open({ title: `Number ${count}`, head: 'fix' })
+    const first = openOne()
+    for (let number = 2; number <= 60; number += 1)
+      world.shop.pullRequests.push({ ...first, id: `PR_${number}`, number })
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(60)
   })
 
