@@ -18,7 +18,7 @@ export type HostModule = {
   procedures?: readonly Procedure[]
   socketMessages?: readonly SocketMessage[]
   /** Named in the discovery document. Leave out what is not offered: clients then don't ask for it. */
-  capabilities?: Record<string, { versions: number[] }>
+  capabilities?: Record<string, { versions: number[]; [detail: string]: unknown }>
   /** Members that this module adds to the catalog snapshot. */
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void

@@ -1,3 +1,4 @@
+import type { BrowserState } from '../../renderer/contracts/records/hosts/browser.ts'
 import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -95,11 +96,16 @@ it('is not in another page of our origin, and the window comes back from there',
   expect(await test.page.evaluate(() => localStorage.inOtherPage)).toBe('false')
 })
 
-it('closes windows that pages open, and hands only web addresses to the system', async () => {
+it('closes windows that pages open, shows web pages beside the threads, and hands no files to the system', async () => {
   const address = await foreignSite()
   await test.page.evaluate(() => void open(URL.createObjectURL(new Blob(['Text']))))
   await test.page.evaluate((href) => void open(href, '_blank', 'noopener'), address)
-  await expect.poll(() => test.started.map(({ args }) => args.at(-1))).toEqual([address])
+  const tabs = async () => ((await invoke('browserGetState')) as BrowserState).tabs
+  await expect
+    .poll(async () => (await tabs()).map(({ url }) => new URL(url).href))
+    .toEqual([new URL(address).href])
+  await invoke('openExternalNative', address)
+  expect(test.started.map(({ args }) => args.at(-1))).toEqual([new URL(address).href])
   await expect.poll(() => test.context.pages().length).toBe(1)
   await expect(invoke('openExternal', 'file:///etc/passwd')).rejects.toThrow('Only web and mail addresses')
 })

@@ -119,7 +119,8 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
 
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
-    capabilities: { deviceWorkspace: { versions: [1] } },
+    // Agents have no tools for devices: nobody has to ask whether one has opened a session.
+    capabilities: { deviceWorkspace: { versions: [1], agentSessions: false } },
     routes: [
       get('/api/devices', 'session:read', readInventory),
       post('/api/threads/:threadId/devices', 'session:operate', DeviceAttachRequestSchema, async (call) => {
@@ -134,7 +135,6 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
         sessions.set(session.id, { ...session, threadId: call.params.threadId })
         return session
       }),
-      // There is no row for taking over an agent's session: agents have no tools for devices, and clients stop asking.
       get(`${path}/frame`, 'session:operate', ({ params, signal }) =>
         takeFrame(requireSession(params), signal),
       ),

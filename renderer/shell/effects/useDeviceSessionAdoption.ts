@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -8,6 +9,8 @@ import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useThread } from '../../state/selectors/records.ts'
 
 const REPEAT_MS = 2000
+
+type HostAdapter = NonNullable<ReturnType<typeof hostAdapterForThreadId>>
 
 /** Opens the device workspace when the focused thread's agent starts to drive a device. */
 export function useDeviceSessionAdoption(isEnabled: boolean): void {
@@ -39,12 +42,25 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
   }, [isEnabled, threadId, isShown, isPluginOn, isWorking])
 }
 
-/** The connections whose host has no devices, or won't show them. */
+/** The connections whose host has no devices, won't show them, or never lends one to an agent. */
 const refusing = new Set<string>()
+const asked = new Set<string>()
+
+/** A refused request would stand in the browser's console every time. */
+async function lendsDevicesToAgents(host: HostAdapter): Promise<boolean> {
+  if (asked.has(host.sessionKey)) return !refusing.has(host.sessionKey)
+  const environment = await host.withClient((client) => client.environment())
+  const { deviceWorkspace } = environment.capabilities
+  const doesLend =
+    declaresCapability(environment, 'deviceWorkspace') && deviceWorkspace?.agentSessions !== false
+  asked.add(host.sessionKey)
+  if (!doesLend) refusing.add(host.sessionKey)
+  return doesLend
+}
 
 async function adopt(threadId: string, isCurrent: () => boolean): Promise<void> {
   const host = hostAdapterForThreadId(threadId)
-  if (!host || refusing.has(host.sessionKey)) return
+  if (!host || refusing.has(host.sessionKey) || !(await lendsDevicesToAgents(host))) return
   const session = await host
     .withClient((client) => client.adoptDeviceSession(host.hostId))
     .catch((error: unknown) => {
