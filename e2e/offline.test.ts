@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { BrowserContext, Page, Worker } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
@@ -23,6 +25,50 @@ journey(
     await page.getByText('The host is out of reach.').first().waitFor({ state: 'detached' })
     await send('Are you back?')
     await page.getByText('Are you back?').last().waitFor()
+  },
+)
+
+journey(
+  'takes an open page over to a new build, once',
+  { on: ['browser'], offline, expectedErrors },
+  async ({ page, world, ready }) => {
+    await keepsClient(page)
+    let loads = 0
+    page.on('load', () => (loads += 1))
+    const former = await buildOf(page)
+    const next = 'feedfacefeedface'
+    for (const file of ['index.html', 'service-worker.js']) {
+      const path = join(world.folder, 'client', file)
+      writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
+    }
+    // As when the app comes back to the front. A look for updates that runs already may have seen the old one, and the
+    // browser lets the former worker end its work first.
+    const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('online')))
+    const session = await page.context().newCDPSession(page)
+    await session.send('ServiceWorker.enable')
+    await expect
+      .poll(
+        async () => {
+          await comeBack().catch(() => undefined)
+          await page.waitForTimeout(4000)
+          const build = await buildOf(page).catch(() => '')
+          // The new worker waits for the former, which was seen not to end by itself here.
+          if (build === former) await session.send('ServiceWorker.stopAllWorkers')
+          return build
+        },
+        { interval: 5000, timeout: 90_000 },
+      )
+      .toBe(next)
+    await ready()
+    await expect
+      .poll(() => comeBack().then(() => page.evaluate(() => caches.keys())), {
+        interval: 5000,
+        timeout: 90_000,
+      })
+      .toEqual([`quorvane-pwa-${next}`])
+    await page.waitForTimeout(3000) // Long enough for a second reload to begin.
+    expect(loads).toBe(1)
+    expect(await page.evaluate(() => location.search)).toBe('')
   },
 )
 
@@ -98,3 +144,8 @@ const keepsClient = (page: Page) =>
     await navigator.serviceWorker.ready
     return navigator.serviceWorker.controller !== null && (await caches.keys()).length === 1
   })
+
+const buildOf = (page: Page) =>
+  page.evaluate(
+    () => document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? '',
+  )
