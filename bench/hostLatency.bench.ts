@@ -72,7 +72,7 @@ await speak(100_000, nextTurn)
 const perSecond = (delays.length / (performance.now() - began)) * 1000
 report(`as fast as they come, ${perSecond.toFixed(0)} words a second`, perSecond >= LEAST_PER_SECOND)
 
-sockets.close()
+await sockets.close()
 server.close()
 store.close()
 await rm(folder, { recursive: true })

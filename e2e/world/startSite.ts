@@ -17,8 +17,7 @@ const PAGES: Record<string, string> = {
 /** A small site on this machine, as a developer has it open. Close it when done. */
 export async function startSite() {
   const site = createServer(({ url = '' }, response) => {
-    if (url === '/prices')
-      response.setHeader('content-disposition', 'attachment; filename="prices.csv"')
+    if (url === '/prices') response.setHeader('content-disposition', 'attachment; filename="prices.csv"')
     response.setHeader('content-type', 'text/html; charset=utf-8')
     response.statusCode = url === '/prices' || PAGES[url] ? 200 : 404
     response.end(PAGES[url] ?? 'rye,4\n')
