@@ -77,7 +77,7 @@ it('routes what may run on another desktop', () => {
     none: 1,
   })
   expect(tally(routes.map(({ scope }) => scope))).toEqual({
-    'session:operate': 117,
+    'session:operate': 118,
     'session:read': 71,
     'projects:manage': 7,
   })
