@@ -85,7 +85,7 @@ it('routes what may run on another desktop', () => {
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
     '': 135,
-    long: 20,
+    long: 21,
     '+mutation': 24,
     'long+mutation': 16,
   })
