@@ -75,3 +75,47 @@ it('imports a skill without what it links to outside, and replaces another only 
   expect(folder.read('.agents/skills/bake/steps.md')).toBe('new')
   expect(folder.read('.agents/skills/bake/key')).toBeUndefined()
 })
+
+it('never replaces a skill by a link to itself', async () => {
+  const { folder, place } = placeWith({
+    '.agents/skills/bake/SKILL.md': skill('bake'),
+    '.claude/skills/other/SKILL.md': skill('other'),
+  })
+  symlinkSync('../../.agents/skills/bake', join(folder.path, '.claude/skills/bake'))
+  const request = {
+    sourcePath: join(folder.path, '.claude/skills/bake'),
+    source: place,
+    destination: place,
+    destinationScope: 'global',
+    availability: 'shared',
+    mode: 'link',
+    replace: true,
+  } as const
+  await expect(importSkill(request)).rejects.toThrow('already')
+  expect(folder.read('.agents/skills/bake/SKILL.md')).toBe(skill('bake'))
+})
+
+it('moves and removes nothing through a link that a repository brings', async () => {
+  const outside = testFolder()
+  outside.write({ 'mix/notes.md': 'mine' })
+  const project = testRepository({
+    '.agents/skills/bake/SKILL.md': skill('bake'),
+    '.claude/skills/mix/SKILL.md': skill('mix'),
+  })
+  symlinkSync(outside.path, join(project.path, '.agents/skills/.disabled'))
+  const place = { home: testFolder().path, dataDir: testFolder().path, project: project.path }
+  const bake = join(project.path, '.agents/skills/bake')
+  await expect(setSkillEnabled(place, bake, false)).rejects.toThrow()
+  expect(existsSync(bake)).toBe(true)
+  const request = {
+    sourcePath: join(project.path, '.claude/skills/mix'),
+    source: place,
+    destination: place,
+    destinationScope: 'project',
+    availability: 'shared',
+    mode: 'copy',
+    replace: true,
+  } as const
+  await expect(importSkill(request)).rejects.toThrow()
+  expect(outside.read('mix/notes.md')).toBe('mine')
+})

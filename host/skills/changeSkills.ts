@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { cp, lstat, mkdir, readlink, realpath, rename, rm, symlink } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import type {
   SkillAvailability,
   SkillEntry,
@@ -31,6 +31,7 @@ export async function setSkillEnabled(
     throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
   const folder = enabled ? skill.rootPath : join(skill.rootPath, DISABLED_FOLDER)
   const target = join(folder, skill.folderName)
+  if (skill.scope === 'project') await refuseOutside(place.project, folder)
   await mkdir(folder, { recursive: true })
   await refuseTaken(target)
   if (!skill.linked) return rename(absolutePath, target)
@@ -63,13 +64,17 @@ export async function importSkill(request: SkillImport): Promise<void> {
     ({ scope, keeper }) => scope === destinationScope && keeper.availability === availability,
   )
   if (!root) throw new HostError(400, 'invalid_request', 'A skill for a project needs the project.')
-  // First: a repository can bring a link in the place of this folder.
-  if (root.scope === 'project')
-    await resolveProjectPath({ kind: 'posix', path: root.base }, root.keeper.folder)
+  if (root.scope === 'project') await refuseOutside(root.base, join(root.path, DISABLED_FOLDER))
   await mkdir(root.path, { recursive: true })
 
   const target = join(root.path, skill.folderName)
-  if (resolve(target) === resolve(skill.absolutePath))
+  // An agent's folder may hold a link to the very skill that would be replaced.
+  const folder = await realpath(root.path)
+  const replaced = [folder, join(folder, DISABLED_FOLDER)].map((each) => join(each, skill.folderName))
+  if (
+    resolve(target) === resolve(skill.absolutePath) ||
+    replaced.includes(await realpath(skill.absolutePath))
+  )
     throw new HostError(409, 'skill_exists', `${skill.name} lies there already.`)
   if (!replace) {
     await refuseTaken(target)
@@ -101,6 +106,11 @@ async function copySkill(from: string, to: string): Promise<void> {
 }
 
 const linkFolder = (from: string, to: string) => symlink(from, to, 'junction')
+
+/** A repository can bring a link in the place of its skill folders. */
+async function refuseOutside(project = '', folder: string): Promise<void> {
+  await resolveProjectPath({ kind: 'posix', path: project }, relative(project, folder))
+}
 
 async function refuseTaken(path: string): Promise<void> {
   const isTaken = await lstat(path).then(
