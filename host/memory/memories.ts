@@ -90,7 +90,10 @@ export function createMemories(store: Store) {
           return !shared || isNewer(memory, shared)
         })
         for (const memory of news) {
-          const projectId = projectIds.get(memory.repoKey ?? '') ?? find(memory.id)?.projectId ?? null
+          const own = find(memory.id)?.projectId
+          // Of two clones of a repository a note stays with the one that it was written in.
+          const isSamePlace = own && repoKeys[own] === memory.repoKey
+          const projectId = isSamePlace ? own : (projectIds.get(memory.repoKey ?? '') ?? own ?? null)
           write({ ...memory, ...(memory.note?.scope === 'project' && { projectId }) })
         }
         return news.length > 0

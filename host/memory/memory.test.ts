@@ -52,6 +52,16 @@ it('comes to the same on two hosts, whoever changed what last', () => {
   expect(a.texts()).not.toContain('one')
 })
 
+it('leaves a note in its own clone of a repository when another host changes it', () => {
+  const [a, b] = [memoriesWith(), memoriesWith()]
+  const [clones, repoB] = [{ first: 'forge/bakery', second: 'forge/bakery' }, { b: 'forge/bakery' }]
+  a.save(draft('rye', { scope: 'project', projectId: 'first' }))
+  b.merge(a.exportState(clones), repoB)
+  b.save(draft('wheat', { id: b.idOf('rye'), scope: 'project', projectId: 'b' }))
+  a.merge(b.exportState(repoB), clones)
+  expect(a.entries('first').map(({ body }) => body)).toEqual(['wheat'])
+})
+
 it('tells the most important within bounds', () => {
   const memories = memoriesWith('new '.repeat(2900))
   memories.save(draft('pinned', { pinned: true }))
@@ -89,7 +99,10 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
 
 it('has an agent join what is noted twice, but not what the user pinned, and can undo that', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
-  const plan = { merge: [{ ids: ['a', 'b', 'pinned'], text: 'Rye, at 220°' }], drop: ['pinned', 'unknown'] }
+  const plan = {
+    merge: [{ ids: ['a', 'a', 'b', 'pinned'], text: 'Rye, at 220°' }],
+    drop: ['pinned', 'unknown'],
+  }
   installStandInAgent({ bin }, 'opencode', { models: { one: 'One' }, says: `Sure: ${JSON.stringify(plan)}` })
   const host = await startTestHost({ agentPath: bin })
   const run = async (command: object) =>

@@ -9,13 +9,18 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Memories } from './memories.ts'
-import type { StoredMemory } from './memoryState.ts'
+import { MAX_NOTE_LENGTH, type StoredMemory } from './memoryState.ts'
 
 type LastRun = { id: string; at: string; summary: string; before: StoredMemory[] }
 
 const LAST_RUN = 'memory-last-dream'
 const AnswerSchema = z.object({
-  merge: z.array(z.object({ ids: z.array(z.string()).min(2), text: z.string().trim().min(1) })).default([]),
+  merge: z
+    .array(
+      // Other hosts take no longer notes, nor anything that comes with one.
+      z.object({ ids: z.array(z.string()).min(2), text: z.string().trim().min(1).max(MAX_NOTE_LENGTH) }),
+    )
+    .default([]),
   drop: z.array(z.string()).default([]),
 })
 
@@ -65,7 +70,7 @@ export async function tidyMemories(
     open.filter(({ id, updatedAt }) => current.get(id) === updatedAt).map((entry) => [entry.id, entry]),
   )
   const take = (ids: readonly string[]) => {
-    const taken = ids.flatMap((id) => free.get(id) ?? [])
+    const taken = [...new Set(ids)].flatMap((id) => free.get(id) ?? [])
     for (const { id } of taken) free.delete(id)
     return taken
   }
