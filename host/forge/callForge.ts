@@ -44,9 +44,12 @@ export const isForgeRefusal = (error: unknown, ...kinds: (keyof typeof REFUSALS)
 export function callForge(program: string, env: Record<string, string>): ForgeCall {
   return {
     async query(query, variables, schema) {
-      const { body } = await run(['graphql', '--input', '-'], JSON.stringify({ query, variables }))
-      const parsed = AnswerSchema.safeParse(parseJson(body))
-      if (!parsed.success) throw forgeRefusal('unreadable')
+      const answer = await run(['graphql', '--input', '-'], JSON.stringify({ query, variables }))
+      // A gateway that gave up waiting doesn't know what became of the request.
+      if (answer.status >= 500) throw forgeRefusal('unreachable')
+      if (answer.status >= 300) throw refusalOf(answer)
+      const parsed = AnswerSchema.safeParse(parseJson(answer.body))
+      if (!parsed.success) throw forgeRefusal(answer.succeeded ? 'unreadable' : 'unreachable')
       const { errors = [], data } = parsed.data
       const [error] = errors
       if (error?.type === 'RATE_LIMITED') throw forgeRefusal('limited')
@@ -59,14 +62,15 @@ export function callForge(program: string, env: Record<string, string>): ForgeCa
     async rest(path, { method = 'GET', accept = 'application/vnd.github+json', body } = {}) {
       const options = ['--method', method, '--header', `Accept: ${accept}`, ...(body ? ['--input', '-'] : [])]
       const answer = await run([path, ...options], body && JSON.stringify(body))
-      if (answer.status < 300) return answer.body
-      const message = MessageSchema.safeParse(parseJson(answer.body)).data?.message
-      throw new HostError(422, `forge_http_${answer.status}`, message ?? REFUSALS.refused[1])
+      if (answer.status >= 300) throw refusalOf(answer)
+      // The connection broke within the answer: what came of it is not all.
+      if (!answer.succeeded) throw forgeRefusal('unreachable')
+      return answer.body
     },
   }
 
   async function run(args: string[], input?: string) {
-    const { exitCode, output } = await runGh(program, ['api', '--include', ...args], env, input)
+    const { exitCode, output, succeeded } = await runGh(program, ['api', '--include', ...args], env, input)
     if (exitCode === SIGNED_OUT) throw forgeRefusal('signedOut')
     const [, status, headers = '', body = ''] = /^HTTP\/\S+ (\d+)(.*?)\r?\n\r?\n(.*)$/s.exec(output) ?? []
     if (!status) throw forgeRefusal('unreachable')
@@ -74,8 +78,13 @@ export function callForge(program: string, env: Record<string, string>): ForgeCa
     const isLimited =
       status === '429' || (status === '403' && /^(x-ratelimit-remaining: 0|retry-after:)/im.test(headers))
     if (isLimited) throw forgeRefusal('limited')
-    return { status: Number(status), body }
+    return { status: Number(status), body, succeeded }
   }
+}
+
+function refusalOf({ status, body }: { status: number; body: string }): HostError {
+  const message = MessageSchema.safeParse(parseJson(body)).data?.message
+  return new HostError(422, `forge_http_${status}`, message ?? REFUSALS.refused[1])
 }
 
 /** The exit code of `gh` when nobody is signed in to the host. */

@@ -88,6 +88,17 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect([...opened.comments, ...opened.reviews]).toMatchObject([{ body: 'Looks good' }])
   })
 
+  it.each([
+    ['a refusal before the question was read', 403, 'Your organization must approve this.'],
+    ['a gateway that gave up', 502, /can't be reached/],
+  ])('shows no change after %s', async (_name, status, message) => {
+    openOne()
+    world.forge.failWhen(({ body }) =>
+      body.includes('done: ') ? { status, message: 'Your organization must approve this.' } : undefined,
+    )
+    await expect(world.call('ghClosePr', pr)).rejects.toThrow(message)
+  })
+
   it('sends a review with its comments on lines, unless there are new commits', async () => {
     const opened = openOne({ author: 'grace' })
     const comments = [{ path: 'total.txt', side: 'RIGHT' as const, line: 1, body: 'Why 42?' }]
