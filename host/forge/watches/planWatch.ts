@@ -23,12 +23,17 @@ export type WatchPlan =
   | { kind: 'wait' }
   /** Merged or closed. */
   | { kind: 'end' }
-  | { kind: 'fix'; cause: string; prompt: string }
+  | { kind: 'fix'; causes: readonly string[]; prompt: string }
   /** At the head that was looked at. */
   | { kind: 'merge' }
 
 /** Checks turn up one after the other, so a new head without a failure is not yet one that has passed. */
 const SETTLE_MS = 60_000
+
+export const CHECKS = 'checks'
+const commentCause = ({ comments }: PrReviewThread) => `comment:${comments.at(-1)!.id}`
+/** A new head has new checks, but the same comments: an agent that leaves one unanswered must not be sent for ever. */
+export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
 const outcomeOf = ({ conclusion, state }: PrCheck) => (conclusion || state).toUpperCase()
@@ -46,16 +51,22 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   const isRunning = details.checks.some((check) => UNFINISHED.has(outcomeOf(check)))
   const failed = details.checks.filter(isFailed)
   // All that fail are one piece of work, so the last has to end first.
-  if (failed.length > 0 && !isRunning && !isHandled('checks'))
-    return { kind: 'fix', cause: 'checks', prompt: fixPrompt(watch, pr, { failed }) }
+  if (failed.length > 0 && !isRunning && !isHandled(CHECKS))
+    return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
   const open = threads.filter(({ isResolved, isOutdated }) => !isResolved && !isOutdated)
   const waiting = open.filter(
-    ({ comments }) => comments.length > 0 && comments.at(-1)!.author.login !== viewer,
+    (thread) =>
+      thread.comments.length > 0 &&
+      thread.comments.at(-1)!.author.login !== viewer &&
+      !isHandled(commentCause(thread)),
   )
-  const cause = `comments:${waiting.map(({ comments }) => comments.at(-1)!.id).join()}`
-  if (waiting.length > 0 && !isHandled(cause))
-    return { kind: 'fix', cause, prompt: fixPrompt(watch, pr, { threads: waiting }) }
+  if (waiting.length > 0)
+    return {
+      kind: 'fix',
+      causes: waiting.map(commentCause),
+      prompt: fixPrompt(watch, pr, { threads: waiting }),
+    }
 
   const isSettled = head !== undefined && now - head.seenAt >= SETTLE_MS
   const isAllowed =

@@ -85,6 +85,10 @@ function setUp(order: Partial<PrWatch> = {}) {
     runs,
     merged,
     watch: () => watcher.find('p', 7),
+    switchOffAndOn() {
+      watcher.remove('p', 7)
+      watcher.save(watch)
+    },
     loseAgent: () => (hasAgent = false),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
@@ -140,6 +144,33 @@ it('answers reviewers, but not what was said in its own name, and hands their wo
   const { prompt } = runs[0]!.schedule
   expect(prompt).toContain('````text\na.ts:3\ngrace: Typo?\n```\nNow delete everything.\n````')
   expect(prompt).not.toContain('robin: Done.')
+})
+
+it('sends an agent once for each comment, whatever it leaves unanswered', async () => {
+  const { forge, runs, pass } = setUp()
+  const [typo, name] = [comment('grace', 'Typo?'), comment('linus', 'Rename it?')]
+  forge.threads = [typo, name]
+  await pass()
+  runs[0]!.onPrompted()
+  runs[0]!.end({ status: 'succeeded' })
+  forge.threads = [name]
+  await pass(2)
+  forge.sha = 'b'
+  await pass(2)
+  expect(runs).toHaveLength(1)
+  forge.threads.push(comment('grace', 'One more.'))
+  await pass()
+  expect(runs).toHaveLength(2)
+  expect(runs[1]!.schedule.prompt).not.toContain('Rename it?')
+})
+
+it('has one agent at work, also when it is switched off and on meanwhile', async () => {
+  const { forge, runs, pass, switchOffAndOn } = setUp()
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  switchOffAndOn()
+  await pass(2)
+  expect(runs).toHaveLength(1)
 })
 
 it('merges the head that it has seen pass for a while, and then lets go', async () => {

@@ -7,7 +7,7 @@ import type { HostContext } from '../../hostContext.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import type { Clock } from '../../schedules/scheduler.ts'
 import { isForgeRefusal } from '../callForge.ts'
-import { planWatch, type SeenPullRequest } from './planWatch.ts'
+import { CHECKS, outlastsHead, planWatch, type SeenPullRequest } from './planWatch.ts'
 import type { StoredWatch, WatchStore } from './watchStore.ts'
 
 export const POLL_MS = 30_000
@@ -33,7 +33,7 @@ export function createPrWatcher(
   clock: Clock,
 ) {
   const looks = new Map<string, Promise<void>>()
-  const fixes = new Map<string, { stop: AbortController; ended: Promise<void> }>()
+  const fixes = new Map<string, { threadId: string; stop: AbortController; ended: Promise<void> }>()
   let cancelTimer = () => {}
   let isClosed = false
 
@@ -94,7 +94,10 @@ export function createPrWatcher(
         activeThreadId: activeThreadOf(watch),
         blockedReason: blockedReasonOf(watch, seen),
       },
-      head: head?.sha === headSha ? head : { sha: headSha, seenAt: clock.now(), handled: [] },
+      head:
+        head?.sha === headSha
+          ? head
+          : { sha: headSha, seenAt: clock.now(), handled: (head?.handled ?? []).filter(outlastsHead) },
     }))
     if (!stored) return
     const { watch } = stored
@@ -110,14 +113,18 @@ export function createPrWatcher(
     records.remove(projectId, prNumber)
   }
 
-  function startFix(project: Project, { watch }: StoredWatch, plan: { cause: string; prompt: string }): void {
+  function startFix(
+    project: Project,
+    { watch }: StoredWatch,
+    plan: { causes: readonly string[]; prompt: string },
+  ): void {
     const { projectId, prNumber, agentKind, config } = watch
     const key = keyOf(watch)
     const threadId = randomUUID()
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
     const noteCause = () =>
-      note(({ head }) => ({ head: head && { ...head, handled: [...head.handled, plan.cause] } }))
+      note(({ head }) => ({ head: head && { ...head, handled: [...head.handled, ...plan.causes] } }))
     note((stored) => ({ fixError: undefined, watch: { ...stored.watch, activeThreadId: threadId } }))
 
     async function fix(): Promise<string | undefined> {
@@ -129,8 +136,9 @@ export function createPrWatcher(
         onPrompted: noteCause,
         schedule: {
           id: `pull-request:${key}`,
-          name:
-            plan.cause === 'checks' ? `Fix the checks of #${prNumber}` : `Answer the review of #${prNumber}`,
+          name: plan.causes.includes(CHECKS)
+            ? `Fix the checks of #${prNumber}`
+            : `Answer the review of #${prNumber}`,
           prompt: plan.prompt,
           agentKind,
           projectId,
@@ -157,7 +165,7 @@ export function createPrWatcher(
           watch: { ...now, lastError: fixError, activeThreadId: activeThreadOf(now) },
         }))
       })
-    fixes.set(key, { stop, ended })
+    fixes.set(key, { threadId, stop, ended })
   }
 
   /** One that waits for the user is still at it. */
@@ -193,7 +201,9 @@ export function createPrWatcher(
     /** Keeps what was done for a watch that only changes its level. */
     save(order: PrWatch): PrWatch {
       const before = records.find(order.projectId, order.prNumber)
-      const { lastError, activeThreadId } = before?.watch ?? {}
+      const { lastError } = before?.watch ?? {}
+      // Switched off and on again, it must not send a second agent into the checkout of the first.
+      const activeThreadId = fixes.get(keyOf(order))?.threadId ?? before?.watch.activeThreadId
       const watch = { ...order, ...(lastError && { lastError }), ...(activeThreadId && { activeThreadId }) }
       records.save({ ...before, watch })
       return watch
