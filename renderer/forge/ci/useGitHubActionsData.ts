@@ -198,7 +198,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     if (!doomed) return
     const request = { ...inProject(), runId: doomed.id }
     if (!(await act(doomed, () => callHost('ghDeleteWorkflowRun', request), t('Run deleted')))) return
-    runs.replace(shownRuns.filter(({ id }) => id !== doomed.id))
+    runs.change((held) => held.filter(({ id }) => id !== doomed.id))
     amend({ doomedRun: undefined, ...(runId === doomed.id && { runId: undefined, workflowId }) })
   }
 

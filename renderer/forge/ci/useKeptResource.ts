@@ -51,11 +51,16 @@ export function useKeptResource<Value>({ subject, version, load, cache }: Option
     value: own ? own.value : remembered,
     error: own?.error,
     isLoading: subject !== undefined && own?.version !== version,
-    /** Puts what an action has changed in the place of what was read. */
-    replace(value: Value): void {
+    /** Puts in what an action has changed. By then a poll may have read it again, or the page may show another. */
+    change(next: (value: Value) => Value): void {
       if (subject === undefined) return
-      cache?.write(subject, value)
-      setSettled({ subject, version, value })
+      const cached = cache?.read(subject)
+      if (cached !== undefined) cache?.write(subject, next(cached))
+      setSettled((before) =>
+        before?.subject === subject && before.value !== undefined
+          ? { ...before, value: next(before.value) }
+          : before,
+      )
     },
   }
 }
