@@ -1,5 +1,5 @@
 import { Bot, BotOff, GitMerge } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
@@ -30,7 +30,12 @@ type Props = WatchedPr & {
 const POLL_MS = 30_000
 
 /** Shows and sets how much the host does for a pull request by itself. */
-export function PrWatchControl(props: Props) {
+export const PrWatchControl = (props: Props) => (
+  // What is known of one pull request must not be shown for the next.
+  <Control key={`${props.projectId}:${props.prNumber}`} {...props} />
+)
+
+function Control(props: Props) {
   const { sheet } = props
   const [isOpen, setOpen] = useState(false)
   const { mobile } = useResponsiveMenuMode()
@@ -136,6 +141,8 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
   /** Not known before the first answer; null for none. */
   const [watch, setWatch] = useState<PrWatch | null | undefined>(initialWatch)
   const [isSaving, setSaving] = useState(false)
+  /** Counts what was begun or ended here. An answer that was asked for before may tell of the time before. */
+  const changes = useRef(0)
 
   const noteUsed = useEffectEvent(() => onInitialWatchUsed?.())
   useEffect(() => {
@@ -147,8 +154,9 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     let isWanted = true
     let hadWatch = false
     async function read(): Promise<void> {
+      const asked = changes.current
       const answer = await callHost('getPrWatch', { projectId, prNumber })
-      if (!isWanted) return
+      if (!isWanted || changes.current !== asked) return
       setWatch(answer ?? null)
       // What the host did shows in the pull request, also when it was the last thing it did.
       if (answer || hadWatch) refreshPr()
@@ -190,12 +198,14 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
       (level === 'merge' && autoMergeAvailable === false)
     if (isSaving || isRefused || !getProject(projectId)) return false
     setSaving(true)
+    changes.current += 1
     try {
       return await save(level)
     } catch (error) {
       toast.danger(translateErrorMessage(error))
       return false
     } finally {
+      changes.current += 1
       setSaving(false)
     }
   }
