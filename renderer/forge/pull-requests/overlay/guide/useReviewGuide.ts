@@ -19,12 +19,15 @@ export function useReviewGuide(
   const [isBusy, setBusy] = useState(true)
   /** The request that was made last is the one that counts. */
   const last = useRef(0)
+  const isAsking = useRef(false)
   useEffect(() => () => void (last.current = -1), [])
 
   function ask(request: () => Promise<PrReviewGuideRecord>): Promise<boolean> {
     const own = ++last.current
+    isAsking.current = true
     const ifCurrent = (show: () => void): boolean => {
       if (last.current !== own) return false
+      isAsking.current = false
       show()
       setBusy(false)
       return true
@@ -50,7 +53,8 @@ export function useReviewGuide(
   const isWriting = record?.status === 'generating'
   useEffect(() => {
     if (!isWriting || disabled || readOnly) return undefined
-    const timer = setInterval(() => readNow(), POLL_MS)
+    // A slow forge would else be asked anew before it could answer, and none of its answers count.
+    const timer = setInterval(() => !isAsking.current && readNow(), POLL_MS)
     return () => clearInterval(timer)
   }, [isWriting, disabled, readOnly])
 
