@@ -82,3 +82,18 @@ it('finds text across elements, and steps through the matches', async () => {
     { result: { activeMatchOrdinal: 1, matches: 1 } },
   ])
 })
+
+it('opens a page while the browser of the last one is still ending', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const open = async (url: string) =>
+    (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
+  const first = await open(`${site}/cart`)
+  await expect.poll(() => titles(host)).toEqual(['Cart'])
+  await host.callAsWindow('browserCloseTab', first)
+  await expect.poll(() => titles(host)).toEqual([])
+  // Nothing answers there, and the address stays the one that was asked for.
+  const dead = 'http://127.0.0.1:9/dead'
+  const { tabId } = await open(dead)
+  await expect(host.callAsWindow('browserCapturePreview', { tabId })).resolves.toHaveProperty('dataUrl')
+  expect((await stateOf(host)).tabs).toMatchObject([{ tabId, url: dead }])
+})

@@ -126,15 +126,19 @@ export function createEmbeddedBrowser({
 
   /** Its processes go with the last page. */
   function start(): Promise<PageBrowser> {
-    return (browser ??= (closing ?? Promise.resolve())
+    if (browser) return browser
+    // The last one may still be ending: what becomes of its pages concerns nobody any more.
+    const isOurs = () => browser === own
+    const own: Promise<PageBrowser> = (closing ?? Promise.resolve())
       .then(() =>
         startPageBrowser(dataDir, {
           onPopup: (target) => ignoreFailure(adoptPopup(target)),
           async onPageClosed(id) {
             const tabId = await tabOfPage(id)
-            if (tabId) forgetTab(tabId)
+            if (tabId && isOurs()) forgetTab(tabId)
           },
           onEnded() {
+            if (!isOurs()) return
             browser = undefined
             // The next look at a tab starts its page anew.
             pages.clear()
@@ -146,9 +150,11 @@ export function createEmbeddedBrowser({
         return started
       })
       .catch((error: unknown) => {
-        browser = undefined
+        if (isOurs()) browser = undefined
         throw error instanceof NoBrowserError ? new HostError(503, 'no_browser', error.message) : error
-      }))
+      })
+    browser = own
+    return own
   }
 
   function stopWhenUnused() {
@@ -416,7 +422,10 @@ export function createEmbeddedBrowser({
       picking?.cancel()
       clearTimeout(saving)
       save()
-      await Promise.all([closing, browser?.then((started) => started.close())]).catch(() => undefined)
+      const last = browser
+      // The pages that end with it stay tabs.
+      browser = undefined
+      await Promise.all([closing, last?.then((started) => started.close())]).catch(() => undefined)
     },
   }
 }
