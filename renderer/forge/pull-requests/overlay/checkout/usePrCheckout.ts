@@ -28,7 +28,7 @@ const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
 const git = useGitStatusStore.getState
 /** Brings the pull request's branch to the user's machine. */
 export function usePrCheckout() {
-  const { projectId, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
+  const { projectId, prNumber, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
     usePrScope()
   const remote = source?.remote ?? 'origin'
   const project = useProject(projectId)
@@ -50,7 +50,9 @@ export function usePrCheckout() {
 
   const showWorktree = (path: string) => {
     const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
-    if (context?.projectId === projectId) setPrReviewContext({ ...context, prKey, worktreePath: path })
+    // The user may have opened another one while this was checked out.
+    if (context?.projectId !== projectId || context.prNumber !== prNumber) return
+    setPrReviewContext({ ...context, prKey, worktreePath: path })
   }
 
   async function run(kind: Kind, work: (branch: string) => Promise<void>): Promise<void> {
