@@ -1,9 +1,19 @@
+import { randomUUID } from 'node:crypto'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git } from '../../git/git.ts'
 import { HostError } from '../../http/hostError.ts'
 import { type ForgeReach, refuse } from '../reachForge.ts'
 
 const ACCEPT = 'application/vnd.github.diff'
+/** As the forge prints it, whatever the user's settings ask for. */
+const DIFF = [
+  'diff',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '--find-renames',
+]
 
 /** Everything that a pull request changes, as git prints it. */
 export async function readDiff(forge: ForgeReach, number: number): Promise<string> {
@@ -19,11 +29,12 @@ export async function readDiff(forge: ForgeReach, number: number): Promise<strin
 }
 
 async function diffByGit({ folder, remote }: ForgeReach, number: number, base: string): Promise<string> {
-  const own = `refs/quorvane/pull/${number}`
+  // Two windows may ask at once, and each removes its own.
+  const own = `refs/quorvane/pull/${number}/${randomUUID()}`
   const wanted = [`+refs/pull/${number}/head:${own}/head`, `+refs/heads/${checkRef(base)}:${own}/base`]
   await git(folder, ['fetch', '--quiet', '--no-tags', '--', checkRemote(remote), ...wanted])
   try {
-    return await git(folder, ['diff', '--no-ext-diff', '--no-textconv', `${own}/base...${own}/head`])
+    return await git(folder, [...DIFF, `${own}/base...${own}/head`])
   } finally {
     await git(folder, ['update-ref', '--stdin'], { input: `delete ${own}/head\ndelete ${own}/base\n` })
   }
