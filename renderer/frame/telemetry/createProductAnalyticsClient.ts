@@ -35,7 +35,14 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
   let installId: string | undefined
   let baseProperties: AnalyticsProperties | undefined
   let buffer: BufferedEvent[] = []
+  /** How often everything was forgotten: a batch that was on its way then must not come back. */
+  let forgotten = 0
   let draining: Promise<void> | undefined
+
+  function forget(): void {
+    buffer = []
+    forgotten += 1
+  }
 
   /** Reads the configuration anew. Returns whether anything may be sent. */
   function configure(): boolean {
@@ -47,7 +54,7 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
 
   function activeConfig(): AnalyticsConfig | undefined {
     if (!isConsentGranted()) {
-      buffer = []
+      forget()
       return undefined
     }
     if (!config && !configure()) return undefined
@@ -67,9 +74,11 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     const active = activeConfig()
     if (!active || buffer.length === 0) return false
     const batch = buffer.splice(0, ANALYTICS_BATCH_SIZE)
+    const forgottenBefore = forgotten
     if (await post(active, batch)) return true
     // Older events stand in front. They wait for the next sending: there is no retry by itself.
-    if (isConsentGranted()) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
+    const isStillWanted = isConsentGranted() && forgotten === forgottenBefore
+    if (isStillWanted) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
     return false
   }
 
@@ -102,12 +111,5 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     while (await sendBatch()) if (buffer.length === 0) return
   }
 
-  return {
-    capture,
-    configure,
-    flush,
-    clearBuffer: () => {
-      buffer = []
-    },
-  }
+  return { capture, configure, flush, clearBuffer: forget }
 }

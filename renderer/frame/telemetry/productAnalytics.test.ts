@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { countBucket, durationBucket, sizeBucket } from './analyticsValues.ts'
 import { createProductAnalyticsClient } from './createProductAnalyticsClient.ts'
 import { createViewTracker } from './createViewTracker.ts'
+import { captureAnalyticsEvent, flushProductAnalytics } from './productAnalytics.ts'
 import { sanitizeAnalyticsProperties } from './sanitizeAnalytics.ts'
 
 type Batch = { batch: { event: string; properties: Record<string, unknown> }[] }
@@ -77,6 +79,40 @@ it('forgets everything when consent goes, also what was on its way', async () =>
   world.isAllowed = true
   await client.flush()
   expect(world.sent).toHaveLength(1)
+})
+
+it('sends nothing from before consent went, also when it is given again meanwhile', async () => {
+  const { client, world, count } = startClient()
+  count(2)
+  world.answer = () => {
+    client.clearBuffer()
+    return Promise.reject(new Error('offline'))
+  }
+  await client.flush()
+  await client.flush()
+  expect(world.sent).toHaveLength(1)
+})
+
+it('forgets what a window counted as soon as its settings say so', async () => {
+  const send = vi.fn(() => Promise.resolve(new Response()))
+  vi.stubGlobal('fetch', send)
+  vi.stubGlobal('quorvane', { posthogKey: 'key', posthogHost: 'http://collector' })
+  const allow = (productAnalytics: boolean) =>
+    useSharedSettingsStore.setState(({ privacy }) => ({
+      sharedSettingsHydrated: true,
+      privacy: { ...privacy, productAnalytics },
+    }))
+  allow(true)
+  captureAnalyticsEvent('thread.started')
+  allow(false)
+  allow(true)
+  await flushProductAnalytics()
+  expect(send).not.toHaveBeenCalled()
+  captureAnalyticsEvent('thread.started')
+  await flushProductAnalytics()
+  expect(send).toHaveBeenCalledOnce()
+  allow(false)
+  vi.unstubAllGlobals()
 })
 
 it('takes paths, secrets and private names out of what it sends', () => {

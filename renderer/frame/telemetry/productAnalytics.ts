@@ -1,3 +1,4 @@
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { readBridge } from '../../runtime/bridge.ts'
 import { resolveProductAnalyticsConfig } from './analyticsConfig.ts'
@@ -16,6 +17,11 @@ const client = createProductAnalyticsClient({
   now: () => new Date().toISOString(),
   fetch: (...request) => fetch(...request),
   isConsentGranted: isProductAnalyticsAllowed,
+})
+
+// In every window: what was counted before consent went is not sent either when it is given again.
+useSharedSettingsStore.subscribe(() => {
+  if (!isProductAnalyticsAllowed()) client.clearBuffer()
 })
 
 /** Counts an event. It never fails, and without consent it does nothing. */
