@@ -58,12 +58,13 @@ export function loadActivityStats(
   if (cached?.key === key && Date.now() - cached.at < KEPT_MS) return Promise.resolve(cached.value)
   let load = loading.get(key)
   if (!load) {
-    load = askAll(hosts, onPartial).then((value) => {
-      if (value.core) cached = { key, at: Date.now(), value }
-      return value
-    })
+    load = askAll(hosts, onPartial)
+      .then((value) => {
+        if (value.core) cached = { key, at: Date.now(), value }
+        return value
+      })
+      .finally(() => loading.delete(key))
     loading.set(key, load)
-    void load.finally(() => loading.delete(key))
   }
   return load
 }
