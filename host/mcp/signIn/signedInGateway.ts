@@ -25,6 +25,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
   async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
     // A server may name further addresses of its own, below which it is then asked.
     const url = new URL(request.url ?? '', server.url)
+    // "//elsewhere/" is a path to the agent's library and another host to us: the token would go there.
+    if (url.origin !== new URL(server.url).origin) return new Response(null, { status: 404 })
     const headers = new Headers(server.headers)
     for (const [name, value] of Object.entries(request.headers))
       if (!OWN_HEADERS.includes(name) && value !== undefined) headers.set(name, String(value))
