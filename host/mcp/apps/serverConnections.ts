@@ -52,7 +52,9 @@ export function createServerConnections(
         throw error
       } finally {
         connection.users -= 1
-        if (connection.users === 0) connection.expiry = setTimeout(() => void end(key), IDLE_MS).unref()
+        // One that has failed has a successor by then, which may be in use.
+        const expire = () => void (connections.get(key) === connection && end(key))
+        if (connection.users === 0) connection.expiry = setTimeout(expire, IDLE_MS).unref()
       }
     },
     async close() {
