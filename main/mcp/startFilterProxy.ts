@@ -50,12 +50,15 @@ export async function startFilterProxy(
   async function listTools(options: RequestOptions): Promise<Tool[]> {
     const startedAt = generation
     const tools: Tool[] = []
+    const cursors = new Set<string>()
     let cursor: string | undefined
     do {
       const request = { method: 'tools/list', params: cursor === undefined ? {} : { cursor } }
       const page = await client.request(request, ToolPageSchema, { ...limit, ...options })
       tools.push(...page.tools)
       cursor = page.nextCursor
+      if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
+      if (cursor !== undefined) cursors.add(cursor)
     } while (cursor !== undefined)
     if (startedAt === generation) known = new Map(tools.map((tool) => [tool.name, tool]))
     return tools

@@ -145,11 +145,15 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 
 async function listTools(ask: AskMcpServer): Promise<Tool[]> {
   const tools: Tool[] = []
+  const cursors = new Set<string>()
   let cursor: string | undefined
   do {
     const page = ToolPageSchema.parse(await ask('tools/list', cursor === undefined ? {} : { cursor }))
     tools.push(...page.tools)
     cursor = page.nextCursor
+    // A server that goes round in circles would keep this host busy for ever.
+    if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
+    if (cursor !== undefined) cursors.add(cursor)
   } while (cursor !== undefined)
   return tools
 }
