@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { maskMcpSecrets, unmaskMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
 import {
   McpServerConfigSchema,
@@ -39,6 +40,7 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
     case 'move': {
       const server = requireMcpServer(host, command.source, command.serverId)
       put(host, command.destination, server)
+      if (isDeepStrictEqual(command.source, command.destination)) return
       return remove(host, command.source, command.serverId)
     }
     default:
