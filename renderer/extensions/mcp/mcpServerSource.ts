@@ -45,6 +45,15 @@ export function createUserMcpServerSource(): McpServerSource {
   }
 }
 
+let lastChange: Promise<unknown> = Promise.resolve()
+
+/** Lists are read and written whole: of two changes at a time, one would undo the other. */
+export function afterOtherChanges<Result>(change: () => Promise<Result>): Promise<Result> {
+  const done = lastChange.then(change)
+  lastChange = done.catch(() => undefined)
+  return done
+}
+
 export async function loadMcpServers(source: McpServerSource): Promise<readonly McpServerConfig[]> {
   return (await source.loadServers?.()) ?? source.servers
 }

@@ -5,7 +5,7 @@ import {
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { t } from '../../../frame/text/t.ts'
-import { loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
+import { afterOtherChanges, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
 import type { McpRemoteActions } from './serverActions.ts'
 
 /** Adds the servers of an exported file, switched off, to a paired host's list. */
@@ -25,13 +25,15 @@ export async function importServersFile(
 }
 
 /** Adds servers that were found in the settings of other agents. */
-export async function importDiscoveredServers(
+export function importDiscoveredServers(
   servers: readonly McpServerConfig[],
   source: McpServerSource,
 ): Promise<void> {
-  const known = await loadMcpServers(source)
-  const added = withFreeNames(servers, known)
-  if (added.length > 0) await source.saveServers?.([...known, ...added])
+  return afterOtherChanges(async () => {
+    const known = await loadMcpServers(source)
+    const added = withFreeNames(servers, known)
+    if (added.length > 0) await source.saveServers?.([...known, ...added])
+  })
 }
 
 /** Agents tell servers apart by name. The first of each name stays. */

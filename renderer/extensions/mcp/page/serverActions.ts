@@ -5,6 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import {
+  afterOtherChanges,
   loadMcpServers,
   removeMcpServerFromSource,
   updateMcpServerInSource,
@@ -36,7 +37,9 @@ type Save = {
 }
 
 /** Answers whether the editor is done. Failures are told to the user. */
-export async function saveMcpServer({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
+export const saveMcpServer = (save: Save): Promise<boolean> => afterOtherChanges(() => saveNow(save))
+
+async function saveNow({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
   const disabledTools = edited?.server.disabledTools
   const saved = { ...server, ...(disabledTools && { disabledTools }) }
   const origin = edited && edited.origin.project?.id !== destination.project?.id ? edited.origin : undefined
@@ -65,15 +68,17 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
   return true
 }
 
-export async function changeMcpServer(
+export function changeMcpServer(
   source: McpServerSource,
   serverId: string,
   change: (server: McpServerConfig) => McpServerConfig,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
-  const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
-  if (server) await remoteActions.upsert(source.project?.id, change(server))
+  return afterOtherChanges(async () => {
+    if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
+    const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
+    if (server) await remoteActions.upsert(source.project?.id, change(server))
+  })
 }
 
 export function removeMcpServer(
@@ -81,7 +86,9 @@ export function removeMcpServer(
   serverId: string,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return remoteActions
-    ? remoteActions.remove(source.project?.id, serverId)
-    : removeMcpServerFromSource(source, serverId)
+  return afterOtherChanges(() =>
+    remoteActions
+      ? remoteActions.remove(source.project?.id, serverId)
+      : removeMcpServerFromSource(source, serverId),
+  )
 }
