@@ -106,24 +106,29 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
 
   function scopeOfProject(projectId: string | undefined): McpServerScope {
     if (projectId === undefined) return USER
-    const project = projects.find(({ id }) => id === projectId)
+    // The project in view may be switched off, and isn't listed then.
+    const project = [...projects, workspace].find((one) => one?.id === projectId)
     if (!project) throw new Error(t('This project no longer exists.'))
     return scopeOf(project)
   }
 
   function command(next: McpServersCommand): Promise<void> {
     const signal = mounted.current?.signal
+    let reread: Promise<unknown> | undefined
     const sent = lastCommand.current.then(async () => {
       const global = await call((client) => client.commandMcpServers(next), signal)
       setLists((known) => known && { ...known, global })
       if (!workspaceScope) return
-      const ofWorkspace = readWorkspace()
-      ofWorkspace.then(
+      reread = readWorkspace().then(
         (servers) => setLists({ global, workspace: servers }),
         (failure: unknown) => signal?.aborted || setError(translateErrorMessage(failure)),
       )
     })
-    lastCommand.current = sent.catch(() => undefined)
+    // The next one waits for these lists too, or they would replace its own.
+    lastCommand.current = sent.then(
+      () => reread,
+      () => undefined,
+    )
     return sent
   }
 
