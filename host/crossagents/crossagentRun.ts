@@ -66,6 +66,8 @@ export class CrossagentRun {
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   #hasBegun = false
+  /** It takes no more messages, though its agent may still be ending. */
+  #hasAnswered = false
 
   constructor(place: RunPlace, task: RunTask) {
     this.#place = place
@@ -105,7 +107,8 @@ export class CrossagentRun {
   /** An agent that cannot be steered gets the message after its turn. */
   async steer(message: string): Promise<void> {
     const isTaken = await this.#session?.steer([text(message)]).catch(() => false)
-    if (!this.isRunning) throw new Error('This run has ended. Start another with spawn_agent.')
+    if (!this.isRunning || this.#hasAnswered)
+      throw new Error('This run has ended. Start another with spawn_agent.')
     if (!isTaken) this.#messages.push(message)
   }
 
@@ -185,6 +188,7 @@ export class CrossagentRun {
         this.#show(this.#mapper.endTurn())
         blocks = this.#messages.splice(0).map(text)
       }
+      this.#hasAnswered = true
       // Sub-agents that it left at work end with it.
       this.#show(this.#mapper.endTurn('cancelled'))
     } catch (error) {
