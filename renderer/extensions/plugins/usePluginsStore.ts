@@ -82,7 +82,12 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  usePluginsStore.setState({ pluginsByScope: {}, loadedScopes: {} })
+  // The skills, too, were those of another host.
+  usePluginsStore.setState(({ revision }) => ({
+    pluginsByScope: {},
+    loadedScopes: {},
+    revision: revision + 1,
+  }))
 }
 
 // A browser can turn to another host, which has other plugins.
