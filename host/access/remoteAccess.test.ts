@@ -86,6 +86,23 @@ describe('what stands open', () => {
     await expect(knock(open)).rejects.toThrow('ECONNREFUSED')
   })
 
+  it('ends the sockets that came through a proxy on this machine, and no others', async () => {
+    const other = await startTestHost()
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
+    await other.callAsWindow('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
+    const open = async (name: string) => {
+      const { ticket } = (await other.client.post('/api/auth/websocket-ticket', {})) as { ticket: string }
+      const address = `${other.address.replace('http', 'ws')}/ws?ticket=${ticket}`
+      const socket = new WebSocket(address, { headers: { host: name } })
+      await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+      return socket
+    }
+    const [near, far] = [await open('127.0.0.1'), await open('lan.test')]
+    await other.callAsWindow('setRemoteAccessEnabled', { enabled: false })
+    await expect.poll(() => far.readyState).toBe(WebSocket.CLOSED)
+    expect(near.readyState).toBe(WebSocket.OPEN)
+  })
+
   it.each([
     ['the advertised name', 'lan.test', 200],
     ['an address', '192.168.7.7', 200],

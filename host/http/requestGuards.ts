@@ -9,15 +9,23 @@ export type HostNames = {
   /** Back to this machine's own programs. */
   close(): void
   has(name: string): boolean
+  /** Tells that names may have gone: what came by one of them has to end. */
+  onChanged(listener: () => void): void
 }
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
 
 export function createHostNames(): HostNames {
   let admitted: ReadonlySet<string> | undefined
+  const listeners: (() => void)[] = []
+  function change(names: ReadonlySet<string> | undefined) {
+    admitted = names
+    for (const listener of listeners) listener()
+  }
   return {
-    admit: (names) => void (admitted = new Set(names.map((name) => name.toLowerCase()))),
-    close: () => void (admitted = undefined),
+    admit: (names) => change(new Set(names.map((name) => name.toLowerCase()))),
+    close: () => change(undefined),
+    onChanged: (listener) => void listeners.push(listener),
     has(name) {
       if (LOOPBACK_NAMES.includes(name.toLowerCase())) return true
       // Nobody can lead an address to another machine, as they can a name. So whichever this machine has now will do.
@@ -33,7 +41,9 @@ export function createHostNames(): HostNames {
  * address, and would then count as ours. Any port is fine, since tunnels change it.
  */
 export function refuseForeignHost(request: IncomingMessage, names: HostNames): void {
-  const host = request.headers.host ?? ''
-  if (names.has(host.replace(/:\d+$/, ''))) return
+  if (names.has(hostNameOf(request))) return
   throw new HostError(403, 'foreign_host', 'This host does not answer under that name.')
 }
+
+/** The name by which the request came here. */
+export const hostNameOf = ({ headers }: IncomingMessage) => (headers.host ?? '').replace(/:\d+$/, '')

@@ -7,6 +7,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
+import { hostNameOf } from '../http/requestGuards.ts'
 import { get, post, RawAnswer } from '../http/route.ts'
 import { canClose, closePort } from './closePort.ts'
 import { createPortForwards } from './portForwards.ts'
@@ -90,7 +91,6 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
   }
 }
 
-const hostNameOf = ({ headers }: IncomingMessage) => (headers.host ?? 'localhost').replace(/:\d+$/, '')
 const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
 
 /** Whoever comes through a proxy or a tunnel reaches this one port, and none that a forward listens on. */
