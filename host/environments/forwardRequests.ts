@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { createProxyServer } from 'httpxy'
@@ -18,6 +18,7 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 /** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
+  proxy.on('proxyRes', ({ headers }) => disarm(headers))
   const sockets = new Map<Duplex, string>()
   sessions.onRevoked((sessionId) => {
     for (const [socket, owner] of sockets) if (owner === sessionId) socket.destroy()
@@ -74,6 +75,18 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
       stream.once('close', () => sockets.delete(stream))
       if (stream instanceof Socket) await proxy.ws(request, stream, { target }, head)
     },
+  }
+}
+
+/**
+ * What that machine answers comes to browsers from this host's own address, where the client keeps its tokens. So no
+ * page of its making may run there.
+ */
+function disarm(headers: IncomingHttpHeaders): void {
+  headers['x-content-type-options'] = 'nosniff'
+  delete headers['set-cookie']
+  if (/html|xml/i.test(headers['content-type'] ?? 'html')) {
+    headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
 }
 
