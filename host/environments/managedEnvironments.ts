@@ -102,8 +102,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     const { port } = await startFarHost(sshTarget(stored), signal)
     const tunnel = await openTunnel(sshTarget(stored), port, before?.localPort)
     try {
+      const childDesktopId = await readIdentity(tunnel, signal)
       signal.throwIfAborted()
-      const childDesktopId = await readIdentity(tunnel)
       if (stored.childDesktopId && stored.childDesktopId !== childDesktopId) {
         throw new HostError(409, 'environment_identity_changed', 'Another host answers on that machine now.')
       }
@@ -274,8 +274,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
 export type ManagedEnvironments = ReturnType<typeof createManagedEnvironments>
 
-async function readIdentity({ localPort }: Tunnel): Promise<string> {
-  const answer = await fetch(`http://127.0.0.1:${localPort}${DISCOVERY_PATH}`)
+async function readIdentity({ localPort }: Tunnel, signal: AbortSignal): Promise<string> {
+  const answer = await fetch(`http://127.0.0.1:${localPort}${DISCOVERY_PATH}`, { signal })
   return z.looseObject({ desktopId: z.string().min(1) }).parse(await answer.json()).desktopId
 }
 
