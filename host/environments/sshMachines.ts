@@ -20,13 +20,15 @@ export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_h
 /** The machines that this desktop reaches over SSH for its windows. */
 export function createSshMachines(dataDir: string) {
   const tunnels = new Map<string, Promise<Tunnel>>()
+  /** Installing there takes minutes, for which the end of this host doesn't wait. */
+  const ending = new AbortController()
 
   async function open(
     to: SshTarget,
     last: Promise<Tunnel> | undefined,
   ): Promise<{ tunnel: Tunnel; credential: string }> {
     const before = await last?.catch(() => undefined)
-    const { port, credential } = await startFarHost(to)
+    const { port, credential } = await startFarHost(to, ending.signal)
     if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
     before?.close()
     return { tunnel: await openTunnel(to, port, before?.localPort), credential }
@@ -71,13 +73,18 @@ export function createSshMachines(dataDir: string) {
       }
       await mkdir(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
       if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
-      const opening = open(to, tunnels.get(connectionId))
+      const last = tunnels.get(connectionId)
+      const opening = open(to, last)
       const tunnel = opening.then((opened) => opened.tunnel)
       // Its failure is the opening's.
       ignoreFailure(tunnel)
       tunnels.set(connectionId, tunnel)
       const { credential } = await opening.catch((error: unknown) => {
-        if (tunnels.get(connectionId) === tunnel) tunnels.delete(connectionId)
+        // The one before may still stand, and must be known to be closed some day.
+        if (tunnels.get(connectionId) === tunnel) {
+          if (last) tunnels.set(connectionId, last)
+          else tunnels.delete(connectionId)
+        }
         throw error
       })
       ignoreFailure(revive(connectionId, to, tunnel))
@@ -101,6 +108,7 @@ export function createSshMachines(dataDir: string) {
     },
 
     async close(): Promise<void> {
+      ending.abort()
       const open = await Promise.allSettled(tunnels.values())
       for (const each of open) if (each.status === 'fulfilled') each.value.close()
     },
