@@ -90,8 +90,14 @@ export function createPortForwards({ sessions, certificate }: Options): PortForw
       const forward = find(id)
       if (!isSecure) return forward.passes.entryUrl(`http://${hostName}:${forward.listenPort}`, entry)
       const { targetPort, passes } = forward
-      forward.secure ??= certificate().then((tls) => openForwardServer({ targetPort, passes, tls }))
-      const { port } = await forward.secure
+      const secure = (forward.secure ??= certificate().then((tls) =>
+        openForwardServer({ targetPort, passes, tls }),
+      ))
+      const { port } = await secure.catch((error: unknown) => {
+        // The next one who comes tries again.
+        if (forward.secure === secure) delete forward.secure
+        throw error
+      })
       return passes.entryUrl(`https://${hostName}:${port}`, entry)
     },
     async closeToNetwork() {
