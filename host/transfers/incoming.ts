@@ -157,7 +157,8 @@ export function createIncoming({ host, histories }: ThreadParts, root: string) {
       const running =
         committing.get(transferId) ??
         unpack(command, place).finally(async () => {
-          await clear(place)
+          // What can't be cleared now is cleared at the next start. It changes nothing about the outcome.
+          await clear(place).catch((error: unknown) => host.log('transfers', String(error)))
           committing.delete(transferId)
         })
       committing.set(transferId, running)
