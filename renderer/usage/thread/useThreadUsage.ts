@@ -3,8 +3,10 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { providerDisplayLabel } from '../../contracts/records/usage/usage.ts'
 import { ringGroupsFor } from '../../contracts/records/usage/usageRings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSelectedRingGroup } from '../rail/useSelectedRingGroup.ts'
 import { summarizeUsageSnapshot } from '../panel/summarizeUsageSnapshot.ts'
+import { useProviderUsageHydration } from '../reads/localUsage.ts'
 import { useRemoteHostUsage } from '../reads/useRemoteHostUsage.ts'
 import { useProviderUsageSnapshot } from '../snapshots/useProviderUsageStore.ts'
 import { resolveUsageProviderId, usageProviderEntries } from '../usageProviders.ts'
@@ -16,6 +18,10 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
   const ownProfiles = useSharedSettingsStore((state) => state.agentInstances)
   const profiles = remoteServerId ? undefined : ownProfiles
   const providerId = resolveUsageProviderId(agentKind, agentInstanceId, profiles)
+  const hasRail = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
+  const isPhone = useCompactLayout()
+  // Otherwise the sidebar's rail has read it.
+  useProviderUsageHydration(!remoteServerId && (isPhone || !hasRail))
   const view = useRemoteHostUsage(remoteServerId ?? '')
   const snapshot = useProviderUsageSnapshot(providerId, remoteServerId)
   const ringGroup = useSelectedRingGroup(providerId, ringGroupsFor(providerId, snapshot?.windows ?? []))
