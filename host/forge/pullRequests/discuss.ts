@@ -42,11 +42,14 @@ const NewestSchema = z.object({
 
 export async function postComment(forge: ForgeReach, number: number, body: string): Promise<PrComment> {
   const { id: subjectId, comments: before } = await readNewest(forge, number)
+  const sent = { key: keyOf(forge, number, { body }), before: before.nodes }
+  const arrived = findNewOwn(forge, body, takeUnsure(sent), before.nodes)
+  if (arrived) return arrived
   try {
     return (await forge.query(POST, { input: { subjectId, body } }, PostedSchema)).addComment.commentEdge.node
   } catch (error) {
     const readAgain = async () => (await readNewest(forge, number)).comments.nodes
-    return orWhatArrived(error, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
+    return orWhatArrived(error, sent, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
   }
 }
 
@@ -72,6 +75,8 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
       'The pull request has new commits. Reload it before you send the review.',
     )
   }
+  const sent = { key: keyOf(forge, number, { decision, body, comments }), before: before.nodes }
+  if (findNewOwn(forge, body, takeUnsure(sent), before.nodes)) return
   const input = { pullRequestId, commitOID, event: EVENTS[decision], body, threads: comments }
   try {
     await mutate(forge, 'addPullRequestReview', input)
@@ -83,16 +88,35 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
       )
     }
     const readAgain = async () => (await readNewest(forge, number)).reviews.nodes
-    await orWhatArrived(error, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
+    await orWhatArrived(error, sent, async () => findNewOwn(forge, body, before.nodes, await readAgain()))
   }
 }
 
+type Sent = { key: string; before: readonly Written[] }
+
+/** What may still arrive, with what was there before it. Whoever then sends it again must not say it twice. */
+const unsure = new Map<string, readonly Written[]>()
+
+const keyOf = ({ account, repository }: ForgeReach, number: number, said: object) =>
+  JSON.stringify([account, repository, number, said])
+
+/** What was there before the last try; what is there now if that did not end in doubt. */
+function takeUnsure({ key, before }: Sent): readonly Written[] {
+  const earlier = unsure.get(key)
+  unsure.delete(key)
+  return earlier ?? before
+}
+
 /** The forge may have done what it was asked although its answer got lost. Asking again would do it twice. */
-async function orWhatArrived<Found>(error: unknown, find: () => Promise<Found>): Promise<NonNullable<Found>> {
-  const found = isForgeRefusal(error, 'unreachable', 'timedOut')
-    ? await find().catch(() => undefined)
-    : undefined
+async function orWhatArrived<Found>(
+  error: unknown,
+  { key, before }: Sent,
+  find: () => Promise<Found>,
+): Promise<NonNullable<Found>> {
+  if (!isForgeRefusal(error, 'unreachable', 'timedOut')) throw error
+  const found = await find().catch(() => undefined)
   if (found) return found
+  unsure.set(key, before)
   throw error
 }
 

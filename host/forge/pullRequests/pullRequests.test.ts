@@ -81,11 +81,26 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     ['addPullRequestReview', 'ghSubmitPrReview', { decision: 'comment', body: 'Looks good' }],
   ] as const)('takes a lost answer to %s for what it was', async (mutation, name, fields) => {
     const opened = openOne()
-    world.forge.failWhen(({ body }) =>
-      body.includes(`done: ${mutation}`) || body.includes(`${mutation}(`) ? 'cut' : undefined,
-    )
+    const isSending = (body: string) => body.includes(`done: ${mutation}`) || body.includes(`${mutation}(`)
+    world.forge.failWhen(({ body }) => (isSending(body) ? 'cut' : undefined))
     await world.call(name, { ...pr, ...fields } as never)
     expect([...opened.comments, ...opened.reviews]).toMatchObject([{ body: 'Looks good' }])
+
+    // With the forge gone altogether the user is told of a failure, and sends it again.
+    let isGone = false
+    world.forge.failWhen(({ body }) => {
+      const isCut = isGone || isSending(body)
+      isGone ||= isSending(body)
+      return isCut ? 'cut' : undefined
+    })
+    const again = { ...pr, ...fields, body: 'Ship it' } as never
+    await expect(world.call(name, again)).rejects.toThrow(/can't be reached/)
+    world.forge.failWhen()
+    await world.call(name, again)
+    expect([...opened.comments, ...opened.reviews]).toMatchObject([
+      { body: 'Looks good' },
+      { body: 'Ship it' },
+    ])
   })
 
   it.each([
