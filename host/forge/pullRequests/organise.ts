@@ -96,7 +96,10 @@ const RequestsSchema = z.object({
 
 type Reviewer = { id: string; team?: boolean | undefined }
 
-/** The forge only takes the whole list, so what others asked for is sent along. */
+/**
+ * To take somebody off, the forge wants the whole list, so what others asked for is sent along. Not to add somebody:
+ * teams that the account can't see would be lost.
+ */
 export async function requestReviewers(
   forge: ForgeReach,
   number: number,
@@ -111,6 +114,6 @@ export async function requestReviewers(
   const added = add.map(({ id, team }) => ({ id, kind: team ? 'Team' : 'User' }))
   const idsOf = (kind: string) => [...kept, ...added].filter((one) => one.kind === kind).map(({ id }) => id)
   const ids = { userIds: idsOf('User'), teamIds: idsOf('Team'), botIds: idsOf('Bot') }
-  const input = { pullRequestId: pullRequest.id, ...ids, union: false }
+  const input = { pullRequestId: pullRequest.id, ...ids, union: remove.length === 0 }
   await mutate(forge, 'requestReviews', input)
 }
