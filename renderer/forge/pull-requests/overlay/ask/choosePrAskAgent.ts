@@ -44,19 +44,24 @@ const READ_ONLY = 'read-only'
 
 /**
  * The prompt holds words of strangers, so whatever the user allows this agent elsewhere is not passed on. What the agent
- * itself calls its default applies, and the strictest of what it offers.
+ * itself calls its default applies, unless that is everything, and the strictest of what it offers.
  */
 function readOnly(config: Partial<ThreadConfig>, capabilities: ProviderCapabilities): Partial<ThreadConfig> {
   const { approvalPolicy: _policy, sandboxMode: _sandbox, ...rest } = config
   const offers = (options: readonly { id: string }[]) => options.some(({ id }) => id === READ_ONLY)
   const isSandboxed = offers(capabilities.sandboxModes)
   const isGuarded = offers(capabilities.approvalPolicies)
+  const everything = capabilities.bypassPermissions?.approvalPolicy
+  const careful = capabilities.approvalPolicies.map(({ id }) => id).filter((id) => id !== everything)
+  const asking = careful.find((id) => id === 'default') ?? careful[0]
+  const isUnrestricted = everything !== undefined && capabilities.defaultApprovalPolicy === everything
   return {
     ...rest,
     browserMcp: false,
     chromeMcp: false,
     crossagentMcp: false,
     computerUse: false,
+    ...(isUnrestricted && asking && { approvalPolicy: asking }),
     ...(isSandboxed && { sandboxMode: READ_ONLY }),
     ...(isGuarded && { approvalPolicy: READ_ONLY }),
     ...(!isSandboxed && !isGuarded && capabilities.modes.includes('plan') && { mode: 'plan' }),
