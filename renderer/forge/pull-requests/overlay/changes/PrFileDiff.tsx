@@ -67,18 +67,20 @@ export function PrFileDiff(props: Props) {
     (place: NewCommentPlace) => (
       <NewLineCommentForm
         place={place}
-        onSubmit={(body) =>
+        headSha={headSha!}
+        patch={entry.patch}
+        onSubmit={(body, writtenOn) =>
           usePrDraftCommentStore.getState().add(draftKey, {
             path,
             side: place.side === 'old' ? 'LEFT' : 'RIGHT',
             line: place.lineNumber,
             body,
-            headSha: headSha!,
+            headSha: writtenOn,
           })
         }
       />
     ),
-    [draftKey, path, headSha],
+    [draftKey, path, headSha, entry.patch],
   )
 
   return (

@@ -136,22 +136,30 @@ export function DraftCommentCard({
   )
 }
 
-/** Under the line that was pointed at. */
+/**
+ * Under the line that was pointed at. Newer changes wait until it closes, so the line belongs to the commit at which it was
+ * opened, unless a newer one left the file alone.
+ */
 export function NewLineCommentForm({
   place,
+  headSha,
+  patch,
   onSubmit,
 }: {
   place: NewCommentPlace
-  onSubmit: (text: string) => void
+  headSha: string
+  patch: string | undefined
+  onSubmit: (text: string, headSha: string) => void
 }) {
   const { lineNumber, onClose, onEditingChange } = place
+  const [opened] = useState({ headSha, patch })
   return (
     <LineCommentForm
       label={t('Comment on line {line}', { line: lineNumber })}
       placeholder={t('It is sent with your review.')}
       submitLabel={t('Add to review')}
       onSubmit={(text) => {
-        onSubmit(text)
+        onSubmit(text, opened.patch === patch ? headSha : opened.headSha)
         onClose()
       }}
       onClose={onClose}
