@@ -84,6 +84,7 @@ export function createDownloads(options: {
     },
     list: (): BrowserDownload[] =>
       [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
+    isRunning: () => [...downloads.values()].some(({ state }) => state === 'progressing'),
     /** Where the file lies, for those who open or show it. */
     pathOf(id: string): string {
       const { path } = find(id)

@@ -9,6 +9,7 @@ const PAGES: Record<string, string> = {
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
+  '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
 }
 
 async function startSite(): Promise<string> {
@@ -41,6 +42,12 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   socket.send({ type: 'browser-input', input: { kind: 'tap', x: 40, y: 40 } })
   await expect.poll(() => titles(host)).toEqual(['Grac', 'Cart'])
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
+})
+
+it('consents to nothing in the name of a user who can not be asked', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  await host.callAsWindow('browserCreateTab', { url: `${site}/order` })
+  await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
 it('keeps the files of this machine from whoever mirrors its browser', async () => {

@@ -68,7 +68,10 @@ export function createEmbeddedBrowser({
   const downloads = createDownloads({
     unfinishedDir: join(dataDir, 'browser', 'unfinished'),
     folder: process.env.XDG_DOWNLOAD_DIR ?? join(homedir(), 'Downloads'),
-    tell,
+    tell(event) {
+      tell(event)
+      stopWhenUnused()
+    },
   })
 
   const read = (): BrowserState => ({
@@ -158,7 +161,7 @@ export function createEmbeddedBrowser({
   }
 
   function stopWhenUnused() {
-    if (pages.size > 0 || !browser) return
+    if (pages.size > 0 || !browser || downloads.isRunning()) return
     const unused = browser
     browser = undefined
     closing = unused.then(
@@ -179,8 +182,9 @@ export function createEmbeddedBrowser({
       },
       onCursor: (cursor) => tellViews(tabId, { kind: 'cursor', cursor }),
       onQuestion(question) {
-        // Nobody is there who could be asked, and the page would stand still for ever.
-        if (question && !viewsOf(tabId).length) page.answer({ isAccepted: question.kind !== 'files' })
+        // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
+        if (question && !viewsOf(tabId).length)
+          page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else tellViews(tabId, { kind: 'question', question })
       },
     })
@@ -210,7 +214,13 @@ export function createEmbeddedBrowser({
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
     setState({ ...insertTab(state, tab, openerTabId || undefined), activeTabId: tab.tabId })
-    await measure(tab.tabId, await livePage(tab.tabId))
+    try {
+      await measure(tab.tabId, await livePage(tab.tabId))
+    } catch (error) {
+      // It closed as soon as it had opened.
+      forgetTab(tab.tabId)
+      throw error
+    }
   }
 
   async function measure(tabId: string, page: LivePage) {
@@ -255,6 +265,8 @@ export function createEmbeddedBrowser({
     if (!tabId) return
     sizes.set(tabId, { width, height, pixelRatio })
     const page = await livePage(tabId)
+    // Asked before this view was there.
+    if (page.question()) tellViews(tabId, { kind: 'question', question: page.question() })
     await measure(tabId, page)
     // It may have gone elsewhere since.
     if (view.tabId === tabId && [...views.values()].includes(view)) page.stream.add(viewer)
