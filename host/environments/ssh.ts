@@ -39,7 +39,13 @@ export function sshArguments(
     ForwardAgent: 'no',
     ForwardX11: 'no',
     PermitLocalCommand: 'no',
+    RemoteCommand: 'none',
     RequestTTY: 'no',
+    // A connection that the user's terminals share shows no host key, and its forwards and processes outlive ours.
+    ControlMaster: 'no',
+    ControlPath: 'none',
+    // A hashed name can't be found again when its key is replaced: the old one would stay trusted.
+    HashKnownHosts: 'no',
     ...options,
   }
   return [
