@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { buildModelPickRow, distinctSubLabel } from '../../agents/menu/modelPickRows.ts'
 import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses.ts'
 import type { CrossagentRouting } from '../../contracts/procedures/groups/agents.ts'
@@ -35,7 +35,14 @@ export function CrossagentRoutingPanel() {
   const routing = useCrossagentRouting(statuses)
   const guide = useSharedSettingsStore((settings) => settings.crossagentRoutingGuide)
   const setGuide = useSharedSettingsStore((settings) => settings.setCrossagentRoutingGuide)
-  const [editedGuide, setEditedGuide] = useState(guide)
+  const [typedGuide, setTypedGuide] = useState<string>()
+  function saveGuide(): void {
+    if (typedGuide !== undefined) setGuide(typedGuide.trim())
+    setTypedGuide(undefined)
+  }
+  const saveLastWords = useEffectEvent(saveGuide)
+  // Escape closes the dialog around it without taking the focus from the field first.
+  useEffect(() => () => saveLastWords(), [])
   const { providers = [], ranked = [] } = routing ?? {}
   const unranked = providers.filter(({ kind }) => !ranked.some(({ provider }) => provider === kind))
   return (
@@ -81,9 +88,9 @@ export function CrossagentRoutingPanel() {
           rows={4}
           aria-label={t('Guide')}
           placeholder={t('Give reviews to the strongest model, and searches to a fast one.')}
-          value={editedGuide}
-          onChange={(event) => setEditedGuide(event.target.value)}
-          onBlur={() => setGuide(editedGuide.trim())}
+          value={typedGuide ?? guide}
+          onChange={(event) => setTypedGuide(event.target.value)}
+          onBlur={saveGuide}
         />
       </SettingsGroup>
     </div>
