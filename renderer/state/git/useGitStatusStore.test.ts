@@ -124,6 +124,16 @@ describe('pull requests', () => {
     store().setPrDetails('p1#7', { comments: [] as PrDetails['comments'] } as PrDetails)
     expect(store().prDetails['p1#7']?.mergedAt).toBe('x')
   })
+
+  it('keep their review threads while only the rest is read', () => {
+    const details = (title: string) => ({ title, comments: [] as PrDetails['comments'] }) as PrDetails
+    const reviewThreads = [{ id: 'thread' }] as PrDetails['reviewThreads']
+    store().setPrDetails('p1#9', { ...details('Old'), reviewThreads })
+    store().setPrDetails('p1#9', details('New'))
+    expect(store().prDetails['p1#9']).toMatchObject({ title: 'New', reviewThreads })
+    store().setPrDetails('p1#9', { ...details('New'), reviewThreads: [] })
+    expect(store().prDetails['p1#9']?.reviewThreads).toEqual([])
+  })
 })
 
 it('forgets a worktree that went, unless another project lists it', () => {

@@ -146,9 +146,12 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
 
       setPrFiles: (key, files) => set(({ prFiles }) => ({ prFiles: { ...prFiles, [key]: files } })),
       setPrDiff: (key, diff) => set(({ prDiffs }) => ({ prDiffs: { ...prDiffs, [key]: diff } })),
-      setPrDetails: (key, details) =>
+      setPrDetails: (key, read) =>
         set(({ prDetails }) => {
           const held = prDetails[key]
+          // Threads are read apart from the rest, and stay until that is done again.
+          const reviewThreads = read.reviewThreads ?? held?.reviewThreads
+          const details = reviewThreads ? { ...read, reviewThreads } : read
           // A read that began before the merge says nothing of it.
           const isOlder = held?.mergedAt && !details.mergedAt
           return isOlder || prDetailsEquals(held, details)
