@@ -1,3 +1,4 @@
+import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { AppProvider } from '../frame/provider/AppProvider.tsx'
 import { useWindowSurfaceTracking } from '../shell/analytics/useProductViewTracking.ts'
 import { useKeybindingDispatcher } from '../shell/keys/useKeybindingDispatcher.ts'
@@ -8,7 +9,9 @@ import { useBrowserSync } from './useBrowserSync.ts'
 export function BrowserExtractWindowApp() {
   useBrowserSync()
   useKeybindingDispatcher()
-  useWindowSurfaceTracking('browser_extracted')
+  // Nobody knows of consent before.
+  const isHydrated = useSharedSettingsStore((settings) => settings.sharedSettingsHydrated)
+  useWindowSurfaceTracking('browser_extracted', isHydrated)
   return (
     <AppProvider contentReady syncWindowChrome={false}>
       <main className="h-full overflow-hidden bg-content">
