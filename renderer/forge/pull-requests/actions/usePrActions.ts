@@ -165,7 +165,8 @@ export function usePrActions(options: Options) {
       await pullRequestApi(pr.source).updateBranch({ ...on, rebase })
       if (!isSamePr(pr)) return
       if (!options.skipLocalSync) {
-        const folder = { projectLocation: options.localSyncLocation ?? projectLocation, remote: 'origin' }
+        const remote = pr.source?.remote ?? 'origin'
+        const folder = { projectLocation: options.localSyncLocation ?? projectLocation, remote }
         await (rebase ? callHost('gitPullRebase', folder) : callHost('gitPull', folder))
       }
       if (isSamePr(pr)) onRefresh()

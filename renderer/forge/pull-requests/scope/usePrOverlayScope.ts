@@ -1,6 +1,6 @@
 import { createContext, use, useEffect } from 'react'
 import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
-import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { prSourceKey } from '../../../sidebar/pullRequests/pullRequestApi.ts'
@@ -85,6 +85,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
     projectLocation: location,
     projectId,
     prKey: isPresent ? prKey : undefined,
+    localSyncLocation: worktreePath === undefined ? undefined : locationAtPath(location, worktreePath),
     skipLocalSync: input?.skipLocalSync,
     onRefresh: reload,
   })
