@@ -148,9 +148,12 @@ function useUpdated(entries: readonly PrListEntry[], state: PrListState): readon
         const { pr } = entry.summary
         const later = known[index]
         if (later?.number !== pr.number) return entry
+        const isOlder = later.updatedAt < pr.updatedAt
+        // What was closed here may have been reopened elsewhere. Only a merge is for good.
+        if (isOlder && later.state !== 'merged') return entry
         const isThere = state === 'all' || (pullRequestIsActive(later.state) ? 'open' : later.state) === state
         if (!isThere) return []
-        return later.updatedAt < pr.updatedAt ? entry : { ...entry, summary: { ...entry.summary, pr: later } }
+        return isOlder ? entry : { ...entry, summary: { ...entry.summary, pr: later } }
       }),
     [entries, known, state],
   )
