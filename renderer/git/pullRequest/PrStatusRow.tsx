@@ -135,7 +135,10 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
       {state === 'draft' && (
         <DraftActions actions={actions} isBusy={isBusy} canMarkReady={merge.capabilities?.draft !== false} />
       )}
-      {state === 'open' && <OpenActions actions={actions} isBusy={isBusy} merge={merge} />}
+      {/* Leave to merge past the rules is given for one pull request. */}
+      {state === 'open' && (
+        <OpenActions key={`${prKey}#${number}`} actions={actions} isBusy={isBusy} merge={merge} />
+      )}
     </section>
   )
 }
