@@ -32,6 +32,10 @@ export type PrCheckDurationHistory = {
   recordedRunIds: number[]
 }
 
+/** A check may be called "constructor". */
+export const durationsOf = (lists: Durations, name: string): readonly number[] =>
+  Object.hasOwn(lists, name) ? lists[name]! : []
+
 /** Whatever took longer hung, or waited for somebody. */
 export const isDuration = (value: unknown): value is number =>
   typeof value === 'number' && value > 0 && value <= MAX.durationMs
@@ -153,7 +157,7 @@ function addSamples(key: string, samples: readonly Sample[]): boolean {
   if (fitting.length === 0) return false
   const bucket = bucketFor(key)
   for (const { kind, name, span } of fitting) {
-    bucket[kind][name] = [...(bucket[kind][name] ?? []), span[1] - span[0]].slice(-MAX.samples)
+    bucket[kind][name] = [...durationsOf(bucket[kind], name), span[1] - span[0]].slice(-MAX.samples)
   }
   for (const kind of ['checks', 'suites'] as const) {
     bucket[kind] = Object.fromEntries(Object.entries(bucket[kind]).slice(-MAX[kind]))

@@ -70,6 +70,16 @@ describe('what is known of earlier checks', () => {
     expect(again.estimatePrChecksCompletion('shop', [check('unit', 0, 4)])).toBeNull()
   })
 
+  it('takes any name that somebody gives a check', async () => {
+    const page = await open()
+    const workflowName = 'toString'
+    expect(page.estimatePrChecksCompletion('shop', [check('constructor', 0)])).toBeNull()
+    page.recordPrCheckDurations('shop', [check('constructor', 0, 4, { workflowName })])
+    const running = [check('constructor', 60, undefined, { workflowName })]
+    const estimate = page.estimatePrChecksCompletion('shop', running, [], Date.parse(at(61)))
+    expect(estimate?.remainingMs).toBe(3 * MINUTE)
+  })
+
   it('falls back on the runs of the workflow for a check that is new', async () => {
     const page = await open()
     const run = (id: number, status: string, start: number, end: number) =>

@@ -3,7 +3,7 @@ import type { PrCheck } from '../../contracts/records/git/pullRequest.ts'
 import { parseActionsRunId } from '../../forge/pull-requests/actions/mergeState.ts'
 import { formatDurationSeconds } from '../../frame/controls/formatDurationSeconds.ts'
 import { classifyCiCheck } from '../../sidebar/pullRequests/ciChecks.ts'
-import { ALL_CHECKS, isCiCheckActive, isDuration, loadPrCheckHistory } from './checkDurations.ts'
+import { ALL_CHECKS, durationsOf, isCiCheckActive, isDuration, loadPrCheckHistory } from './checkDurations.ts'
 
 export type PrCheckEstimate = {
   estimatedEndMs: number
@@ -32,10 +32,11 @@ export function estimatePrChecksCompletion(
 
   const ends: number[] = []
   for (const { name, startedAt } of active) {
-    const average = robustDurationMean(byCheck[name] ?? [])
+    const earlier = durationsOf(byCheck, name)
+    const average = robustDurationMean(earlier)
     if (average === undefined) continue
     checkAvgDurationsMs[name] = average
-    sampleCount = Math.max(sampleCount, byCheck[name]!.length)
+    sampleCount = Math.max(sampleCount, earlier.length)
     const start = Date.parse(startedAt)
     if (start > 0) ends.push(start + average)
   }
@@ -49,7 +50,8 @@ export function estimatePrChecksCompletion(
     if (!start) return []
     const workflowName = run?.workflowName || group.workflowName
     const recent = estimateFromRecentRuns(workflowRuns, run?.workflowId, workflowName, run?.event)
-    const held = suites[workflowName ?? ''] ?? suites[ALL_CHECKS] ?? []
+    const own = durationsOf(suites, workflowName ?? '')
+    const held = own.length > 0 ? own : durationsOf(suites, ALL_CHECKS)
     const average = recent?.avgMs ?? robustDurationMean(held)
     if (average === undefined) return []
     sampleCount = Math.max(sampleCount, recent?.count ?? held.length)
