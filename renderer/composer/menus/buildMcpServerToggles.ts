@@ -2,12 +2,12 @@ import type { McpServerConfig } from '../../contracts/records/extensions/mcpServ
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import {
   createUserMcpServerSource,
+  inTurnOnList,
   type McpServerSource,
   updateMcpServerInSource,
 } from '../../extensions/mcp/mcpServerSource.ts'
 import { loadProjectMcpServers, saveProjectMcpServers } from '../../extensions/mcp/projectMcpServers.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { runKeyedAction } from '../../remote/keyedActions.ts'
 
 export type McpServerToggle = {
   id: string
@@ -44,8 +44,7 @@ export function buildMcpServerToggles(input: {
     function onToggle(enabled: boolean): void {
       const source = isOfProject ? projectSource : createUserMcpServerSource()
       const write = () => updateMcpServerInSource(source, server.id, (stored) => ({ ...stored, enabled }))
-      // Each write is of the whole list: side by side, the second would undo the first.
-      runKeyedAction(isOfProject ? `project:${projectId}` : 'user', write, { queue: true }).catch(showFailure)
+      inTurnOnList(isOfProject ? projectId : undefined, write).catch(showFailure)
     }
     return { ...toggle, onToggle, oauth: isOfProject ? { server, projectLocation } : { server } }
   })

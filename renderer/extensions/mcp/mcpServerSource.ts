@@ -5,6 +5,7 @@ import {
   useSharedSettingsStore,
   waitForSharedSettingsHydration,
 } from '../../contracts/settings/sharedSettingsStore.ts'
+import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { GLOBAL_SETTINGS_SCOPE_ID, projectSettingsScopeId } from '../../settings/widgets/scopeIds.ts'
 
 /** One list of MCP servers, wherever it is kept. */
@@ -45,13 +46,12 @@ export function createUserMcpServerSource(): McpServerSource {
   }
 }
 
-let lastChange: Promise<unknown> = Promise.resolve()
-
-/** Lists are read and written whole: of two changes at a time, one would undo the other. */
-export function afterOtherChanges<Result>(change: () => Promise<Result>): Promise<Result> {
-  const done = lastChange.then(change)
-  lastChange = done.catch(() => undefined)
-  return done
+/** Each write is of the whole list, a project's or the user's: side by side, the second would undo the first. */
+export function inTurnOnList<Result>(
+  projectId: string | undefined,
+  change: () => Promise<Result>,
+): Promise<Result> {
+  return runKeyedAction(`mcp-servers:${projectId ?? ''}`, change, { queue: true })
 }
 
 export async function loadMcpServers(source: McpServerSource): Promise<readonly McpServerConfig[]> {

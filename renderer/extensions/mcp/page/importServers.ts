@@ -5,7 +5,7 @@ import {
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { t } from '../../../frame/text/t.ts'
-import { afterOtherChanges, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
+import { inTurnOnList, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
 import type { McpRemoteActions } from './serverActions.ts'
 
 /** Adds the servers of an exported file, switched off, to a paired host's list. */
@@ -29,7 +29,7 @@ export function importDiscoveredServers(
   servers: readonly McpServerConfig[],
   source: McpServerSource,
 ): Promise<void> {
-  return afterOtherChanges(async () => {
+  return inTurnOnList(source.project?.id, async () => {
     const known = await loadMcpServers(source)
     const added = withFreeNames(servers, known)
     if (added.length > 0) await source.saveServers?.([...known, ...added])

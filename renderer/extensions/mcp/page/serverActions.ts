@@ -5,7 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import {
-  afterOtherChanges,
+  inTurnOnList,
   loadMcpServers,
   removeMcpServerFromSource,
   updateMcpServerInSource,
@@ -37,9 +37,7 @@ type Save = {
 }
 
 /** Answers whether the editor is done. Failures are told to the user. */
-export const saveMcpServer = (save: Save): Promise<boolean> => afterOtherChanges(() => saveNow(save))
-
-async function saveNow({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
+export async function saveMcpServer({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
   const disabledTools = edited?.server.disabledTools
   const saved = { ...server, ...(disabledTools && { disabledTools }) }
   const origin = edited && edited.origin.project?.id !== destination.project?.id ? edited.origin : undefined
@@ -54,17 +52,19 @@ async function saveNow({ server, destination, edited, remoteActions }: Save): Pr
       } else await remoteActions.move(origin.project?.id, destination.project?.id, server.id)
       return true
     }
-    const [servers] = await Promise.all([loadMcpServers(destination), origin && loadMcpServers(origin)])
-    const isKnown = servers.some(({ id }) => id === saved.id)
-    await destination.saveServers?.(
-      isKnown ? servers.map((other) => (other.id === saved.id ? saved : other)) : [...servers, saved],
-    )
+    await inTurnOnList(destination.project?.id, async () => {
+      const [servers] = await Promise.all([loadMcpServers(destination), origin && loadMcpServers(origin)])
+      const isKnown = servers.some(({ id }) => id === saved.id)
+      await destination.saveServers?.(
+        isKnown ? servers.map((other) => (other.id === saved.id ? saved : other)) : [...servers, saved],
+      )
+    })
   } catch (error) {
     showFailure(error)
     return false
   }
   // From here on the server is where the user wants it. A failure leaves it in both lists, and says so.
-  if (origin) await removeMcpServerFromSource(origin, saved.id).catch(showFailure)
+  if (origin) await removeMcpServer(origin, saved.id, undefined).catch(showFailure)
   return true
 }
 
@@ -74,7 +74,7 @@ export function changeMcpServer(
   change: (server: McpServerConfig) => McpServerConfig,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return afterOtherChanges(async () => {
+  return inTurnOnList(source.project?.id, async () => {
     if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
     const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
     if (server) await remoteActions.upsert(source.project?.id, change(server))
@@ -86,7 +86,7 @@ export function removeMcpServer(
   serverId: string,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return afterOtherChanges(() =>
+  return inTurnOnList(source.project?.id, () =>
     remoteActions
       ? remoteActions.remove(source.project?.id, serverId)
       : removeMcpServerFromSource(source, serverId),
