@@ -52,6 +52,7 @@ const STATES: Partial<Record<string, string>> = {
 /** The machines that this host connects to for its clients, and keeps connected. */
 export function createManagedEnvironments({ store, dataDir, log }: HostContext) {
   const live = new Map<string, Live>()
+  const connecting = new Map<string, Promise<ManagedEnvironment>>()
   const readAll = () => readHostValue<Stored[]>(store, STORED_AS) ?? []
   const writeAll = (all: readonly Stored[]) => writeHostValue(store, STORED_AS, all)
   const liveOf = (id: string): Live => live.get(id) ?? { state: 'disconnected' }
@@ -143,8 +144,21 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     note(id, { state: STATES[code] ?? 'error', lastError: { message } })
   }
 
-  /** Answers the environment as it is then: why it isn't connected is a part of that. */
-  async function connect(id: string): Promise<ManagedEnvironment> {
+  /**
+   * Answers the environment as it is then: why it isn't connected is a part of that. The first time takes minutes, so
+   * whoever asks meanwhile waits for the same attempt instead of breaking it off.
+   */
+  function connect(id: string): Promise<ManagedEnvironment> {
+    const running = connecting.get(id)
+    if (running) return running
+    const attempt = connectAnew(id).finally(() => {
+      if (connecting.get(id) === attempt) connecting.delete(id)
+    })
+    connecting.set(id, attempt)
+    return attempt
+  }
+
+  async function connectAnew(id: string): Promise<ManagedEnvironment> {
     const stored = find(id)
     if (liveOf(id).tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
@@ -167,6 +181,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
   function disconnect(id: string): ManagedEnvironment {
     const { attempt, tunnel } = liveOf(id)
+    connecting.delete(id)
     attempt?.abort()
     tunnel?.close()
     note(id, { state: 'disconnected', attempt: undefined, lastError: undefined })
