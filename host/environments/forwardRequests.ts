@@ -17,7 +17,7 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 
 /** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
-  const proxy = createProxyServer({ changeOrigin: true })
+  const proxy = createProxyServer({ changeOrigin: true, xfwd: true })
   proxy.on('proxyRes', ({ headers }) => disarm(headers))
   const sockets = new Map<Duplex, string>()
   sessions.onRevoked((sessionId) => {

@@ -98,6 +98,12 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   const stranger = new WebSocket(page.replace('http', 'ws'))
   await expect(once(stranger, 'open')).rejects.toThrow('401')
 
+  // Whoever comes through another host reaches that one's address, where this port leads nowhere.
+  const far = { headers: { 'x-forwarded-for': '10.0.0.2' } }
+  await expect(host.client.post('/api/ports/enter', { id: started.forward.id }, far)).rejects.toMatchObject({
+    code: 'forward_browser_unavailable',
+  })
+
   const ended = once(socket, 'close')
   await host.client.post('/api/ports/unforward', { id: started.forward.id })
   await ended

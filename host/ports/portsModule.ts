@@ -95,7 +95,8 @@ const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
 
 /** Whoever comes through a proxy or a tunnel reaches this one port, and none that a forward listens on. */
 function canFollow(request: IncomingMessage): boolean {
-  return isSecure(request) || ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())
+  const isNear = ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())
+  return isSecure(request) || (isNear && request.headers['x-forwarded-for'] === undefined)
 }
 
 function isClosedToNetwork(access: unknown): boolean {
