@@ -65,10 +65,10 @@ export function PrReviewSubmitControl(props: Props) {
   const details = usePrDetails(cacheKey)
   const body = usePrDraftCommentStore((state) => state.bodies[draftKey] ?? '')
   const kept = usePrDraftComments(draftKey)
-  const { setBody, removeMany, removeOutdated } = usePrDraftCommentStore.getState()
+  const isSending = usePrDraftCommentStore((state) => state.sending.has(draftKey))
+  const { setBody, setSending, removeMany, removeOutdated } = usePrDraftCommentStore.getState()
   const [decision, setDecision] = useState<PrReviewDecision>('comment')
   const [isOpen, setOpen] = useState(false)
-  const [isSending, setSending] = useState(false)
   const [error, setError] = useState('')
 
   const all = scoped?.capabilities.reviewDrafts ? kept : NO_DRAFTS
@@ -103,7 +103,7 @@ export function PrReviewSubmitControl(props: Props) {
       )
     }
     if (!canSend || !isStillShown()) return
-    setSending(true)
+    setSending(draftKey, true)
     setError('')
     try {
       const on = { projectLocation, prNumber }
@@ -125,7 +125,7 @@ export function PrReviewSubmitControl(props: Props) {
       setError(text)
       toast.danger(text)
     } finally {
-      setSending(false)
+      setSending(draftKey, false)
     }
   }
 

@@ -32,6 +32,9 @@ type Stored = {
 }
 
 type DraftCommentState = Stored & {
+  /** Reviews on their way. The form may close meanwhile, and must not offer the same one again. */
+  sending: ReadonlySet<string>
+  setSending: (draftKey: string, isSending: boolean) => void
   setBody: (draftKey: string, body: string) => void
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
@@ -54,6 +57,13 @@ export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => 
   globalThis.addEventListener?.('storage', ({ key }) => key === STORAGE_KEY && set(readStored()))
   return {
     ...readStored(),
+    sending: new Set(),
+    setSending(draftKey, isSending) {
+      const sending = new Set(get().sending)
+      if (isSending) sending.add(draftKey)
+      else sending.delete(draftKey)
+      set({ sending })
+    },
     setBody(draftKey, body) {
       const { [draftKey]: _, ...others } = get().bodies
       keep({ bodies: body ? { ...others, [draftKey]: body } : others })
