@@ -58,10 +58,17 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
   await forgePullRequestApi(source).submitDraft(request)
 }
 
-function isThisReview({ id, author, body }: PrReview, { source, earlier, ...review }: Review): boolean {
+const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
+
+/** Many reviews have no text, so that alone does not tell them apart. */
+function isThisReview(
+  { id, author, state, body }: PrReview,
+  { source, earlier, ...review }: Review,
+): boolean {
   const login = source?.account?.login
   return (
     earlier.every((one) => one.id !== id) &&
+    state === STATES[review.decision] &&
     (login === undefined || author.login === login) &&
     body.trim() === review.body.trim()
   )
