@@ -31,7 +31,8 @@ export function importDiscoveredServers(
 ): Promise<void> {
   return inTurnOnList(source.project?.id, async () => {
     const known = await loadMcpServers(source)
-    const added = withFreeNames(servers, known)
+    // Found servers are known by their names, and two lists or a renamed server may have the same.
+    const added = withFreeNames(servers, known).map((server) => ({ ...server, id: crypto.randomUUID() }))
     if (added.length > 0) await source.saveServers?.([...known, ...added])
   })
 }
