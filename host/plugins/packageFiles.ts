@@ -15,10 +15,11 @@ export async function digestPackage(folder: string, target?: string): Promise<st
   const paths = await listFiles(folder)
   let bytes = 0
   for (const path of paths) {
-    const content = await readFile(join(folder, path))
-    bytes += content.length
+    const { size, mode } = await lstat(join(folder, path))
+    bytes += size
     if (bytes > MAX_BYTES) throw tooLarge()
-    const isProgram = ((await lstat(join(folder, path))).mode & 0o100) !== 0
+    const content = await readFile(join(folder, path))
+    const isProgram = (mode & 0o100) !== 0
     hash.update(JSON.stringify([path, isProgram, content.length])).update(content)
     if (!target) continue
     await mkdir(dirname(join(target, path)), { recursive: true })

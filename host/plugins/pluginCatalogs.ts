@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type {
   PluginCatalog,
   PluginCatalogAction,
@@ -177,7 +177,7 @@ export class PluginCatalogs {
           'package_changed',
           'The package has changed since you reviewed it. Review it again.',
         )
-      const { name } = readPlugin(draft, basename(folder), 'user')
+      const { name } = readPlugin(draft, entry.name, 'user')
       if (!PLUGIN_NAME.test(name))
         throw new HostError(422, 'plugin_invalid', 'The plugin has no usable name.')
       const earlier = this.#installations().find(
@@ -250,9 +250,10 @@ export class PluginCatalogs {
 
 const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName === b.pluginName
 
-async function inspect({ folder, revision }: Package): Promise<PluginInspection> {
+async function inspect({ folder, revision, entry }: Package): Promise<PluginInspection> {
   const digest = await digestPackage(folder)
-  return { plugin: readPlugin(folder, basename(folder), 'user'), revision, digest }
+  // Not by its folder, which may be a clone that is made anew each time.
+  return { plugin: readPlugin(folder, entry.name, 'user'), revision, digest }
 }
 
 function packageFolder(root: string, path: string): string {

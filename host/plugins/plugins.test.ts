@@ -64,6 +64,22 @@ it('installs from a repository exactly what was reviewed, and runs nothing of it
   expect((await call('listPlugins', {})).plugins).toEqual([])
 })
 
+it('knows a package without a manifest by the name that its catalog gives it', async () => {
+  const bare = testRepository({ 'skills/bake/SKILL.md': '---\nname: bake\ndescription: Bakes\n---\n' })
+  const source = { type: 'git', url: bare.path, path: '.' }
+  const repository = testRepository({ 'catalog.json': json({ plugins: [{ name: 'toaster', source }] }) })
+  const { catalogs } = await call('pluginCatalog', {
+    action: 'add',
+    source: { type: 'git', url: repository.path },
+  })
+  const entry = { catalogId: catalogs.at(-1)!.id, entryName: 'toaster' }
+  const reviewed = await call('pluginCatalog', { action: 'inspect', ...entry })
+  const install = { action: 'install', ...entry, reviewDigest: digestOf(reviewed) } as const
+  const { installations } = await call('pluginCatalog', install)
+  expect([reviewed.inspection?.plugin.name, installations[0]?.pluginName]).toEqual(['toaster', 'toaster'])
+  await call('pluginCatalog', { action: 'remove-package', pluginName: 'toaster' })
+})
+
 it('removes nothing for a source that is not in the list', async () => {
   await expect(call('pluginCatalog', { action: 'remove-source', catalogId: '..' })).rejects.toThrow()
   expect(existsSync(join(host().dataDir))).toBe(true)
