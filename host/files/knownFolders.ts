@@ -68,7 +68,8 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
   }))
 }
 
-async function refuseGitInternals(session: Session, located: Located): Promise<void> {
+/** Given to those who may not open any folder: files of a project, but not those of git itself. */
+export async function refuseGitInternals(session: Session, located: Located): Promise<void> {
   const { projectLocation, path, filePath, untrackedPaths = [] } = located
   if (!projectLocation || session.scopes.includes('projects:manage')) return
   for (const file of [path, filePath, ...untrackedPaths]) {

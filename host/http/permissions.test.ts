@@ -45,6 +45,10 @@ describe('a viewer', () => {
     ] as const) {
       await expect(viewer.call(name, { projectLocation, ...payload })).rejects.toMatchObject(refused)
     }
+    for (const path of ['.git/config', 'link/config']) {
+      const download = { access: 'project', projectLocation, path, disposition: 'attachment' }
+      await expect(viewer.post('/api/files/media-ticket', download)).rejects.toMatchObject(refused)
+    }
   })
 
   it('sees nothing of an MCP server, whose secrets nobody sees', async () => {
