@@ -36,7 +36,14 @@ export type PrContentState = {
 }
 
 /** What the last load came to. */
-type Loaded = { load: string; request: string; isLoaded: boolean; cached: boolean; loadError: string | null }
+type Loaded = {
+  load: string
+  request: string
+  headSha: string | undefined
+  isLoaded: boolean
+  cached: boolean
+  loadError: string | null
+}
 
 /** Reads what the overlay shows of one pull request, and again with each new commit. */
 export function usePrContent({ projectId, prKey, prNumber, location, enabled }: Input): PrContentState {
@@ -67,7 +74,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     const wanted = { projectId, prKey, prNumber, cacheKey, location, source: shown?.source, headSha }
     void loadPrContent(wanted, () => isWanted).then((outcome) => {
       if (!isWanted || !outcome) return
-      setLast({ load, request, ...outcome, cached: outcome.isLoaded && outcome.cached })
+      setLast({ load, request, headSha, ...outcome, cached: outcome.isLoaded && outcome.cached })
       if (!outcome.isLoaded) toast.danger(outcome.loadError)
     })
     return () => {
@@ -79,6 +86,9 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   const loading = enabled && !isNone && !done
   const cached = last?.request === request && last.cached
   const contentReady = done?.isLoaded === true && summaryNumber === prNumber
+  // A watch reads everything again every half minute. Whoever writes meanwhile must not lose the field.
+  const isSameAsBefore = last?.request === request && last.headSha === headSha && last.isLoaded
+  const isReadAgain = loading && isSameAsBefore && summaryNumber === prNumber
   return {
     cacheKey,
     draftKey: sourceKey ? `${cacheKey}@${sourceKey}` : cacheKey,
@@ -89,7 +99,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     loadError: done?.loadError ?? null,
     cacheMatchesSource: prSourceKey(detailsSource) === sourceKey,
     contentReady,
-    reviewReady: contentReady && browserOnline && !cached,
+    reviewReady: (contentReady || isReadAgain) && browserOnline && !cached,
     browserOnline,
     reload: useCallback(() => setReloads((count) => count + 1), []),
   }

@@ -6,7 +6,7 @@ import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 
 function usePrUpdateBranchPrompt() {
-  const { prKey, cacheKey, source, readOnly, actions } = usePrScope()
+  const { prKey, cacheKey, source, readOnly, loading, actions } = usePrScope()
   const summary = usePrSummary(prKey)
   const details = usePrDetails(cacheKey)
   const { updateBranch, rebaseBranch } = (details?.source ?? source)?.capabilities ?? { updateBranch: true }
@@ -15,7 +15,7 @@ function usePrUpdateBranchPrompt() {
     behind: isOpen && summary?.mergeStateStatus === 'BEHIND' && details !== undefined,
     baseBranch: details?.baseBranch ?? '',
     canUpdate: updateBranch === true || rebaseBranch === true,
-    disabled: readOnly || actions.prLoading,
+    disabled: readOnly || loading || actions.prLoading,
     pending: actions.pendingAction === 'update',
     // Some forges can only rebase.
     update: () => actions.handleUpdatePrBranch(source?.capabilities.updateBranch === false),

@@ -69,7 +69,7 @@ type Choice = {
 
 /** Collects changes, and applies them together when it closes. */
 function PrLabelPicker({ current, disabled, onApply }: PickerProps) {
-  const { scoped, location: projectLocation, prNumber } = usePrScope()
+  const { scoped, location: projectLocation, prNumber, loading } = usePrScope()
   const [choice, setChoice] = useState<Choice>()
   const [query, setQuery] = useState('')
   const change = (fields: Partial<Choice>) => setChoice((last) => last && { ...last, ...fields })
@@ -132,7 +132,12 @@ function PrLabelPicker({ current, disabled, onApply }: PickerProps) {
         )
       }
       trigger={
-        <IconButton size="sm" label={t('Edit labels')} tooltip={false} isDisabled={disabled && !choice}>
+        <IconButton
+          size="sm"
+          label={t('Edit labels')}
+          tooltip={false}
+          isDisabled={(disabled || loading) && !choice}
+        >
           <Pencil />
         </IconButton>
       }

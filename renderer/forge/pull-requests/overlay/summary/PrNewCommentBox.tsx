@@ -24,7 +24,7 @@ export function PrNewCommentBox() {
   /** A comment whose answer got lost: sending it again may say it twice. */
   const [lost, setLost] = useState<{ body: string; known: readonly string[] }>()
 
-  const isDisabled = readOnly || isPosting
+  const isDisabled = readOnly || isPosting || lost !== undefined
   const body = draft.trim()
   const idsNow = () => commentsOf(cacheKey).map(({ id }) => id)
 

@@ -20,13 +20,13 @@ type Found = ProcedureResult<'forgeListPrReviewerCandidates'>
 type Candidate = Found['reviewers'][number]
 
 export function PrReviewersSection() {
-  const { cacheKey, scoped, readOnly } = usePrScope()
+  const { cacheKey, scoped, readOnly, loading } = usePrScope()
   const details = usePrDetails(cacheKey)
   const { isPending, run } = usePrForgeAction()
   const requested = details?.requestedReviewers ?? []
   const rows = buildReviewerRows(requested, details?.reviews ?? [], details?.author?.login)
   const mayRequest = scoped?.capabilities.reviewRequests === true
-  const disabled = readOnly || isPending
+  const disabled = readOnly || loading || isPending
   if (!mayRequest && rows.length === 0) return null
 
   const request = ({ id, login, team }: Candidate) =>
