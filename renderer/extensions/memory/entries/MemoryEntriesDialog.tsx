@@ -83,10 +83,9 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     const [found] = await Promise.all([read(), onChanged()])
     setEntries(found)
     if (connectionKey) return
-    syncMemoryAcrossEnvironments().then(
-      async ({ changed }) => changed && setEntries(await read()),
-      (reason: unknown) => setError(translateErrorMessage(reason)),
-    )
+    syncMemoryAcrossEnvironments()
+      .then(async ({ changed }) => changed && setEntries(await read()))
+      .catch((reason: unknown) => setError(translateErrorMessage(reason)))
   }
 
   async function change(command: MemoryCommand): Promise<void> {
