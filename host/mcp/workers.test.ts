@@ -121,8 +121,11 @@ it('takes the server along when it is killed, with all that it started', async (
   if (!('command' in entry)) throw new Error('A program was expected.')
   const env = { ...process.env, ...Object.fromEntries(entry.env.map(({ name, value }) => [name, value])) }
   const worker = spawn(entry.command, entry.args, { env, stdio: ['pipe', 'pipe', 'pipe'] })
-  const [said] = (await once(worker.stderr, 'data')) as [Buffer]
-  const sleeper = Number(String(said).trim().split('\n')[0])
+  let said = ''
+  worker.stderr.on('data', (bytes: Buffer) => (said += String(bytes)))
+  // A worker that is killed within a moment of the start doesn't know yet what to take along.
+  await expect.poll(() => said).toContain('Starting')
+  const sleeper = Number(said.split('\n')[0])
   const isAlive = () => {
     try {
       return process.kill(sleeper, 0)
