@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
+import type { Client } from '@modelcontextprotocol/client'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import {
   readMcpAppDescriptor,
   type McpAppDescriptor,
 } from '../../../renderer/contracts/records/extensions/mcpApp.ts'
 import { findMcpAppResource } from '../../../renderer/contracts/records/extensions/mcpAppResource.ts'
+import { McpServerConfigSchema } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
 import { driveThread, script } from '../../testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+import { createMcpApps } from './mcpApps.ts'
 
 let host: TestHost
 let thread: Awaited<ReturnType<typeof driveThread>>
@@ -65,4 +68,24 @@ it('refuses what an app may not use', async () => {
   await refused('Apps may not use the tool "measure"', measure)
   await upsert({ ...dough, enabled: false })
   await refused('The MCP server of this app is gone', read)
+})
+
+it('finds the app of a tool whose name agents write with other characters', async () => {
+  const answers: Record<string, object> = {
+    'tools/list': { tools: [{ name: 'show.dough', _meta: { ui: { resourceUri: 'ui://dough' } } }] },
+    'resources/read': {
+      contents: [
+        { uri: 'ui://dough', mimeType: 'text/html;profile=mcp-app', text: '<p>Dough', _meta: { ui: {} } },
+      ],
+    },
+  }
+  const client = { request: async ({ method }: { method: string }) => answers[method] } as unknown as Client
+  const apps = createMcpApps({ use: (_server, _cwd, work) => work(client), close: async () => undefined })
+  const place = {
+    threadId: 'thread',
+    cwd: '/',
+    servers: [McpServerConfigSchema.parse({ ...dough, name: 'my.dough' })],
+  }
+  const shown = await apps.addApp(place, { name: 'mcp__my_dough__show_dough', result: 'It rises.' })
+  expect(readMcpAppDescriptor(shown)).toMatchObject({ toolName: 'show.dough' })
 })

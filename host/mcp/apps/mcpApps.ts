@@ -102,16 +102,17 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 
   return {
     async addApp(place, { name, result }) {
-      const server = place.servers.find((one) => name.startsWith(`mcp__${one.name}__`))
+      const called = asCalled(name)
+      const server = place.servers.find((one) => called.startsWith(asCalled(`mcp__${one.name}__`)))
       if (!server) return undefined
-      const toolName = name.slice(`mcp__${server.name}__`.length)
-      const tool = (await toolsOf(place, server)).find((one) => one.name === toolName)
+      const tools = await toolsOf(place, server)
+      const tool = tools.find((one) => called === asCalled(`mcp__${server.name}__${one.name}`))
       const resource = tool && (await readToolUiResource(askerOf(place, server), tool))
       if (!resource) return undefined
       const app: McpAppDescriptor = {
         version: 1,
         sessionId: sessionIdOf(place, server),
-        toolName,
+        toolName: tool.name,
         resourceUri: resource.uri,
       }
       const told = asToolResult(result)
@@ -142,6 +143,9 @@ export function createMcpApps(connections: ServerConnections): McpApps {
     },
   }
 }
+
+/** Models allow plain characters only, so agents put others in place of dots and blanks. */
+const asCalled = (name: string) => name.replace(/[^\w-]/g, '_')
 
 async function listTools(ask: AskMcpServer): Promise<Tool[]> {
   const tools: Tool[] = []
