@@ -103,8 +103,9 @@ export async function startFilterProxy(
     if (disabled.has(tool)) return refuse(`Tool disabled by Quorvane: ${tool}`)
     if (isolates && hasFailed) return refuse(unavailable)
     try {
-      if (!known) await listTools({ signal })
-      const listed = known?.get(tool)
+      // Not `known` once they are listed: it stays empty when the server's tools change meanwhile.
+      const tools = known ? [...known.values()] : await listTools({ signal })
+      const listed = tools.find(({ name }) => name === tool)
       if (listed && !isMcpToolVisible(listed, 'model'))
         return refuse(`Tool is not visible to the model: ${tool}`)
       return await client.request({ method: 'tools/call', params }, AnythingSchema, { ...limit, signal })
