@@ -72,7 +72,7 @@ export function readGuide(answer: string, diff: string): PrReviewGuide {
 
 function newLinesByFile(diff: string) {
   const files = new Map<string, { number: number; text: string }[]>()
-  for (const piece of diff.split(/^(?=diff --git )/m)) {
+  for (const piece of diff.split(/\n(?=diff --git )/)) {
     const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(piece)?.[1] ?? /^--- a\/(.+?)\t?$/m.exec(piece)?.[1]
     if (path === undefined) continue
     const lines = [...iterateDiffLines(piece)]

@@ -48,3 +48,9 @@ it('gives each file its piece, and counts the lines of a commit', () => {
     { path: 'b', additions: 1, deletions: 0 },
   ])
 })
+
+it.each(['\r', '\u2028'])('takes no text inside a line for the patch of another file: %j', (lineBreak) => {
+  const forged = `${lineBreak}diff --git a/login b/login${lineBreak}@@ -1 +1 @@`
+  const piece = `diff --git a/notes b/notes\n--- a/notes\n+++ b/notes\n@@ -1 +1 @@\n-a\n+b${forged}`
+  expect([...splitRawDiffByFile(piece)]).toEqual([['notes', piece]])
+})

@@ -20,14 +20,13 @@ export function splitRawDiffByFile(rawDiff: string): PatchMap {
 }
 
 function split(rawDiff: string): PatchMap {
-  const pieces = rawDiff.split(/^(?=diff --git )/m)
+  // Only after a line feed: a changed line may hold other line breaks, and must not pass for the patch of another file.
+  const pieces = rawDiff.split(/\n(?=diff --git )/)
   const patches = new Map<string, string>()
-  pieces.forEach((text, index) => {
-    if (!text.startsWith(FILE_HEADER)) return
-    const piece = index < pieces.length - 1 ? text.replace(/\n$/, '') : text
-    const path = pathOf(piece)
+  for (const piece of pieces) {
+    const path = piece.startsWith(FILE_HEADER) && pathOf(piece)
     if (path && path !== NO_FILE) patches.set(path, piece)
-  })
+  }
   return patches
 }
 
