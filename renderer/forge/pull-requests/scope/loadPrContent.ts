@@ -7,7 +7,7 @@ import {
   writeReviewCache,
 } from '../../../remote/browserClient/reviewCache.ts'
 import { reviewOwner } from '../../../remote/browserClient/reviewOwner.ts'
-import { isTransientHostError } from '../../../runtime/client/errors.ts'
+import { isTransientHostError, RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { prSourceKey, pullRequestApi } from '../../../sidebar/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
@@ -101,8 +101,11 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
   )
 }
 
-const isAway = (error: unknown) =>
-  isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
+function isAway(error: unknown): boolean {
+  // Then it is the forge that doesn't answer, and the host says so.
+  if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
+  return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
+}
 
 const offlineKeyOf = (
   { projectId, location, prNumber, source, headSha }: PrContentRequest,
