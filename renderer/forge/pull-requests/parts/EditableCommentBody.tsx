@@ -43,7 +43,8 @@ export function EditableCommentBody({ body, disabled = false, onSave }: Props) {
     if (isSaved) setEdited(undefined)
   }
   return (
-    <div className="flex flex-col gap-2">
+    // Escape would close the overlay, and lose the text.
+    <div data-overlay-escape-owner className="flex flex-col gap-2">
       <TextArea
         autoFocus
         autoSize

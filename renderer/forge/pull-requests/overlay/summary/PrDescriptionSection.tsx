@@ -59,7 +59,8 @@ export function PrDescriptionSection() {
         )}
       </header>
       {isInline ? (
-        <form className="flex flex-col gap-2" onSubmit={submit}>
+        // Escape would close the overlay, and lose the text.
+        <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
             autoFocus
             autoSize
