@@ -48,7 +48,7 @@ export function serveEventSockets(options: Options): EventSockets {
   })
   /** Those that a proxy on this machine has brought stay when the network is closed: only their names tell. */
   const streams = new Map<Duplex, string>()
-  names.onChanged(() => {
+  names.onClosed(() => {
     for (const [stream, name] of streams) if (!names.has(name)) stream.destroy()
   })
 

@@ -9,8 +9,8 @@ export type HostNames = {
   /** Back to this machine's own programs. */
   close(): void
   has(name: string): boolean
-  /** Tells that names may have gone: what came by one of them has to end. */
-  onChanged(listener: () => void): void
+  /** Tells that only this machine's own names are left: what came by another has to end. */
+  onClosed(listener: () => void): void
 }
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
@@ -18,14 +18,13 @@ const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
 export function createHostNames(): HostNames {
   let admitted: ReadonlySet<string> | undefined
   const listeners: (() => void)[] = []
-  function change(names: ReadonlySet<string> | undefined) {
-    admitted = names
-    for (const listener of listeners) listener()
-  }
   return {
-    admit: (names) => change(new Set(names.map((name) => name.toLowerCase()))),
-    close: () => change(undefined),
-    onChanged: (listener) => void listeners.push(listener),
+    admit: (names) => void (admitted = new Set(names.map((name) => name.toLowerCase()))),
+    close() {
+      admitted = undefined
+      for (const listener of listeners) listener()
+    },
+    onClosed: (listener) => void listeners.push(listener),
     has(name) {
       if (LOOPBACK_NAMES.includes(name.toLowerCase())) return true
       // Nobody can lead an address to another machine, as they can a name. So whichever this machine has now will do.
