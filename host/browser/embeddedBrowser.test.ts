@@ -1,7 +1,13 @@
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { constants, inflateSync } from 'node:zlib'
 import { expect, it, onTestFinished } from 'vitest'
-import type { BrowserEvent, BrowserState } from '../../renderer/contracts/records/hosts/browser.ts'
+import type {
+  BrowserEvent,
+  BrowserPickerOutcome,
+  BrowserState,
+} from '../../renderer/contracts/records/hosts/browser.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 const PAGES: Record<string, string> = {
@@ -9,12 +15,15 @@ const PAGES: Record<string, string> = {
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
+  '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
+    <div id="end" style="height: 400px; background: blue"></div><script>scrollTo(0, 3000)</script>`,
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
 }
 
 async function startSite(): Promise<string> {
   const site = createServer(({ url }, response) => {
-    response.setHeader('content-type', 'text/html').end(PAGES[url ?? ''] ?? '')
+    const page = PAGES[url ?? '']
+    response.writeHead(page ? 200 : 204, { 'content-type': 'text/html' }).end(page)
   })
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())
@@ -63,6 +72,34 @@ it('keeps the files of this machine from whoever mirrors its browser', async () 
   expect(await socket.next(({ type }) => type === 'browser-mirror-status')).toMatchObject({
     status: { status: 'unavailable' },
   })
+})
+
+it('picks an element far down a page, and stays at the address of that page when the next shows nothing', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
+    tabId: string
+  }
+  socket.send({ type: 'browser-watch' })
+  await expect.poll(() => titles(host)).toEqual(['Long'])
+  await socket.next(({ type }) => type === 'browser-frame')
+  const picked = host.callAsWindow('browserStartPicker', { tabId, threadId: 'picker-1' })
+  // Nothing tells when the page is ready to be pointed at.
+  const pressing = setInterval(
+    () => socket.send({ type: 'browser-input', input: { kind: 'tap', x: 200, y: 700 } }),
+    200,
+  )
+  const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
+  clearInterval(pressing)
+  expect(selector).toBe('#end')
+  const png = readFileSync(attachmentPath!)
+  const start = png.indexOf('IDAT')
+  const pixels = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4))
+  const [, red, green, blue] = inflateSync(pixels, { finishFlush: constants.Z_SYNC_FLUSH })
+  expect([red, green, blue]).toEqual([0, 0, 255])
+
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/nothing` })
+  expect((await stateOf(host)).tabs).toMatchObject([{ url: `${site}/long`, loading: false }])
 })
 
 it('finds text across elements, and steps through the matches', async () => {
