@@ -27,9 +27,13 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
     case 'powerOff':
       await shell('reboot -p')
       return {}
-    case 'openUrl':
-      await shell(`am start -a android.intent.action.VIEW -d ${quoteForDevice(control.url)}`)
+    case 'openUrl': {
+      // It ends well even when no app takes the address.
+      const told = await shell(`am start -a android.intent.action.VIEW -d ${quoteForDevice(control.url)}`)
+      const reason = /^Error: (.+)/m.exec(told)?.[1]
+      if (reason) throw new HostError(422, 'address_refused', reason)
       return {}
+    }
     case 'launchApp': {
       const app = quoteForDevice(control.applicationId)
       const told = await shell(`monkey -p ${app} -c android.intent.category.LAUNCHER 1`)

@@ -72,7 +72,7 @@ export function createDevicesModule({ agentPath, signals }: HostContext): HostMo
 
   async function takeFrame(session: Held, signal: AbortSignal): Promise<DeviceFrame> {
     const picture = await requireAdb()(['-s', session.device.id, 'exec-out', 'screencap', '-p'], signal)
-    if (picture.readUInt32BE(0) !== 0x89504e47) {
+    if (picture.length < 24 || picture.readUInt32BE(0) !== 0x89504e47) {
       throw new HostError(502, 'no_picture', 'The device sent no picture of its screen.')
     }
     const id = randomUUID()

@@ -8,6 +8,7 @@ it.each([
   [{ type: 'launchApp', applicationId: 'com.example; reboot' }, false],
   [{ type: 'openUrl', url: 'myapp://open/1' }, true],
   [{ type: 'openUrl', url: '--user 0' }, false],
+  [{ type: 'openUrl', url: ' file:///sdcard/notes.txt' }, false],
   [{ type: 'location', latitude: 91, longitude: 0 }, false],
 ])('%j: %s', (control, valid) => {
   expect(DeviceControlSchema.safeParse(control).success).toBe(valid)

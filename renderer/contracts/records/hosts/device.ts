@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { parseUrl } from '../../helpers/parseUrl.ts'
 import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { declaresCapability, type HostEnvironmentDescriptor } from './hostEnvironment.ts'
 
@@ -92,8 +93,17 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('fold'), angle: z.number().min(0).max(180) }),
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
-    /** Apps have schemes of their own, so any address will do. */
-    z.object({ type: z.literal('openUrl'), url: z.url().max(4096) }),
+    /** Apps have schemes of their own, so any address will do that neither runs code nor reads the device's files. */
+    z.object({
+      type: z.literal('openUrl'),
+      url: z
+        .url()
+        .max(4096)
+        .refine(
+          (url) => !['file:', 'javascript:'].includes(parseUrl(url)?.protocol ?? ''),
+          'must be a web or app address',
+        ),
+    }),
     z.object({ type: z.literal('launchApp'), applicationId }),
     z.object({
       type: z.literal('permission'),
