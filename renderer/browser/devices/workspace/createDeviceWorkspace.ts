@@ -45,6 +45,8 @@ export function createDeviceWorkspace(threadId: string) {
   const { getState, setState } = store
   let isOver = false
   let latest = 0
+  /** What the last picture failed with. Other errors stay until the user goes on. */
+  let frameError: string | undefined
 
   const detach = (session: DeviceSession) =>
     withThreadDeviceClient(threadId, (client, id) => client.detachDevice(id, session.id))
@@ -131,9 +133,13 @@ export function createDeviceWorkspace(threadId: string) {
         const frame = await withThreadDeviceClient(threadId, (client, id) =>
           client.deviceFrame(id, session.id),
         )
-        if (isStill()) setState({ frame })
+        if (!isStill()) return
+        setState({ frame, ...(frameError === getState().error && { error: undefined }) })
+        frameError = undefined
       } catch (error) {
-        if (isStill()) report(error)
+        if (!isStill()) return
+        report(error)
+        frameError = getState().error
       }
     },
     input: (action: DeviceActionRequest) => withSession((session) => act(session, action)),
