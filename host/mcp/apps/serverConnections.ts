@@ -47,8 +47,10 @@ export function createServerConnections(
         client.onclose = () => void (connections.get(key) === connection && end(key))
         return await work(client)
       } catch (error) {
-        // The next attempt begins anew.
-        if (connections.get(key) === connection && connection.users === 1) void end(key)
+        // Numbers are the server's own refusals: it is well, and may remember what its apps did.
+        const isRefusal = typeof (error as { code?: unknown }).code === 'number'
+        // After all else the next attempt begins anew.
+        if (!isRefusal && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {
         connection.users -= 1
