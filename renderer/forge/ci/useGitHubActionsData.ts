@@ -10,6 +10,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useActiveWorkspaceProjectFilter } from '../../state/selectors/workspaces.ts'
+import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { chooseWorkflow } from './chooseWorkflow.ts'
 import { accountKey, ciCaches, ciKey } from './ciCaches.ts'
 import { isRunCompleted } from './runState.ts'
@@ -170,6 +171,11 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     try {
       await callHost('ghDispatchWorkflow', { ...inProject(), workflowId, ref: onRef, inputs })
     } catch (error) {
+      // It may have started all the same. Whoever would try again should see it first.
+      if (isOutcomeUncertainError(error)) {
+        amend({ dispatchedAt: Date.now() })
+        reload('runs')
+      }
       toast.danger(translateErrorMessage(error))
       return false
     } finally {
