@@ -54,8 +54,9 @@ export function createPasses(
       return sessionId !== undefined && sessions.exists(sessionId) ? sessionId : undefined
     },
     hold(sessionId, socket) {
+      // Browsers send many requests over one.
+      if (!sockets.has(socket)) socket.once('close', () => sockets.delete(socket))
       sockets.set(socket, sessionId)
-      socket.once('close', () => sockets.delete(socket))
     },
     revoke(sessionId) {
       for (const [socket, owner] of sockets) if (owner === sessionId) socket.destroy()

@@ -45,6 +45,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
 
   const answer: RequestListener = (request, response) => {
     const pass = passes.redeemEntry(request)
+    const sessionId = pass === undefined ? admit(request) : undefined
     if (pass !== undefined) {
       response.writeHead(303, {
         location: '/',
@@ -53,9 +54,10 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
         'referrer-policy': 'no-referrer',
       })
       response.end()
-    } else if (admit(request) === undefined) {
+    } else if (sessionId === undefined) {
       response.writeHead(401, PLAIN_TEXT).end('Open this port from the ports panel of Quorvane.')
     } else {
+      passes.hold(sessionId, request.socket)
       proxy.web(request, response).catch(() => {
         if (response.headersSent) return response.destroy()
         return response.writeHead(502, PLAIN_TEXT).end(`Nothing answers at port ${targetPort}.`)

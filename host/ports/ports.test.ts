@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -20,6 +21,7 @@ const SERVER = `
   const server = require('http').createServer((request, response) => {
     const { cookie, origin, host } = request.headers
     if (request.url === '/moved') response.writeHead(302, { location: 'http://' + host + '/new' }).end()
+    else if (request.url === '/endless') response.write('first')
     else response.end(JSON.stringify({ cookie, origin, host }))
   })
   new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
@@ -140,10 +142,15 @@ it('lets other devices in over TLS only, for as long as they may reach the host 
   const { cookie } = await fetchSecurely(entrance.location)
   expect((await fetchSecurely(origin, cookie)).body).toContain(`localhost:${targetPort}`)
 
+  const endless = secureRequest(`${origin}/endless`, { rejectUnauthorized: false, headers: { cookie } }).end()
+  const [answer] = (await once(endless, 'response')) as [IncomingMessage]
+  const broken = once(answer.resume(), 'error')
+
   const { sessions } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {
     sessions: { id: string }[]
   }
   await host.callAsWindow('revokeRemoteAccessSession', { sessionId: sessions[0]!.id })
+  await broken
   expect((await fetchSecurely(origin, cookie)).body).toContain('Open this port from')
   await host.callAsWindow('setRemoteAccessEnabled', { enabled: false })
   await expect
