@@ -21,7 +21,13 @@ import { resolveProjectPath } from './projectPath.ts'
 /** Clients renew a ticket while its player is open. */
 const LIFETIME_MS = 10 * 60_000
 
-type Source = { place: string; contentType: string; isDownload: boolean; expiresAt: number }
+type Source = {
+  place: string
+  contentType: string
+  isDownload: boolean
+  expiresAt: number
+  sessionId: string
+}
 
 /** Lets page elements play and show files: a ticket stands for one file until it is released or gets too old. */
 export function createMediaRoutes(host: HostContext): Route[] {
@@ -31,7 +37,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
   function find(ticket: string | null): Source {
     for (const [other, { expiresAt }] of sources) if (expiresAt <= Date.now()) sources.delete(other)
     const source = ticket === null ? undefined : sources.get(ticket)
-    if (source) return source
+    if (source && host.sessions.exists(source.sessionId)) return source
     throw notFound('This preview has ended. Open the file again.')
   }
 
@@ -47,7 +53,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
       if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)
       const ticket = newSecret()
       const expiresAt = Date.now() + LIFETIME_MS
-      sources.set(ticket, { place, contentType, isDownload, expiresAt })
+      sources.set(ticket, { place, contentType, isDownload, expiresAt, sessionId: session.id })
       const answer: MediaTicket = { ticket, expiresAt: new Date(expiresAt).toISOString(), contentType }
       return { ...answer, sizeBytes: found.size }
     }),
