@@ -2,7 +2,7 @@ import { existsSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
-import { deleteSkill, importSkill, setSkillEnabled } from './changeSkills.ts'
+import { deleteSkill, importSkills, setSkillEnabled } from './changeSkills.ts'
 import { scanSkills } from './scanSkills.ts'
 
 const { call } = hostForFolders()
@@ -69,9 +69,9 @@ it('imports a skill without what it links to outside, and replaces another only 
     availability: 'shared',
     mode: 'copy',
   } as const
-  await expect(importSkill({ ...request, replace: false })).rejects.toThrow('already')
+  await expect(importSkills([{ ...request, replace: false }])).rejects.toThrow('already')
   expect(folder.read('.agents/skills/bake/SKILL.md')).toBe('old')
-  await importSkill({ ...request, replace: true })
+  await importSkills([{ ...request, replace: true }])
   expect(folder.read('.agents/skills/bake/steps.md')).toBe('new')
   expect(folder.read('.agents/skills/bake/key')).toBeUndefined()
 })
@@ -91,7 +91,7 @@ it('never replaces a skill by a link to itself', async () => {
     mode: 'link',
     replace: true,
   } as const
-  await expect(importSkill(request)).rejects.toThrow('already')
+  await expect(importSkills([request])).rejects.toThrow('already')
   expect(folder.read('.agents/skills/bake/SKILL.md')).toBe(skill('bake'))
 })
 
@@ -116,6 +116,32 @@ it('moves and removes nothing through a link that a repository brings', async ()
     mode: 'copy',
     replace: true,
   } as const
-  await expect(importSkill(request)).rejects.toThrow()
+  await expect(importSkills([request])).rejects.toThrow()
   expect(outside.read('mix/notes.md')).toBe('mine')
+})
+
+it('takes a skill once that several agents keep, and none when two differ', async () => {
+  const { folder, place } = placeWith({
+    '.claude/skills/bake/SKILL.md': skill('bake'),
+    '.codex/skills/bake/SKILL.md': skill('bake'),
+    '.claude/skills/mix/SKILL.md': skill('mix'),
+    '.codex/skills/mix/SKILL.md': `${skill('mix')} by hand`,
+  })
+  const requests = (...paths: string[]) =>
+    paths.map((path) => ({
+      sourcePath: join(folder.path, path),
+      source: place,
+      destination: place,
+      destinationScope: 'global' as const,
+      availability: 'shared' as const,
+      mode: 'copy' as const,
+      replace: false,
+    }))
+  const bakes = ['.claude/skills/bake', '.codex/skills/bake']
+  await expect(importSkills(requests(...bakes, '.claude/skills/mix', '.codex/skills/mix'))).rejects.toThrow(
+    'Two different',
+  )
+  expect(folder.read('.agents/skills/bake/SKILL.md')).toBeUndefined()
+  await importSkills(requests(...bakes))
+  expect(folder.read('.agents/skills/bake/SKILL.md')).toBe(skill('bake'))
 })

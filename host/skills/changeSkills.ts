@@ -8,7 +8,7 @@ import type {
 } from '../../renderer/contracts/records/extensions/skill.ts'
 import { isInside, resolveProjectPath } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
-import { scanSkills } from './scanSkills.ts'
+import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { DISABLED_FOLDER, type SkillPlace, skillRoots } from './skillFolders.ts'
 
 /** Only what a scan of this very place finds: any other path could name any folder of the machine. */
@@ -56,8 +56,28 @@ export type SkillImport = {
   replace: boolean
 }
 
-export async function importSkill(request: SkillImport): Promise<void> {
-  const { source, destination, destinationScope, availability, mode, replace } = request
+/** All or, when one is refused, none. Agents often keep the same skill, each in its own folder: it is taken once. */
+export async function importSkills(requests: readonly SkillImport[]): Promise<void> {
+  const chosen = new Map<string, { text: string | undefined; copy: () => Promise<void> }>()
+  for (const request of requests) {
+    const { skill, target, copy } = await prepareImport(request)
+    const { text } = await readSkillFile(skill.skillFilePath)
+    const same = chosen.get(target.toLowerCase())
+    if (same && same.text !== text)
+      throw new HostError(
+        409,
+        'skill_exists',
+        `Two different skills are called "${skill.folderName}". Choose one of them.`,
+      )
+    if (!same) chosen.set(target.toLowerCase(), { text, copy })
+  }
+  for (const { copy } of chosen.values()) await copy()
+}
+
+type PreparedImport = { skill: SkillEntry; target: string; copy: () => Promise<void> }
+
+async function prepareImport(request: SkillImport): Promise<PreparedImport> {
+  const { source, destination, destinationScope, availability, replace } = request
   const skill = await requireSkill(source, request.sourcePath)
   if (!skill.valid) throw new HostError(422, 'skill_invalid', `${skill.name} has a fault.`)
   const root = skillRoots(destination).find(
@@ -80,14 +100,19 @@ export async function importSkill(request: SkillImport): Promise<void> {
     await refuseTaken(target)
     await refuseTaken(join(root.path, DISABLED_FOLDER, skill.folderName))
   }
+  return { skill, target, copy: () => placeSkill(skill, root.path, request) }
+}
+
+async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: SkillImport): Promise<void> {
+  const target = join(root, skill.folderName)
   // Under a name that no scan reads, so that a copy that breaks off is never taken for the skill.
-  const draft = join(root.path, `.import-${randomUUID()}`)
+  const draft = join(root, `.import-${randomUUID()}`)
   try {
     if (mode === 'link') await linkFolder(await realpath(skill.absolutePath), draft)
     else await copySkill(skill.absolutePath, draft)
     if (replace) {
       await rm(target, { recursive: true, force: true })
-      await rm(join(root.path, DISABLED_FOLDER, skill.folderName), { recursive: true, force: true })
+      await rm(join(root, DISABLED_FOLDER, skill.folderName), { recursive: true, force: true })
     }
     await rename(draft, target)
   } finally {

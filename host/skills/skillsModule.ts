@@ -7,7 +7,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { pluginSkills } from '../plugins/activePlugins.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
-import { deleteSkill, importSkill, setSkillEnabled } from './changeSkills.ts'
+import { deleteSkill, importSkills, setSkillEnabled } from './changeSkills.ts'
 import { scanSkills } from './scanSkills.ts'
 import type { SkillPlace } from './skillFolders.ts'
 
@@ -40,12 +40,13 @@ export function createSkillsModule(host: HostContext): HostModule {
           for (const location of [sourceProjectLocation, projectLocation])
             if (location) await requireKnownFolder(host, session, locationHostPath(location))
         }
-        for (const { sourceProjectLocation, sourceWslDistro, projectLocation, wslDistro, ...skill } of skills)
-          await importSkill({
+        await importSkills(
+          skills.map(({ sourceProjectLocation, sourceWslDistro, projectLocation, wslDistro, ...skill }) => ({
             ...skill,
             source: placeOf(sourceProjectLocation, sourceWslDistro),
             destination: placeOf(projectLocation, wslDistro),
-          })
+          })),
+        )
         return {}
       }),
     ]),
