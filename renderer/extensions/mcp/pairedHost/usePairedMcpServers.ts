@@ -32,7 +32,14 @@ type Options = {
 }
 
 type Lists = { global: McpServerConfig[]; workspace: McpServerConfig[] }
-type SignInFlow = { scope: McpServerScope; server: McpServerConfig; flowId: string; authorizationUrl: string }
+type SignInFlow = {
+  scope: McpServerScope
+  server: McpServerConfig
+  flowId: string
+  authorizationUrl: string
+  /** Tells whoever asked for the sign-in whether there is one now. */
+  end: (isSignedIn: boolean) => void
+}
 
 const USER: McpServerScope = { kind: 'global' }
 
@@ -150,8 +157,8 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
     if (result.status === 'error') throw new Error(result.message)
     if (result.status === 'redirect') {
       const authorizationUrl = acceptSignInAddress(result.authorizationUrl, server.name)
-      setFlow({ scope, server, flowId: result.flowId, authorizationUrl })
-      return false
+      const { flowId } = result
+      return new Promise((end) => setFlow({ scope, server, flowId, authorizationUrl, end }))
     }
     await readSignIns(scope)
     return true
@@ -195,13 +202,17 @@ export function usePairedMcpServers({ connectionKey, generation, workspace, proj
     flow: flow && {
       ...flow,
       async complete(callbackUrl: string): Promise<void> {
-        const { scope, server, flowId } = flow
+        const { scope, server, flowId, end } = flow
         const operation = { kind: 'oauth-complete', scope, serverId: server.id, flowId, callbackUrl } as const
         const { result } = await operate(operation)
         if (result.status === 'error') throw new Error(result.message)
         await readSignIns(scope)
+        end(true)
       },
-      close: () => setFlow(undefined),
+      close() {
+        setFlow(undefined)
+        flow.end(false)
+      },
     },
   }
 }
