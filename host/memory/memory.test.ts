@@ -69,6 +69,8 @@ it('tells the most important within bounds', () => {
   expect(briefing).toMatch(/- pinned\n- new/)
   memories.save(draft('word '.repeat(200), { pinned: true }))
   expect(memoryBriefing(memories.entries())).not.toContain('new new')
+  memories.save(draft('long '.repeat(3000), { pinned: true }))
+  expect(memoryBriefing(memories.entries())).toContain('- pinned')
 })
 
 const hosts = [await startTestHost(), await startTestHost()] as const

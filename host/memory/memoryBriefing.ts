@@ -9,8 +9,9 @@ export function memoryBriefing(entries: readonly MemoryEntry[]): string | undefi
   const lines: string[] = []
   for (const { body } of entries) {
     const line = `- ${body.trim().replaceAll('\n', '\n  ')}`
+    // A long note must not silence those after it.
+    if (line.length >= left) continue
     left -= line.length + 1
-    if (left < 0) break
     lines.push(line)
   }
   if (lines.length === 0) return undefined
