@@ -84,10 +84,10 @@ it('routes what may run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 135,
-    long: 21,
-    '+mutation': 24,
-    'long+mutation': 16,
+    '': 134,
+    long: 22,
+    '+mutation': 23,
+    'long+mutation': 17,
   })
   expect(tally(Object.values(REMOTE_ADAPTER_OWNERS))).toEqual({
     project: 8,

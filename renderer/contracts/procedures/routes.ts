@@ -284,6 +284,8 @@ const long: ReadonlySet<RoutedProcedureName> = new Set<RoutedProcedureName>([
   'authenticateAcpAgent',
   'pluginCatalog',
   'waitMcpServerOauth',
+  'probeMcpServer',
+  'controlMcpApp',
   'gitCommit',
   'generateCommitMessage',
   'generateTitle',

@@ -51,6 +51,7 @@ import { BrowserMirrorStateSchema, type BrowserMirrorState } from '../../contrac
 import { apiPath, withQuery } from './apiPath.ts'
 import { RemoteRequestError } from './errors.ts'
 import { HostNotes } from './notes.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
 
 const HostDescriptionSchema = lazy(() => z.looseObject({ capabilities: HostCapabilitiesSchema }))
 const BrowserAnswerSchema = lazy(() => z.looseObject({ state: BrowserMirrorStateSchema }))
@@ -123,6 +124,8 @@ export class HostServices extends HostNotes {
       path: '/api/settings/mcp-servers/operation',
       body: operation,
       record: McpServerOperationResultSchema,
+      // The user decides how long a server may take. A host that waits for one isn't gone.
+      timeoutMs: TIME_LIMITS.long,
       label: 'MCP settings operation',
     })
     if (result.kind !== operation.kind) throw new Error('MCP operation response mismatch.')
