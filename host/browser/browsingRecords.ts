@@ -6,6 +6,7 @@ export type BrowsingRecords = ReturnType<typeof createBrowsingRecords>
 
 const BOOKMARKS = 'browser-bookmarks'
 const BAR = 'browser-bookmark-bar'
+const MOST_ADDRESS_LETTERS = 4000
 
 /** Bookmarks, and the addresses that were visited. */
 export function createBrowsingRecords(store: Store) {
@@ -21,7 +22,8 @@ export function createBrowsingRecords(store: Store) {
     setBarVisible: (isVisible: boolean) => writeHostValue(store, BAR, isVisible),
 
     visited(url: string) {
-      if (!/^https?:/.test(url)) return
+      // Scripts can make up addresses of any length.
+      if (!/^https?:/.test(url) || url.length > MOST_ADDRESS_LETTERS) return
       store.quickTransaction(() =>
         store
           .prepare(

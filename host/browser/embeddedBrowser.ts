@@ -38,6 +38,7 @@ type Opener = 'user' | 'mirror'
 
 const TABS = 'browser-tabs'
 const SAVE_AFTER_MS = 500
+const LASTING_MS = 10_000
 
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
 
@@ -132,6 +133,7 @@ export function createEmbeddedBrowser({
     if (browser) return browser
     // The last one may still be ending: what becomes of its pages concerns nobody any more.
     const isOurs = () => browser === own
+    const startedAt = Date.now()
     const own: Promise<PageBrowser> = (closing ?? Promise.resolve())
       .then(() =>
         startPageBrowser(dataDir, {
@@ -143,8 +145,10 @@ export function createEmbeddedBrowser({
           onEnded() {
             if (!isOurs()) return
             browser = undefined
-            // The next look at a tab starts its page anew.
+            // The next look at a tab starts its page anew. Whoever looks already does so now, unless it ends at once.
             pages.clear()
+            if (Date.now() - startedAt > LASTING_MS)
+              for (const view of views.values()) ignoreFailure(look(view))
           },
         }),
       )

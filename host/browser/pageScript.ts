@@ -22,7 +22,9 @@ export const PAGE_SCRIPT = `(() => {
   }
   const watch = () => {
     look()
-    new MutationObserver(look).observe(document.head ?? document, {
+    let waiting
+    const lookSoon = () => (waiting ??= setTimeout(() => ((waiting = undefined), look()), 50))
+    new MutationObserver(lookSoon).observe(document.head ?? document, {
       subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href'],
     })
   }
