@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { parseJSONRPCMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 
 export type McpFraming = 'line' | 'content-length'
 
@@ -17,6 +18,7 @@ export class FramedStdioTransport implements Transport {
   readonly #input: Readable
   readonly #output: Writable
   readonly #writeFraming: () => McpFraming
+  readonly #skipsText: boolean
   #unread: Buffer[] = []
   #unreadLength = 0
   /** Where the frame that is on its way ends, if that is known. */
@@ -24,10 +26,12 @@ export class FramedStdioTransport implements Transport {
   #isStarted = false
   #isClosed = false
 
-  constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming) {
+  /** With `skipsText`, lines that are no JSON are passed over: many servers greet on the stream of their answers. */
+  constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, skipsText = false) {
     this.#input = input
     this.#output = output
     this.#writeFraming = writeFraming ?? (() => this.framing)
+    this.#skipsText = skipsText
   }
 
   async start(): Promise<void> {
@@ -93,8 +97,10 @@ export class FramedStdioTransport implements Transport {
       const text = rest.toString('utf8', frame.start, frame.end)
       rest = rest.subarray(frame.end)
       if (frame.framing === 'line' && !text.trim()) continue
+      const isSkippable = this.#skipsText && frame.framing === 'line'
+      const message: unknown = isSkippable ? parseJson(text) : JSON.parse(text)
+      if (message === undefined) continue
       this.framing = frame.framing
-      const message: unknown = JSON.parse(text)
       parseJSONRPCMessage(message)
       this.onmessage?.(message as JSONRPCMessage)
     }

@@ -51,7 +51,7 @@ export class McpSubprocessTransport implements Transport {
     child.on('error', (error) => this.onerror?.(error)).once('close', this.#tellClosed)
     await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
     if (!child.stdin || !child.stdout) throw new Error('MCP subprocess pipes unavailable')
-    const framed = new FramedStdioTransport(child.stdout, child.stdin, writeFraming ?? (() => 'line'))
+    const framed = new FramedStdioTransport(child.stdout, child.stdin, writeFraming ?? (() => 'line'), true)
     framed.onmessage = (message, extra) => this.onmessage?.(message, extra)
     framed.onerror = (error) => this.onerror?.(error)
     framed.onclose = this.#tellClosed

@@ -2,6 +2,7 @@ import { PassThrough } from 'node:stream'
 import type { JSONRPCMessage } from '@modelcontextprotocol/client'
 import { expect, it } from 'vitest'
 import { FramedStdioTransport } from './FramedStdioTransport.ts'
+import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
 
 const message = (id: number, text = 'Grüße') => ({
   jsonrpc: '2.0',
@@ -76,4 +77,17 @@ it('takes a frame of the greatest size in small pieces', async () => {
     input.write(bytes.subarray(start, start + 65_536))
   await settled()
   expect(heard).toHaveLength(1)
+})
+
+it('passes over what a server says besides its answers', async () => {
+  const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write('[env] 3 values\\n' + asked))`
+  const transport = new McpSubprocessTransport(
+    { command: process.execPath, args: ['-e', server] },
+    { env: process.env },
+  )
+  const answered = new Promise((resolve) => (transport.onmessage = resolve))
+  await transport.start()
+  await transport.send(message(1) as JSONRPCMessage)
+  expect(await answered).toEqual(message(1))
+  await transport.close()
 })
