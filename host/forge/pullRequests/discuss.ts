@@ -138,32 +138,42 @@ function findNewOwn<One extends Written>(
 
 const isSameText = (one: string, other: string) => one.replaceAll('\r\n', '\n').trim() === other.trim()
 
-const FIND_COMMENT = `query($id: ID!) { node(id: $id) {
-  ... on IssueComment { body viewerCanUpdate conversation: pullRequest { number repository { nameWithOwner } } }
-  ... on PullRequestReviewComment { body viewerCanUpdate pullRequest { number repository { nameWithOwner } } }
-} }`
-const PlaceSchema = z
-  .object({ number: z.int(), repository: z.object({ nameWithOwner: z.string() }) })
-  .nullish()
+const FIND_COMMENT = `query($id: ID!, $owner: String!, $name: String!, $number: Int!) {
+  node(id: $id) {
+    ... on IssueComment { body viewerCanUpdate conversation: pullRequest { id } }
+    ... on PullRequestReviewComment { body viewerCanUpdate pullRequest { id } }
+  }
+  repository(owner: $owner, name: $name) { pullRequest(number: $number) { id } }
+}`
+const PlaceSchema = z.object({ id: z.string() })
 const FoundCommentSchema = z.object({
   node: z
     .object({
       body: z.string(),
       viewerCanUpdate: z.boolean(),
-      conversation: PlaceSchema,
-      pullRequest: PlaceSchema,
+      conversation: PlaceSchema.nullish(),
+      pullRequest: PlaceSchema.nullish(),
     })
     .nullable(),
+  repository: z.object({ pullRequest: PlaceSchema }),
 })
+
+/**
+ * Nothing for one that stands elsewhere: whoever may work on this project need not have a say in others. Names don't
+ * tell, since a remote may still have the one from before the repository was renamed.
+ */
+async function findComment({ query, owner, name }: ForgeReach, number: number, id: string) {
+  const { node, repository } = await query(FIND_COMMENT, { id, owner, name, number }, FoundCommentSchema)
+  const place = node?.pullRequest ?? node?.conversation
+  return place?.id === repository.pullRequest.id ? node : null
+}
 
 type Edit = { commentId: string; body: string; expectedBody: string; threadId?: string | undefined }
 
 export async function editComment(forge: ForgeReach, number: number, edit: Edit): Promise<void> {
   const { commentId: id, body, expectedBody, threadId } = edit
-  const { node } = await forge.query(FIND_COMMENT, { id }, FoundCommentSchema)
-  const { number: ofNumber, repository } = node?.pullRequest ?? node?.conversation ?? {}
-  const isHere = ofNumber === number && repository?.nameWithOwner === forge.repository
-  if (!isHere || !node?.viewerCanUpdate) refuse('forge_comment_not_editable', "You can't edit this comment.")
+  const node = await findComment(forge, number, id)
+  if (!node?.viewerCanUpdate) refuse('forge_comment_not_editable', "You can't edit this comment.")
   if (isSameText(node.body, body)) return
   if (!isSameText(node.body, expectedBody)) {
     refuse(
@@ -183,6 +193,8 @@ export async function setReaction(
   number: number,
   { subjectId, content, reacted }: Reaction,
 ) {
+  if (subjectId !== undefined && !(await findComment(forge, number, subjectId)))
+    refuse('forge_comment_unknown', "This comment isn't part of the pull request.")
   const id = subjectId ?? (await findPullRequest(forge, number)).id
   await mutate(forge, reacted ? 'addReaction' : 'removeReaction', { subjectId: id, content })
 }

@@ -137,6 +137,14 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(opened.comments[0]!.body).toBe('Second')
     opened.comments.push({ ...opened.comments[0]!, id: 'C_grace', author: 'grace' })
     await expect(edit('Second', 'C_grace')).rejects.toThrow("You can't edit this comment.")
+
+    const react = (subjectId: string) =>
+      world.call('forgeSetPrReaction', { ...pr, subjectId, content: 'HEART', reacted: true })
+    await react('C_grace')
+    world.shop.commit('other', 'Something else', { 'other.txt': '1\n' })
+    const other = world.shop.open({ title: 'Something else', head: 'other' })
+    other.comments.push({ ...opened.comments[0]!, id: 'C_elsewhere' })
+    await expect(react('C_elsewhere')).rejects.toThrow("This comment isn't part of the pull request.")
   })
 
   it('organises: state, labels, reviewers, reactions, viewed files', async () => {

@@ -101,7 +101,7 @@ export function pullRequestObject(
     url: `${url}/pull/${pullRequest.number}#${one.id}`,
     viewerDidAuthor: one.author === viewer,
     viewerCanUpdate: one.author === viewer,
-    pullRequest: { number: pullRequest.number, repository: { nameWithOwner: repository.nameWithOwner } },
+    pullRequest: { id: pullRequest.id },
     reactionGroups: reactionGroups(one.reactions, viewer),
   })
   const decision = () => reviewDecision(pullRequest, rules.needsReview)
