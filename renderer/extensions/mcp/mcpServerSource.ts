@@ -48,10 +48,10 @@ export function createUserMcpServerSource(): McpServerSource {
 
 /** Each write is of the whole list, a project's or the user's: side by side, the second would undo the first. */
 export function inTurnOnList<Result>(
-  projectId: string | undefined,
+  listId: string | undefined,
   change: () => Promise<Result>,
 ): Promise<Result> {
-  return runKeyedAction(`mcp-servers:${projectId ?? ''}`, change, { queue: true })
+  return runKeyedAction(`mcp-servers:${listId ?? ''}`, change, { queue: true })
 }
 
 export async function loadMcpServers(source: McpServerSource): Promise<readonly McpServerConfig[]> {

@@ -74,7 +74,7 @@ export function changeMcpServer(
   change: (server: McpServerConfig) => McpServerConfig,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return inTurnOnList(source.project?.id, async () => {
+  return inTurnOnList(listOf(source, remoteActions), async () => {
     if (!remoteActions) return updateMcpServerInSource(source, serverId, change)
     const server = (await loadMcpServers(source)).find(({ id }) => id === serverId)
     if (server) await remoteActions.upsert(source.project?.id, change(server))
@@ -86,9 +86,13 @@ export function removeMcpServer(
   serverId: string,
   remoteActions: McpRemoteActions | undefined,
 ): Promise<void> {
-  return inTurnOnList(source.project?.id, () =>
+  return inTurnOnList(listOf(source, remoteActions), () =>
     remoteActions
       ? remoteActions.remove(source.project?.id, serverId)
       : removeMcpServerFromSource(source, serverId),
   )
 }
+
+/** A paired host that doesn't answer holds up its own lists only. */
+const listOf = ({ project }: McpServerSource, remoteActions: McpRemoteActions | undefined) =>
+  remoteActions ? 'paired-host' : project?.id
