@@ -5,6 +5,12 @@ import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git } from '../../git/git.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 
+/** Where a branch is checked out, if anywhere. */
+export async function findCheckout(project: Project, headBranch: string) {
+  const worktrees = await listWorktrees(locationHostPath(project.location))
+  return worktrees.find((worktree) => worktree.branch === headBranch)
+}
+
 /** Where an agent can work on a branch: wherever it is checked out, else in a new worktree. None is the project's folder. */
 export async function checkoutOfBranch(
   project: Project,
@@ -13,7 +19,7 @@ export async function checkoutOfBranch(
 ): Promise<{ worktreePath?: string }> {
   const branch = checkRef(headBranch)
   const folder = locationHostPath(project.location)
-  const known = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
+  const known = await findCheckout(project, branch)
   if (known) return known.isMain ? {} : { worktreePath: known.path }
   await git(folder, ['fetch', '--quiet', '--', checkRemote(remote), branch])
   const createBranch = !(await hasBranch(folder, branch))

@@ -31,7 +31,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const facts = { state: 'open', isDraft: false, mergeStateStatus: 'CLEAN', mergeable: 'MERGEABLE' }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
-  let [now, hasAgent] = [0, true]
+  let [now, hasAgent, isInUse] = [0, true, false]
   let wake: (() => void) | undefined
 
   const read = () =>
@@ -57,6 +57,7 @@ function setUp(order: Partial<PrWatch> = {}) {
       {
         read,
         merge: async (_project, _watch, sha, method) => void merged.push(`${method} ${sha}`),
+        isInUse: () => Promise.resolve(isInUse),
         checkout: () => Promise.resolve({}),
         work: (request) =>
           new Promise((end) => {
@@ -90,6 +91,7 @@ function setUp(order: Partial<PrWatch> = {}) {
       watcher.save(watch)
     },
     loseAgent: () => (hasAgent = false),
+    useCheckout: (isUsed: boolean) => (isInUse = isUsed),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
       for (let poll = 0; poll < polls; poll += 1) {
@@ -162,6 +164,17 @@ it('sends an agent once for each comment, whatever it leaves unanswered', async 
   await pass()
   expect(runs).toHaveLength(2)
   expect(runs[1]!.schedule.prompt).not.toContain('Rename it?')
+})
+
+it('waits for the agent that is at work on the branch already', async () => {
+  const { forge, runs, pass, useCheckout } = setUp()
+  forge.checks.unit = 'FAILURE'
+  useCheckout(true)
+  await pass(2)
+  expect(runs).toHaveLength(0)
+  useCheckout(false)
+  await pass()
+  expect(runs).toHaveLength(1)
 })
 
 it('has one agent at work, also when it is switched off and on meanwhile', async () => {

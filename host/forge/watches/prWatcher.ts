@@ -16,6 +16,8 @@ export const POLL_MS = 30_000
 export type WatchWorld = {
   read(project: Project, watch: PrWatch): Promise<SeenPullRequest>
   merge(project: Project, watch: PrWatch, headSha: string, method: PrMergeMethod): Promise<void>
+  /** Whether some other agent is changing the branch's checkout now. */
+  isInUse(project: Project, watch: PrWatch): Promise<boolean>
   /** Where an agent works on the branch. */
   checkout(project: Project, watch: PrWatch): Promise<NonNullable<RunRequest['place']>>
   work(request: RunRequest): Promise<RunEnd>
@@ -84,6 +86,7 @@ export function createPrWatcher(
     if (!project) return records.remove(projectId, prNumber)
     const seen = await world.read(project, before.watch)
     tellWindows(before.watch, seen)
+    const isInUse = await world.isInUse(project, before.watch)
 
     const { headSha } = seen.pr
     const stored = change(projectId, prNumber, ({ watch, head, fixError }) => ({
@@ -104,7 +107,8 @@ export function createPrWatcher(
     const plan = planWatch(stored, seen, clock.now())
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
-    if (plan.kind === 'fix') return startFix(project, stored, plan)
+    // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
+    if (plan.kind === 'fix') return isInUse ? undefined : startFix(project, stored, plan)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod

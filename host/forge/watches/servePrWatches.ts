@@ -3,7 +3,9 @@ import { nonEmpty } from '../../../renderer/contracts/kit.ts'
 import { type PrWatch, prWatchMembers } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import { PrReviewScopeSchema } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
+import { isTurnActiveStatus } from '../../../renderer/contracts/records/threads/thread.ts'
 import { ModelSelectionSchema } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import { isSamePath } from '../../files/hostPath.ts'
 import { notFound } from '../../http/hostError.ts'
 import { get, post, remove, type Route } from '../../http/route.ts'
 import { type Clock, systemClock } from '../../schedules/scheduler.ts'
@@ -12,7 +14,7 @@ import type { ThreadParts } from '../../threads/threadParts.ts'
 import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
 import { readDetails, readThreads } from '../pullRequests/readPullRequest.ts'
 import { reachForge } from '../reachForge.ts'
-import { checkoutOfBranch } from './checkoutOfBranch.ts'
+import { checkoutOfBranch, findCheckout } from './checkoutOfBranch.ts'
 import { createPrWatcher, type WatchWorld } from './prWatcher.ts'
 import { createWatchStore } from './watchStore.ts'
 
@@ -78,6 +80,14 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
     async merge(project, watch, expectedHeadSha, method) {
       const forge = await reach(project, watch)
       await mergePullRequest(forge, watch.prNumber, { method, admin: false, expectedHeadSha })
+    },
+    async isInUse(project, { headBranch }) {
+      const checkout = await findCheckout(project, headBranch)
+      if (!checkout) return false
+      const isThere = (path: string | undefined) =>
+        path === undefined ? checkout.isMain : isSamePath(path, checkout.path)
+      const threads = host.catalog.threadsOf(project.id)
+      return threads.some(({ worktreePath, status }) => isTurnActiveStatus(status) && isThere(worktreePath))
     },
     async checkout(project, watch) {
       const { remote } = await reach(project, watch)
