@@ -97,7 +97,13 @@ export function createDeviceWorkspace(threadId: string) {
       access,
       agentAccess: access,
     }
-    const session = await withThreadDeviceClient(threadId, (client, id) => client.attachDevice(id, request))
+    const session = await withThreadDeviceClient(threadId, (client, id) =>
+      client.attachDevice(id, request),
+    ).catch((error: unknown) => {
+      // Devices have come or gone since: the next try needs the new list.
+      if (error instanceof RemoteRequestError && error.status === 409) ignoreFailure(readInventory())
+      throw error
+    })
     if (isCurrent()) setState({ session })
     else await detach(session)
   }
