@@ -79,6 +79,23 @@ describe('a viewer', () => {
   )
 })
 
+it('lets only those change the MCP servers of a project who may see them', async () => {
+  const scope = { kind: 'project', projectId: await addProject(testFolder().path) }
+  const server = {
+    id: 'tool',
+    name: 'tool',
+    transport: { type: 'stdio', command: 'x', args: ['--key=hush'] },
+  }
+  const path = '/api/settings/mcp-servers/command'
+  await host().client.post(path, { kind: 'upsert', scope, server })
+  const operator = await host().pair(['session:read', 'session:operate'])
+  for (const command of [
+    { kind: 'upsert', scope, server },
+    { kind: 'move', source: scope, destination: { kind: 'global' }, serverId: 'tool' },
+  ])
+    await expect(operator.post(path, command)).rejects.toMatchObject(refused)
+})
+
 it('lets no agent describe changes in a folder that is no project', async () => {
   const operator = await host().pair(['session:read', 'session:operate'])
   const payload = { projectLocation: testRepository().location, agentKind: 'none', selection: { model: 'm' } }
