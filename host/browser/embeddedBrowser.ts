@@ -58,6 +58,7 @@ export function createEmbeddedBrowser({
   /** A view and its tab may be named in either order. */
   const attachments = new Map<number, string>()
   const listeners = new Set<(state: BrowserState) => void>()
+  const lossListeners = new Set<() => void>()
   let browser: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
   let picking: Picking | undefined
@@ -147,8 +148,9 @@ export function createEmbeddedBrowser({
             browser = undefined
             // The next look at a tab starts its page anew. Whoever looks already does so now, unless it ends at once.
             pages.clear()
-            if (Date.now() - startedAt > LASTING_MS)
-              for (const view of views.values()) ignoreFailure(look(view))
+            if (Date.now() - startedAt < LASTING_MS) return
+            for (const view of views.values()) ignoreFailure(look(view))
+            for (const listener of lossListeners) listener()
           },
         }),
       )
@@ -306,6 +308,8 @@ export function createEmbeddedBrowser({
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
+    /** All pages are gone, and their tabs can be looked at anew. */
+    onPagesLost: (listener: () => void) => void lossListeners.add(listener),
 
     open,
     /** Has the main window show the browser, in the way the user has chosen for links. */
