@@ -39,7 +39,8 @@ export function createPasses(
     issueEntry: (sessionId) => entries.issue(sessionId),
     entryUrl: (origin, entry) => `${origin}/?${new URLSearchParams({ [ENTRY_QUERY]: entry })}`,
     redeemEntry({ url = '/' }) {
-      const { searchParams } = new URL(url, 'http://localhost')
+      // Any page can have a browser ask for what is no address, so only the query is read.
+      const searchParams = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
       const sessionId = entries.redeem(searchParams.get(ENTRY_QUERY))
       return sessionId !== undefined && sessions.exists(sessionId) ? issue(sessionId) : undefined
     },

@@ -97,6 +97,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
 
   const socket = new WebSocket(page.replace('http', 'ws'), { headers })
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
+  // No address at all, which any page can ask for.
+  expect((await fetch(`${page}//`)).status).toBe(401)
   const stranger = new WebSocket(page.replace('http', 'ws'))
   await expect(once(stranger, 'open')).rejects.toThrow('401')
 
