@@ -24,6 +24,7 @@ export function createServerConnections(
   signedIn: (server: McpServerConfig) => Promise<McpServerConfig>,
 ): ServerConnections {
   const connections = new Map<string, Connection>()
+  const closed = new AbortController()
 
   async function end(key: string): Promise<void> {
     const connection = connections.get(key)
@@ -36,7 +37,7 @@ export function createServerConnections(
     async use(server, cwd, work) {
       const key = JSON.stringify([server.transport, cwd])
       const connection = connections.get(key) ?? {
-        client: signedIn(server).then((known) => connect(known, cwd, appVersion)),
+        client: signedIn(server).then((known) => connect(known, cwd, appVersion, closed.signal)),
         users: 0,
       }
       connections.set(key, connection)
@@ -60,13 +61,20 @@ export function createServerConnections(
       }
     },
     async close() {
+      // A server that is slow to start must not keep the host from ending.
+      closed.abort()
       await Promise.all([...connections.keys()].map(end))
     },
   }
 }
 
 /** Through a worker, which sees to it that nothing of the server stays behind. */
-async function connect(server: McpServerConfig, cwd: string, appVersion: string): Promise<Client> {
+async function connect(
+  server: McpServerConfig,
+  cwd: string,
+  appVersion: string,
+  signal: AbortSignal,
+): Promise<Client> {
   const { name, timeoutMs, transport } = server
   const config: McpToolFilterConfig = {
     version: 3,
@@ -96,6 +104,7 @@ async function connect(server: McpServerConfig, cwd: string, appVersion: string)
   }
   await client.connect(new StdioClientTransport({ ...program, env, cwd, stderr: 'ignore' }), {
     timeout: timeoutMs,
+    signal,
   })
   return client
 }
