@@ -50,7 +50,11 @@ let build: Promise<Build> | undefined
 
 /** What this very host runs. Its name changes with its code, so a new one never mixes with an old one. */
 function ownBuild(): Promise<Build> {
-  return (build ??= readBuild())
+  return (build ??= readBuild().catch((error: unknown) => {
+    // It may be built while we run.
+    build = undefined
+    throw error
+  }))
 }
 
 async function readBuild(): Promise<Build> {
