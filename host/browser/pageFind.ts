@@ -47,21 +47,22 @@ const FIND = `async (text, forward, isNew, matchCase) => {
   const current = state.ranges[state.index]
   CSS.highlights.set('quorvane-find', new Highlight(...state.ranges))
   CSS.highlights.set('quorvane-found', new Highlight(...(current ? [current] : [])))
-  if (!document.getElementById('quorvane-find')) {
-    const style = document.createElement('style')
-    style.id = 'quorvane-find'
-    style.textContent = '::highlight(quorvane-find){background:#ffe08a;color:#000}::highlight(quorvane-found){background:#ff9632;color:#000}'
-    document.head?.append(style)
+  if (!state.sheet) {
+    // Many sites forbid style elements that aren't their own.
+    state.sheet = new CSSStyleSheet()
+    state.sheet.replaceSync('::highlight(quorvane-find){background:#ffe08a;color:#000}::highlight(quorvane-found){background:#ff9632;color:#000}')
+    document.adoptedStyleSheets.push(state.sheet)
   }
   current?.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' })
   return [state.index + 1, state.ranges.length]
 }`
 
 const FORGET = `() => {
+  const sheet = globalThis.quorvaneFind?.sheet
+  document.adoptedStyleSheets = document.adoptedStyleSheets.filter((other) => other !== sheet)
   delete globalThis.quorvaneFind
   CSS.highlights.delete('quorvane-find')
   CSS.highlights.delete('quorvane-found')
-  document.getElementById('quorvane-find')?.remove()
 }`
 
 let lastRequest = 0
