@@ -1,5 +1,5 @@
 import { existsSync, renameSync, rmSync, copyFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { BrowserDownload, BrowserEvent } from '../../renderer/contracts/records/hosts/browser.ts'
@@ -75,6 +75,8 @@ export function createDownloads(options: {
         update(guid, {})
       })
       started.on('Browser.downloadProgress', follow)
+      // What a browser before this one left, nobody finishes any more.
+      await rm(unfinishedDir, { recursive: true, force: true })
       await Promise.all([mkdir(unfinishedDir, { recursive: true }), mkdir(folder, { recursive: true })])
       await started.send('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
@@ -113,12 +115,14 @@ const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
 /** A server suggests the name: it must stay one name in the folder, on every system. */
 export function safeFileName(suggested: string): string {
-  const name = (suggested.split(/[/\\]/).at(-1) ?? '')
+  let name = (suggested.split(/[/\\]/).at(-1) ?? '')
     // oxlint-disable-next-line no-control-regex -- control characters are among what no name may hold
     .replaceAll(/[\u0000-\u001f<>:"|?*]/g, '_')
-    .replace(/^[. ]+/, '')
     .replace(/[. ]+$/, '')
     .slice(-200)
+  // Systems count bytes. The end says what kind of file it is.
+  while (Buffer.byteLength(name) > 200) name = name.replace(/^./su, '')
+  name = name.replace(/^[. ]+/, '')
   if (!name) return 'download'
   return RESERVED.test(name) ? `_${name}` : name
 }
