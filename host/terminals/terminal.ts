@@ -1,4 +1,5 @@
 import { closeSync, constants, openSync } from 'node:fs'
+import type { Readable } from 'node:stream'
 import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
 import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
@@ -36,6 +37,7 @@ export class Terminal {
     this.#size = size
     this.#pty = spawn(file, args, { name: 'xterm-256color', cwd, env, cols: size.cols, rows: size.rows })
     const release = holdOpen(this.#pty)
+    readToTheEnd(this.#pty)
     this.#pty.onData((text) => this.#append(text))
     this.#pty.onExit(({ exitCode }) => {
       release()
@@ -121,5 +123,32 @@ function holdOpen(pty: IPty): () => void {
   } catch {
     // A terminal that may lose its last words is still better than none.
     return () => undefined
+  }
+}
+
+/** What other programs still print into the terminal must not keep it open for ever. */
+const LAST_READS = 50
+
+/**
+ * The library closes the terminal a fixed time after the exit. On a busy machine that time can pass before the last
+ * output is read, so the closing waits until nothing more arrives.
+ */
+function readToTheEnd(pty: IPty): void {
+  const { _socket: socket } = pty as IPty & { _socket?: Readable }
+  if (process.platform === 'win32' || socket === undefined) return
+  const destroy = socket.destroy.bind(socket)
+  socket.destroy = (error) => {
+    if (error) return destroy(error)
+    let hasRead = false
+    let reads = 0
+    socket.on('data', () => (hasRead = true))
+    const closeWhenQuiet = () => {
+      reads += 1
+      if (!hasRead || reads > LAST_READS) return void destroy()
+      hasRead = false
+      setImmediate(closeWhenQuiet)
+    }
+    setImmediate(closeWhenQuiet)
+    return socket
   }
 }
