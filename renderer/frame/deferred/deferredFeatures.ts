@@ -97,7 +97,9 @@ export const DeferredGitReviewOverlay = createDeferredComponent(() =>
   import('../../git/GitReviewOverlay.tsx').then(({ GitReviewOverlay }) => GitReviewOverlay),
 )
 export const DeferredPullRequestsOverlay = createDeferredComponent(() =>
-  import('../../forge/pull-requests/overlay/PullRequestsOverlay.tsx').then(({ PullRequestsOverlay }) => PullRequestsOverlay),
+  import('../../forge/pull-requests/overlay/PullRequestsOverlay.tsx').then(
+    ({ PullRequestsOverlay }) => PullRequestsOverlay,
+  ),
 )
 export const DeferredGitHubActionsView = createDeferredComponent(() =>
   import('../../forge/ci/GitHubActionsView.tsx').then(({ GitHubActionsView }) => GitHubActionsView),

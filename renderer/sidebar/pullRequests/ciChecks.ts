@@ -63,9 +63,7 @@ const ORDER: readonly CiTone[] = ['danger', 'warning', 'success', 'neutral']
 
 /** What needs somebody comes first. */
 export const orderCiChecksForDisplay = <One extends Check>(checks: readonly One[]): One[] =>
-  checks.toSorted(
-    (a, b) => ORDER.indexOf(classifyCiCheck(a).tone) - ORDER.indexOf(classifyCiCheck(b).tone),
-  )
+  checks.toSorted((a, b) => ORDER.indexOf(classifyCiCheck(a).tone) - ORDER.indexOf(classifyCiCheck(b).tone))
 
 /** The single checks know better than a pull request's summary, where they have been read. */
 export function combineChecksStatus(
