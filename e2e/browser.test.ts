@@ -56,7 +56,8 @@ journey(
 
     const own = await app.nextWindow(async () => {
       await press(page.getByRole('button', { name: 'Open in full window' }))
-      await press(page.getByRole('button', { name: 'Open in its own window' }))
+      const browser = page.getByRole('group', { name: 'Browser' })
+      await press(browser.getByRole('button', { name: 'Open in its own window' }))
     })
     await tab(own.page, 'Ordered').waitFor()
     await page.getByText('The browser is open in its own window').waitFor()

@@ -138,6 +138,8 @@ it('opens a page while the browser of the last one is still ending', async () =>
   // Nothing answers there, and the address stays the one that was asked for.
   const dead = 'http://127.0.0.1:9/dead'
   const { tabId } = await open(dead)
+  await expect
+    .poll(async () => (await stateOf(host)).tabs)
+    .toMatchObject([{ tabId, url: dead, loading: false }])
   await expect(host.callAsWindow('browserCapturePreview', { tabId })).resolves.toHaveProperty('dataUrl')
-  expect((await stateOf(host)).tabs).toMatchObject([{ tabId, url: dead }])
 })
