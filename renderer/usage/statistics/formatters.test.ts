@@ -20,6 +20,7 @@ it.each([
   [formatDurationMs(61_000), '1m 1s'],
   [formatDurationMs(3_599_500), '1h 0m'],
   [formatStatsMoney(0.001234, 'USD', 'en'), '$0.001234'],
+  [formatStatsMoney(1.5, 'credits', 'en'), '1.5 credits'],
   [formatMinutesText(90, 'en'), '90 min'],
   [formatMinutesText(150, 'en'), '2.5 hr'],
   [formatSecondsText(45, 'en'), '45 sec'],

@@ -21,6 +21,9 @@ const MAX_SMALL_DIGITS = 5
 export function formatStatsMoney(amount: number, currency: string, locale: string): string {
   const isSmall = amount > 0 && amount < 0.01
   const digits = isSmall ? { maximumSignificantDigits: MAX_SMALL_DIGITS } : {}
+  // Agents and paired hosts name it, and the formatter throws at anything but three letters.
+  if (!/^[a-z]{3}$/i.test(currency))
+    return `${new Intl.NumberFormat(locale, digits).format(amount)} ${currency}`.trim()
   return new Intl.NumberFormat(locale, { style: 'currency', currency, ...digits }).format(amount)
 }
 

@@ -53,7 +53,10 @@ export function UsageLineChart({
   const [firstDay, lastDay] = [points[0]?.day, points.at(-1)?.day]
   const spansYears =
     firstDay !== undefined && lastDay !== undefined && dayNumber(lastDay) - dayNumber(firstDay) > 366
-  const formatDay = (day: string) => chartDayFormat(locale, spansYears).format(new Date(`${day}T00:00:00Z`))
+  const formatDay = (day: string) => {
+    const date = new Date(`${day}T00:00:00Z`)
+    return Number.isNaN(date.valueOf()) ? day : chartDayFormat(locale, spansYears).format(date)
+  }
   const hovered = hover && hasData ? points[hover.index] : undefined
 
   function followPointer({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>): void {
