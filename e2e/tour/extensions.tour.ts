@@ -1,3 +1,4 @@
+import type { AppWindow } from '../harness/appWindow.ts'
 import type { Stops } from '../harness/walkStop.ts'
 import { BAKERS } from '../steps/crews.ts'
 import {
@@ -32,6 +33,14 @@ const note = (summary: string, more: object = {}) => ({
   pinned: false,
   ...more,
 })
+
+async function reviewOven(app: AppWindow): Promise<void> {
+  const { page, press } = app
+  await openPlugins(app)
+  await addCatalogSource(app)
+  await press(page.getByRole('button', { name: 'oven', exact: true }))
+  await press(page.getByRole('button', { name: 'Review oven' }))
+}
 
 export const stops: Stops = {
   skills: {
@@ -78,22 +87,15 @@ export const stops: Stops = {
   'plugin-review': {
     prepare: addPluginCatalog,
     async reach(app) {
-      const { page, press } = app
-      await openPlugins(app)
-      await addCatalogSource(app)
-      await press(page.getByRole('button', { name: 'oven', exact: true }))
-      await press(page.getByRole('button', { name: 'Review oven' }))
-      await page.getByText('https://orders.example/mcp').waitFor()
+      await reviewOven(app)
+      await app.page.getByText('https://orders.example/mcp').waitFor()
     },
   },
   'plugin-detail': {
     prepare: addPluginCatalog,
     async reach(app) {
       const { page, press } = app
-      await openPlugins(app)
-      await addCatalogSource(app)
-      await press(page.getByRole('button', { name: 'oven', exact: true }))
-      await press(page.getByRole('button', { name: 'Review oven' }))
+      await reviewOven(app)
       await press(page.getByRole('button', { name: 'Install', exact: true }))
       await press(page.getByRole('button', { name: 'Open', exact: true }))
       await switchOf(app, 'Turn off Oven').waitFor()
