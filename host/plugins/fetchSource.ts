@@ -2,20 +2,28 @@ import { mkdir, rm } from 'node:fs/promises'
 import { checkRef, checkRemoteUrl } from '../git/checkNames.ts'
 import { git } from '../git/git.ts'
 
-/** Only the newest state of a repository, in a new folder. Answers its commit. */
-export async function fetchSource(folder: string, url: string, ref = 'HEAD'): Promise<string> {
+/**
+ * Only the newest state of a repository, in a new folder. Answers its commit. `signedInUrl` is the address with a
+ * password: git gets it where no list of processes and no message shows it.
+ */
+export async function fetchSource(
+  folder: string,
+  url: string,
+  ref = 'HEAD',
+  signedInUrl?: string,
+): Promise<string> {
+  const env: Record<string, string> = signedInUrl
+    ? {
+        GIT_CONFIG_COUNT: '1',
+        GIT_CONFIG_KEY_0: `url.${checkRemoteUrl(signedInUrl)}.insteadOf`,
+        GIT_CONFIG_VALUE_0: url,
+      }
+    : {}
   await mkdir(folder, { recursive: true })
   try {
     await git(folder, ['init', '--quiet'])
-    await git(folder, [
-      'fetch',
-      '--quiet',
-      '--depth=1',
-      '--no-tags',
-      '--',
-      checkRemoteUrl(url),
-      checkRef(ref),
-    ])
+    const source = ['--', checkRemoteUrl(url), checkRef(ref)]
+    await git(folder, ['fetch', '--quiet', '--depth=1', '--no-tags', ...source], { env })
     await git(folder, ['checkout', '--quiet', '--detach', 'FETCH_HEAD'])
     return (await git(folder, ['rev-parse', 'HEAD'])).trim()
   } catch (error) {

@@ -45,6 +45,21 @@ it('signs in to a plugin’s server under several names, and agents use the chos
     ['Home', 'connected', false],
   ])
   expect(await whisper()).toContain('The cake is in the oven')
+
+  // The service has ended the sign-ins: one is repeated, and that is broken off.
+  service.endSignIns()
+  const repeated = await run({ action: 'begin', serverName, label: 'Work', accountId: work })
+  const added = await run({ action: 'begin', serverName, label: 'Holiday' })
+  expect(repeated.authorization?.status).toBe('redirect')
+  await run({ action: 'cancel', serverName, accountId: work })
+  await run({ action: 'cancel', serverName, accountId: added.accountId })
+  expect(await shown()).toEqual([
+    ['Home', 'connected', false],
+    ['Work', 'expired', true],
+  ])
+  const again = await run({ action: 'begin', serverName, label: 'Home', accountId: home })
+  if (again.authorization?.status === 'redirect') await fetch(again.authorization.authorizationUrl)
+
   await run({ action: 'select', serverName, accountId: home })
   await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])

@@ -34,11 +34,14 @@ export function selectedPluginAccount(
   )?.id
 }
 
+export type PluginAccounts = ReturnType<typeof createPluginAccounts>
+
 /** Several sign-ins for each server that a plugin brings, of which one is used. */
 export function createPluginAccounts(host: HostContext) {
   const { secrets, store } = host
   const { signIns } = host.mcp
-  const flows = new Map<string, string>()
+  /** The last sign-in of each account. A new account is gone when that is cancelled. */
+  const flows = new Map<string, { flowId: string; isNew: boolean }>()
 
   const targetOf = ({ url, id }: StoredAccount) => ({ url, account: id })
   const isOf = (account: StoredAccount, pluginName: string, serverName: string) =>
@@ -84,12 +87,23 @@ export function createPluginAccounts(host: HostContext) {
     throw notFound('This account is gone.')
   }
 
-  function remove({ id, ...account }: StoredAccount): void {
-    const flowId = flows.get(id)
-    if (flowId) signIns.cancel(flowId)
+  function remove(account: StoredAccount): void {
+    endFlow(account)
+    signIns.signOut(targetOf(account))
+    save(readAccounts(host).filter(({ id }) => id !== account.id))
+  }
+
+  function endFlow({ id }: StoredAccount) {
+    const flow = flows.get(id)
+    if (flow) signIns.cancel(flow.flowId)
     flows.delete(id)
-    signIns.signOut(targetOf({ id, ...account }))
-    save(readAccounts(host).filter((other) => other.id !== id))
+    return flow
+  }
+
+  function cancel(account: StoredAccount): void {
+    const wasNew = endFlow(account)?.isNew
+    // It may have been completed a moment before.
+    if (wasNew && !signIns.isSignedIn(targetOf(account))) remove(account)
   }
 
   async function begin(
@@ -110,7 +124,8 @@ export function createPluginAccounts(host: HostContext) {
     }
     save([...readAccounts(host).filter(({ id }) => id !== account.id), account])
     const authorization = await signIns.begin(targetOf(account), entry.headers)
-    if (authorization.status === 'redirect') flows.set(account.id, authorization.flowId)
+    if (authorization.status === 'redirect')
+      flows.set(account.id, { flowId: authorization.flowId, isNew: !known })
     if (authorization.status === 'error' && !known) {
       remove(account)
       return { authorization }
@@ -118,12 +133,13 @@ export function createPluginAccounts(host: HostContext) {
     return { accountId: account.id, authorization }
   }
 
-  return async function run(action: ProcedurePayload<'pluginAccounts'>): Promise<Answer> {
+  async function run(action: ProcedurePayload<'pluginAccounts'>): Promise<Answer> {
     let more: Omit<Answer, 'accounts'> = {}
     if (action.action === 'begin') more = await begin(action)
     else if (action.action !== 'list') {
       const account = requireAccount(action.pluginName, action.serverName, action.accountId)
       if (action.action === 'logout') remove(account)
+      else if (action.action === 'cancel') cancel(account)
       else
         save(
           readAccounts(host).map((other) =>
@@ -135,5 +151,21 @@ export function createPluginAccounts(host: HostContext) {
     }
     const accounts = readAccounts(host).filter(({ pluginName }) => pluginName === action.pluginName)
     return { accounts: accounts.map(describe), ...more }
+  }
+
+  return {
+    run,
+    /** For a plugin that is gone: nobody would see any more that its sign-ins are still there. */
+    forget(pluginName: string): void {
+      for (const account of readAccounts(host)) if (account.pluginName === pluginName) remove(account)
+    },
+    /** For a plugin that an update has renamed. */
+    rename(former: string, pluginName: string): void {
+      save(
+        readAccounts(host).map((account) =>
+          account.pluginName === former ? { ...account, pluginName } : account,
+        ),
+      )
+    },
   }
 }

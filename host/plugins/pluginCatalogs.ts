@@ -11,16 +11,20 @@ import type {
   PluginInstallation,
 } from '../../renderer/contracts/records/extensions/plugin.ts'
 import { requireFullPath } from '../files/hostPath.ts'
+import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { fetchSource } from './fetchSource.ts'
 import { digestPackage } from './packageFiles.ts'
+import type { PluginAccounts } from './pluginAccounts.ts'
 import { readCatalog } from './readCatalog.ts'
 import { isFolder, isWithin, PLUGIN_NAME, readPlugin } from './readPlugin.ts'
 import { userPluginsFolder } from './scanPlugins.ts'
 
+type Host = Pick<HostContext, 'store' | 'dataDir' | 'secrets'>
 type EntryAction = Extract<PluginCatalogAction, { entryName: string }>
 type Target = Pick<EntryAction, 'catalogId' | 'entryName'>
 type Package = {
@@ -31,36 +35,37 @@ type Package = {
   release(): Promise<void>
 }
 
+/** Where the secrets are that belong to addresses. */
+const ADDRESSES = 'plugin-catalogs'
 const MAX_ICON_BYTES = 1024 * 1024
 const PNG_HEAD = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
 /** Where plugins come from, and what was installed from there. Nothing of a package is ever run here. */
 export class PluginCatalogs {
-  readonly #host: Pick<HostContext, 'store' | 'dataDir'>
+  readonly #host: Host
+  readonly #accounts: Pick<PluginAccounts, 'forget' | 'rename'>
   readonly #queue = createKeyedQueue()
 
-  constructor(host: Pick<HostContext, 'store' | 'dataDir'>) {
+  constructor(host: Host, accounts: Pick<PluginAccounts, 'forget' | 'rename'>) {
     this.#host = host
+    this.#accounts = accounts
   }
 
-  run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {
-    // One after the other: each works on the lists that the last one left.
-    return this.#queue('catalogs', async () => {
-      const inspection = await this.#perform(action)
-      return {
-        catalogs: this.#catalogs(),
-        installations: this.#installations(),
-        ...(inspection && { inspection }),
-      }
-    })
+  async run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {
+    // One after the other: each works on the lists that the last one left. Looking at them waits for no download.
+    const inspection =
+      action.action === 'list' ? undefined : await this.#queue('catalogs', () => this.#perform(action))
+    return {
+      catalogs: this.#catalogs(),
+      installations: this.#installations(),
+      ...(inspection && { inspection }),
+    }
   }
 
   async #perform(
-    action: Exclude<PluginCatalogAction, { action: 'artwork' }>,
+    action: Exclude<PluginCatalogAction, { action: 'artwork' | 'list' }>,
   ): Promise<PluginInspection | void> {
     switch (action.action) {
-      case 'list':
-        return undefined
       case 'add':
         return this.#add(action.source)
       case 'refresh':
@@ -68,6 +73,7 @@ export class PluginCatalogs {
       case 'remove-source': {
         const { id } = this.#require(action.catalogId)
         this.#saveCatalogs(this.#catalogs().filter((catalog) => catalog.id !== id))
+        this.#keepAddress(id, undefined)
         return rm(this.#cloneOf(id), { recursive: true, force: true })
       }
       case 'inspect':
@@ -85,20 +91,31 @@ export class PluginCatalogs {
   /** A source that can't be read is not kept. */
   async #add(wanted: PluginCatalogSource): Promise<void> {
     const source =
-      wanted.type === 'local' ? { type: wanted.type, path: requireFullPath(wanted.path) } : wanted
-    if (this.#catalogs().some((known) => JSON.stringify(known.source) === JSON.stringify(source)))
+      wanted.type === 'local'
+        ? { type: wanted.type, path: requireFullPath(wanted.path) }
+        : { ...wanted, url: withoutPassword(wanted.url) }
+    const signedInUrl =
+      wanted.type === 'git' && source.type === 'git' && source.url !== wanted.url && wanted.url
+    const known = this.#catalogs().find((each) => JSON.stringify(each.source) === JSON.stringify(source))
+    // With a new password it is worth another look.
+    if (known && !signedInUrl)
       throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
-    await this.#refresh({ id: randomUUID(), name: '', source, refreshedAt: 0, entries: [] })
+    const catalog = known ?? { id: randomUUID(), name: '', source, refreshedAt: 0, entries: [] }
+    await this.#refresh(catalog, signedInUrl || undefined)
+    if (signedInUrl) this.#keepAddress(catalog.id, signedInUrl)
   }
 
-  async #refresh(catalog: PluginCatalog): Promise<void> {
+  async #refresh(
+    catalog: PluginCatalog,
+    signedInUrl = this.#host.secrets.read(ADDRESSES)[catalog.id],
+  ): Promise<void> {
     const { id, source } = catalog
     const clone = this.#cloneOf(id)
     const draft = `${clone}.new`
     let read
     if (source.type === 'git') {
       await rm(draft, { recursive: true, force: true })
-      await fetchSource(draft, source.url, source.ref)
+      await fetchSource(draft, source.url, source.ref, signedInUrl)
       try {
         read = readCatalog(draft, source)
       } catch (error) {
@@ -186,8 +203,8 @@ export class PluginCatalogs {
       const target = join(plugins, name)
       if (isFolder(target) && earlier?.pluginName !== name)
         throw new HostError(409, 'plugin_exists', `There is another plugin "${name}" already.`)
-      if (earlier) await rm(join(plugins, earlier.pluginName), { recursive: true, force: true })
-      await rename(draft, target)
+      await replaceFolder(earlier && join(plugins, earlier.pluginName), draft, target)
+      if (earlier && earlier.pluginName !== name) this.#accounts.rename(earlier.pluginName, name)
       const installation: PluginInstallation = {
         pluginName: name,
         catalogId: catalog.id,
@@ -216,6 +233,7 @@ export class PluginCatalogs {
       force: true,
     })
     this.#saveInstallations(this.#installations().filter((each) => each.pluginName !== pluginName))
+    this.#accounts.forget(pluginName)
   }
 
   /** The picture of an entry, when its package lies in the catalog itself. */
@@ -224,6 +242,13 @@ export class PluginCatalogs {
     const source = catalog?.entries.find(({ name }) => name === entryName)?.source
     if (!catalog || source?.type !== 'path') return undefined
     return readIcon(join(this.#folderOf(catalog), source.path))
+  }
+
+  /** The address of a catalog with its password. The lists, which clients see, have it without. */
+  #keepAddress(catalogId: string, url: string | undefined): void {
+    const { secrets } = this.#host
+    const others = withoutKey(secrets.read(ADDRESSES), catalogId)
+    secrets.replace(ADDRESSES, url === undefined ? others : { ...others, [catalogId]: url })
   }
 
   #require(catalogId: string): PluginCatalog {
@@ -246,6 +271,27 @@ export class PluginCatalogs {
   #installations = () => readHostValue<PluginInstallation[]>(this.#host.store, 'plugin-installations') ?? []
   #saveInstallations = (installations: PluginInstallation[]) =>
     writeHostValue(this.#host.store, 'plugin-installations', installations)
+}
+
+/** Tokens stand in the name's place, too, so that goes as well. The name in `ssh://git@…` belongs to the address. */
+function withoutPassword(url: string): string {
+  const address = parseUrl(url)
+  if (!address?.password && !(address?.username && /^https?:$/.test(address.protocol))) return url
+  return url.replace(/^([^/]+:\/\/)[^/]*@/, '$1')
+}
+
+/** The former plugin goes only once the new one is in its place. */
+async function replaceFolder(former: string | undefined, draft: string, target: string): Promise<void> {
+  const aside = `${draft}.former`
+  const hadFormer = former !== undefined && isFolder(former)
+  if (hadFormer) await rename(former, aside)
+  try {
+    await rename(draft, target)
+  } catch (error) {
+    if (hadFormer) await rename(aside, former)
+    throw error
+  }
+  await rm(aside, { recursive: true, force: true })
 }
 
 const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName === b.pluginName

@@ -1,6 +1,9 @@
-import { existsSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import type { PluginCatalogResult } from '../../renderer/contracts/records/extensions/plugin.ts'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
 
@@ -80,6 +83,40 @@ it('knows a package without a manifest by the name that its catalog gives it', a
   await call('pluginCatalog', { action: 'remove-package', pluginName: 'toaster' })
 })
 
+it('leaves no trace of a catalog’s password but among the secrets', async () => {
+  const repository = testRepository(catalogFiles)
+  const address = await serveWithPassword(repository.path, 'alex:s3cret')
+  const url = address.replace('//', '//alex:s3cret@')
+  await expect(
+    call('pluginCatalog', { action: 'add', source: { type: 'git', url: url.replace('s3cret', 'wr0ng') } }),
+  ).rejects.toThrow(/^(?!.*wr0ng)/s)
+  const { catalogs } = await call('pluginCatalog', { action: 'add', source: { type: 'git', url } })
+  const { id: catalogId, source } = catalogs.at(-1)!
+  expect(source).toEqual({ type: 'git', url: address })
+  await call('pluginCatalog', { action: 'refresh', catalogId })
+  const holders = () =>
+    readdirSync(host().dataDir, { recursive: true, withFileTypes: true })
+      .filter((file) => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes('s3cret'))
+      .map(({ name }) => name)
+  expect(holders()).toEqual(['secrets.json'])
+  await call('pluginCatalog', { action: 'remove-source', catalogId })
+  expect(holders()).toEqual([])
+})
+
+it('updates to a package that has changed its name', async () => {
+  const { repository, catalogId, entry } = await addCatalog()
+  const reviewed = await call('pluginCatalog', { action: 'inspect', ...entry })
+  await call('pluginCatalog', { action: 'install', ...entry, reviewDigest: digestOf(reviewed) })
+  repository.write({ 'plugins/oven/plugin.json': json({ name: 'stove', version: '2.0.0' }) })
+  repository.git('commit', '--quiet', '--all', '--message=renamed')
+  await call('pluginCatalog', { action: 'refresh', catalogId })
+  const again = await call('pluginCatalog', { action: 'inspect', ...entry })
+  await call('pluginCatalog', { action: 'update', ...entry, reviewDigest: digestOf(again) })
+  expect((await call('listPlugins', {})).plugins).toMatchObject([{ name: 'stove' }])
+  await call('pluginCatalog', { action: 'remove-package', pluginName: 'stove' })
+  expect(readdirSync(join(host().dataDir, 'plugins'))).toEqual([])
+})
+
 it('removes nothing for a source that is not in the list', async () => {
   await expect(call('pluginCatalog', { action: 'remove-source', catalogId: '..' })).rejects.toThrow()
   expect(existsSync(join(host().dataDir))).toBe(true)
@@ -99,3 +136,39 @@ it('leaves a project’s plugin off until it is switched on there, whatever anot
   expect(await skillsOf(known)).toEqual(['plugin:oven:bake'])
   expect(await skillsOf(other)).toEqual([])
 })
+
+/** A repository over HTTP, as a private one at a forge. */
+async function serveWithPassword(path: string, nameAndPassword: string): Promise<string> {
+  const server = createServer((request, response) => {
+    const expected = `Basic ${Buffer.from(nameAndPassword).toString('base64')}`
+    if (request.headers.authorization !== expected)
+      return void response.writeHead(401, { 'www-authenticate': 'Basic realm="forge"' }).end()
+    const [pathname, query = ''] = request.url!.split('?')
+    const backend = spawn('git', ['http-backend'], {
+      env: {
+        ...process.env,
+        GIT_PROJECT_ROOT: path,
+        GIT_HTTP_EXPORT_ALL: '1',
+        REQUEST_METHOD: request.method,
+        PATH_INFO: pathname,
+        QUERY_STRING: query,
+        CONTENT_TYPE: request.headers['content-type'],
+        HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
+      },
+    })
+    request.pipe(backend.stdin)
+    const output: Buffer[] = []
+    backend.stdout.on('data', (bytes: Buffer) => output.push(bytes))
+    backend.once('close', () => {
+      const answer = Buffer.concat(output)
+      const bodyStart = answer.indexOf('\r\n\r\n')
+      const lines = answer.subarray(0, bodyStart).toString().split('\r\n')
+      response
+        .writeHead(200, Object.fromEntries(lines.map((line) => line.split(': ') as [string, string])))
+        .end(answer.subarray(bodyStart + 4))
+    })
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/.git`
+}

@@ -9,8 +9,8 @@ import { scanPlugins, userPluginsFolder } from './scanPlugins.ts'
 
 export function createPluginsModule(host: HostContext): HostModule {
   const { dataDir } = host
-  const catalogs = new PluginCatalogs(host)
   const accounts = createPluginAccounts(host)
+  const catalogs = new PluginCatalogs(host, accounts)
   const list = ({ projectLocation }: { projectLocation?: ProjectLocation | undefined }) => ({
     plugins: scanPlugins(dataDir, projectLocation && locationHostPath(projectLocation)),
     userPluginsDir: userPluginsFolder(dataDir),
@@ -19,7 +19,7 @@ export function createPluginsModule(host: HostContext): HostModule {
     procedures: [
       // Every scan looks into the folders, so there is nothing to refresh.
       ...onKnownFolders(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
-      procedure('pluginAccounts', (action) => accounts(action)),
+      procedure('pluginAccounts', (action) => accounts.run(action)),
       procedure('pluginCatalog', async (action, { session }) => {
         if (action.action !== 'artwork') return catalogs.run(action)
         const { target } = action

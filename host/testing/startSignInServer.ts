@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { DemoInMemoryAuthProvider } from '@modelcontextprotocol/sdk/examples/server/demoInMemoryOAuthProvider.js'
-import { InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
+import { InvalidGrantError, InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
 import { requireBearerAuth } from '@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js'
 import {
   getOAuthProtectedResourceMetadataUrl,
@@ -34,7 +34,7 @@ class SignInProvider extends DemoInMemoryAuthProvider {
 
   override async exchangeRefreshToken(client: Clients, refreshToken: string): Promise<Tokens> {
     const former = this.refreshTokens.get(refreshToken)
-    if (former === undefined) throw new Error('This refresh token is not valid.')
+    if (former === undefined) throw new InvalidGrantError('This refresh token is not valid.')
     this.refreshTokens.delete(refreshToken)
     const tokens = this.#tokens()
     const access_token = randomUUID()
@@ -96,6 +96,11 @@ export async function startSignInServer() {
     url,
     /** As if the time of all tokens were over. */
     expireTokens: () => provider.expire(),
+    /** Nobody can renew a sign-in any more. */
+    endSignIns() {
+      provider.expire()
+      provider.refreshTokens.clear()
+    },
     close() {
       server.closeAllConnections()
       server.close()

@@ -12,6 +12,8 @@ type Options = {
   /** What there is so far. A sign-in that begins anew brings at most the client that is registered. */
   known: Partial<StoredSignIn>
   save(signIn: StoredSignIn): void
+  /** The service takes what is stored no longer. */
+  refused?: () => void
   /** Without these, nobody is there to sign in. */
   interactive?: { state: string; open(authorizationUrl: string): void }
 }
@@ -22,6 +24,7 @@ export function createOauthProvider({
   redirectUrl,
   known,
   save,
+  refused,
   interactive,
 }: Options): OAuthClientProvider {
   let client: StoredOAuthClientInformation | undefined = known.client
@@ -61,7 +64,10 @@ export function createOauthProvider({
     saveDiscoveryState: (state) => void (discovery = state),
     invalidateCredentials(what) {
       if (what === 'all' || what === 'client') client = undefined
-      if (what === 'all' || what === 'tokens') tokens = undefined
+      if (what === 'all' || what === 'tokens') {
+        tokens = undefined
+        refused?.()
+      }
       if (what === 'all' || what === 'discovery') discovery = undefined
     },
   }

@@ -7,7 +7,14 @@ import type { SecretStore } from '../../secrets/secretStore.ts'
 import type { Loopback } from '../loopback.ts'
 import { createOauthProvider } from './oauthProvider.ts'
 import { showSignInPage } from './signInPage.ts'
-import { readSignIn, signedInUrls, signInKey, writeSignIn, type SignInTarget } from './storedSignIns.ts'
+import {
+  readSignIn,
+  signedInUrls,
+  signInKey,
+  type SignInTarget,
+  type StoredSignIn,
+  writeSignIn,
+} from './storedSignIns.ts'
 
 export type SignInStart = ProcedureResult<'beginMcpServerOauth'>
 export type SignInEnd = ProcedureResult<'waitMcpServerOauth'>
@@ -80,6 +87,7 @@ export function createSignIns({
       known,
       // Signed out meanwhile: the new token must not bring the sign-in back.
       save: (signIn) => readSignIn(secrets, target) && writeSignIn(secrets, target, signIn),
+      refused: () => readSignIn(secrets, target) && writeSignIn(secrets, target, asEnded(known)),
     })
     // Whatever came of it, the server says what is missing when it is asked next.
     await authorize(provider, target).catch(() => undefined)
@@ -177,6 +185,11 @@ export function createSignIns({
       return (await renewOnce(target)) ?? (refused === undefined ? tokens.access_token : undefined)
     },
   }
+}
+
+/** Kept, so that the user sees which sign-in to repeat. */
+function asEnded({ tokens: { refresh_token: _used, ...tokens }, ...signIn }: StoredSignIn): StoredSignIn {
+  return { ...signIn, tokens, expiresAt: 0 }
 }
 
 function openFlow(parts: Pick<Flow, 'target' | 'provider' | 'state'>): Flow {

@@ -114,6 +114,20 @@ export function withPluginInstalled(
   }
 }
 
+/** What the user decided about a plugin holds for its next version, too, whatever that is called. */
+export function withPluginRenamed(
+  installed: InstalledPlugins,
+  former: string,
+  plugin: Pick<PluginEntry, 'name' | 'manifest'>,
+): InstalledPlugins {
+  const state = findInstalledPlugin({ name: former }, installed)
+  if (!state) return installed
+  return {
+    ...withoutPlugin(installed, former),
+    [plugin.name]: { ...state, version: plugin.manifest.version ?? '' },
+  }
+}
+
 export function withoutPlugin(installed: InstalledPlugins, name: string): InstalledPlugins {
   if (!Object.hasOwn(installed, name)) return installed
   const { [name]: _removed, ...others } = installed

@@ -46,3 +46,11 @@ it('keeps what it had when a host fails, and shows the user’s plugins until a 
   expect(names(project)).toEqual(['oven'])
   expect(usePluginsStore.getState()).toMatchObject({ revision, loadedScopes: { '/code/bakery': true } })
 })
+
+it('tells folders at the same place of two machines apart', async () => {
+  host.mockResolvedValueOnce(found('here')).mockResolvedValueOnce(found('there'))
+  const remote = { ...project, remoteServerId: 'server' }
+  await load({ projectLocation: project })
+  await load({ projectLocation: remote })
+  expect([names(project), names(remote)]).toEqual([['here'], ['there']])
+})

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { PluginEntry } from '../../contracts/records/extensions/plugin.ts'
-import { type ProjectLocation, projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { boundHost, subscribeRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
@@ -99,8 +99,11 @@ subscribeRemoteBridgeClient(() => {
   hostKey = next
 })
 
+/** A folder of this window's host by its path. Other machines may have one at the same place. */
 export function pluginScopeKey(location: ProjectLocation | undefined): string {
-  return location ? projectLocationPath(location) : ''
+  if (!location) return ''
+  const path = locationHostPath(location)
+  return location.remoteServerId ? JSON.stringify([location.remoteServerId, path]) : path
 }
 
 /** Until a project's own list is there, the user's plugins stand in. */

@@ -30,7 +30,8 @@ export const pluginProcedures = defineProcedureGroup('supervisor', {
           /** Signs this account in again instead of adding one. */
           accountId: nonEmpty.optional(),
         }),
-        z.object({ action: z.enum(['logout', 'select']), ...onServer, accountId: nonEmpty }),
+        /** `cancel` ends a sign-in under way: what the account had before stays. */
+        z.object({ action: z.enum(['logout', 'select', 'cancel']), ...onServer, accountId: nonEmpty }),
       ])
     },
     result: () =>

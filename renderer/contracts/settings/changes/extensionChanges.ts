@@ -9,6 +9,7 @@ import {
   withPluginEnabled,
   withPluginInstalled,
   withPluginMcpServerEnabled,
+  withPluginRenamed,
   withPluginSkillEnabled,
 } from '../installedPlugins.ts'
 import type { SharedSettings } from '../sharedSettings.ts'
@@ -57,6 +58,9 @@ export const extensionChanges = {
 
   uninstallPlugin: (settings: SharedSettings, plugin: NamedPlugin): Change => ({
     installedPlugins: withoutPlugin(settings.installedPlugins, plugin.name),
+  }),
+  renamePlugin: (settings: SharedSettings, former: string, plugin: InstallablePlugin): Change => ({
+    installedPlugins: withPluginRenamed(settings.installedPlugins, former, plugin),
   }),
   setPluginEnabled: (settings: SharedSettings, plugin: NamedPlugin, enabled: boolean): Change => ({
     installedPlugins: withPluginEnabled(settings.installedPlugins, plugin, enabled),

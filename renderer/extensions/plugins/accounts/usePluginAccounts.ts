@@ -91,7 +91,7 @@ export function usePluginAccounts(plugin: PluginEntry) {
   }
 
   function select({ serverName, id: accountId }: PluginAccount): void {
-    const failure = t('The account of {serverName} was not changed.', { serverName })
+    const failure = t("The account of {serverName} wasn't changed.", { serverName })
     void run({ serverName, kind: 'connect' }, failure, async () => {
       const answer = await host.pluginAccounts({ action: 'select', pluginName, serverName, accountId })
       setAccounts(answer.accounts)
@@ -103,8 +103,8 @@ export function usePluginAccounts(plugin: PluginEntry) {
     const { serverName } = waiting
     marks.current.isCancelled = true
     host
-      .pluginAccounts({ action: 'logout', pluginName, ...waiting })
-      .catch(() => setError(t('The sign-in to {serverName} was not cancelled.', { serverName })))
+      .pluginAccounts({ action: 'cancel', pluginName, ...waiting })
+      .catch(() => setError(t("The sign-in to {serverName} wasn't cancelled.", { serverName })))
   }
 
   return {

@@ -31,6 +31,8 @@ export type PluginHost = {
   installPlugin: (plugin: PluginEntry) => Promise<void>
   enablePlugin: (plugin: PluginEntry) => Promise<void>
   uninstallPlugin: (plugin: PluginEntry) => Promise<void>
+  /** After an update under another name. */
+  renamePlugin: (former: string, plugin: PluginEntry) => Promise<void>
   setPluginEnabled: (plugin: PluginEntry, enabled: boolean) => Promise<void>
   setPluginSkillEnabled: (plugin: PluginEntry, folder: string, enabled: boolean) => Promise<void>
   setPluginMcpServerEnabled: (plugin: PluginEntry, name: string, enabled: boolean) => Promise<void>
@@ -55,6 +57,7 @@ function ownPluginHost(): PluginHost {
       settings().setPluginEnabled(plugin, true)
     },
     uninstallPlugin: async (plugin) => settings().uninstallPlugin(plugin),
+    renamePlugin: async (former, plugin) => settings().renamePlugin(former, plugin),
     setPluginEnabled: async (plugin, enabled) => settings().setPluginEnabled(plugin, enabled),
     setPluginSkillEnabled: async (plugin, folder, enabled) =>
       settings().setPluginSkillEnabled(plugin, folder, enabled),

@@ -14,9 +14,13 @@ export type MarketplaceTarget = { catalogId: string; entryName: string }
 export const pluginCatalogEntryKey = ({ catalogId, entryName }: MarketplaceTarget) =>
   JSON.stringify([catalogId, entryName])
 
+const isSameTarget = (a: MarketplaceTarget, b: MarketplaceTarget) =>
+  pluginCatalogEntryKey(a) === pluginCatalogEntryKey(b)
+
 export type PluginMarketplaceOps = {
   pluginCatalog: (action: PluginCatalogAction) => Promise<PluginCatalogResult>
   installPlugin: (plugin: PluginEntry) => Promise<void>
+  renamePlugin: (former: string, plugin: PluginEntry) => Promise<void>
   uninstallPlugin: (plugin: PluginEntry) => Promise<void>
   findPlugin: (name: string) => PluginEntry | undefined
   reloadPlugins: () => Promise<void>
@@ -90,9 +94,10 @@ export function usePluginMarketplace(
     try {
       const removed = action.action === 'remove-package' ? ops.findPlugin(action.pluginName) : undefined
       const answer = await ops.pluginCatalog(action)
-      if (!isWanted()) return undefined
-      setResult(answer)
-      setReview(undefined)
+      if (isWanted()) {
+        setResult(answer)
+        setReview(undefined)
+      }
       await followUp(action, answer, removed, isWanted)
       return isWanted() ? answer : undefined
     } catch (reason) {
@@ -113,19 +118,25 @@ export function usePluginMarketplace(
     isWanted: () => boolean,
   ): Promise<void> {
     const { inspection } = answer
+    // The host has acted: what belongs to it is done, also when the user has left the page meanwhile.
     switch (action.action) {
       case 'list': {
+        if (!isWanted()) return
         const failure = await refreshUnrefreshedCatalogs(answer, setResult, isWanted, ops.pluginCatalog)
         if (isWanted()) setError(failure)
         return
       }
       case 'inspect':
-        if (inspection) setReview({ target: action, inspection })
+        if (inspection && isWanted()) setReview({ target: action, inspection })
         return
       case 'install':
       case 'update':
         if (!inspection) return
         if (action.action === 'install') await ops.installPlugin(inspection.plugin)
+        else {
+          const former = result.installations.find((each) => isSameTarget(each, action))?.pluginName
+          if (former && former !== inspection.plugin.name) await ops.renamePlugin(former, inspection.plugin)
+        }
         break
       case 'remove-package':
         if (removed) await ops.uninstallPlugin(removed)
@@ -133,7 +144,8 @@ export function usePluginMarketplace(
       default:
         return
     }
-    if (isWanted()) await ops.reloadPlugins()
+    // Agents and the composer read the same list.
+    await ops.reloadPlugins()
   }
 
   return { result, busy, error, review, clearReview: () => setReview(undefined), run }

@@ -1,13 +1,14 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { callAgentHost } from '../../../agents/callAgentHost.ts'
 import type { PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
-import { hostProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { hostProjectLocation, locationHostPath } from '../../../contracts/records/projects/location.ts'
 import {
   type InstalledPlugins,
   withoutPlugin,
   withPluginEnabled,
   withPluginInstalled,
   withPluginMcpServerEnabled,
+  withPluginRenamed,
   withPluginSkillEnabled,
 } from '../../../contracts/settings/installedPlugins.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
@@ -52,7 +53,7 @@ type PageProps = Props & Required<Pick<PluginHost, 'installedPlugins' | 'disable
 function PairedPluginsPage(props: PageProps) {
   const { connectionKey, hostPlatform = 'linux', installedPlugins, disabledBuiltInMcpServers } = props
   const location = useFocusedProjectLocation(connectionKey)
-  const projectFsPath = pluginScopeKey(location) || undefined
+  const projectFsPath = location && locationHostPath(location)
   const list = usePairedPlugins(connectionKey, location && hostProjectLocation(location))
 
   const host = useMemo((): PluginHost => {
@@ -74,6 +75,7 @@ function PairedPluginsPage(props: PageProps) {
       enablePlugin: (plugin) =>
         write((installed) => withPluginEnabled(withPluginInstalled(installed, plugin), plugin, true)),
       uninstallPlugin: ({ name }) => write((installed) => withoutPlugin(installed, name)),
+      renamePlugin: (former, plugin) => write((installed) => withPluginRenamed(installed, former, plugin)),
       setPluginEnabled: (plugin, enabled) =>
         write((installed) => withPluginEnabled(installed, plugin, enabled)),
       setPluginSkillEnabled: (plugin, folder, enabled) =>
