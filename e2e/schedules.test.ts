@@ -19,7 +19,7 @@ journey(
     await choose(app, 'Project', /^bakery/)
     await choose(app, 'Repeat', 'Cron')
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('0 0 30 2 *')
-    await nextRun.getByText('This expression is not valid').waitFor()
+    await nextRun.getByText("This expression isn't valid").waitFor()
     expect(await button('Create').isDisabled()).toBe(true)
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('30 4 29 2 *')
     const previewed = await nextRun.innerText()

@@ -62,7 +62,7 @@ journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop'
   await press(button('Cancel'))
 
   await importFile(exported.slice(0, -9))
-  await page.getByText('This file is not a valid theme.').waitFor()
+  await page.getByText("This file isn't a valid theme.").waitFor()
   await importFile(exported)
   await press(button('Save'))
   await press(button('My theme'))

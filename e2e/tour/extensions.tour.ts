@@ -73,7 +73,7 @@ export const stops: Stops = {
     async reach(app) {
       await openSkills(app)
       await app.press(app.page.getByRole('button', { name: 'Browse marketplaces' }))
-      await app.page.getByText('This machine cannot reach the marketplace').waitFor()
+      await app.page.getByText("This machine can't reach the marketplace").waitFor()
     },
   },
   plugins: {

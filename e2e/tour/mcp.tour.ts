@@ -79,7 +79,7 @@ export const stops: Stops = {
       await openMcpServers(app)
       await press(page.getByRole('button', { name: 'Import from other agents' }))
       await press(page.getByRole('button', { name: 'Show the servers of Claude' }))
-      await page.getByText('Holds values that are not copied').waitFor()
+      await page.getByText("Holds values that aren't copied").waitFor()
     },
   },
   'of-a-project': {

@@ -6,7 +6,7 @@ import { normalizeProviderModelConfig, normalizeProviderModelId } from './provid
 
 const effortLabels = new Map<string, Message>([
   ['auto', msg('Auto')],
-  ['none', msg('None')],
+  ['none', msg('None', 'effort of a model')],
   ['minimal', msg('Minimal')],
   ['low', msg('Low')],
   ['medium', msg('Medium')],

@@ -20,7 +20,7 @@ import Wrench from 'lucide-react/icons/wrench'
 import Zap from 'lucide-react/icons/zap'
 import { createElement, type ReactElement, type ReactNode } from 'react'
 import { rich } from '../frame/text/rich.ts'
-import { t } from '../frame/text/t.ts'
+import { msg, t } from '../frame/text/t.ts'
 import {
   formatHourLabel,
   formatMinutesText,
@@ -116,7 +116,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   },
   'provider-switch': ({ fromLabel, toLabel, toPercent }) => [
     Repeat,
-    t('Switch'),
+    t(msg('Switch', 'a change of model or provider')),
     'accent',
     rich('You moved from <b>{fromLabel}</b> to <b>{toLabel}</b>, now at {toPercent}% of your prompts', {
       b: strong,
@@ -127,7 +127,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   ],
   'model-switch': ({ fromLabel, toLabel }) => [
     Repeat,
-    t('Switch'),
+    t(msg('Switch', 'a change of model or provider')),
     'accent',
     rich('Your main model changed from <b>{fromLabel}</b> to <b>{toLabel}</b>', {
       b: strong,
@@ -248,7 +248,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   },
   'hour-shift': ({ fromHour, toHour }, locale) => [
     Clock,
-    t('Shift'),
+    t(msg('Shift', 'the busiest hour has moved')),
     'accent',
     t('Your busiest hour moved from {fromLabel} to {toLabel}', {
       fromLabel: formatHourLabel(fromHour, locale),
@@ -354,8 +354,8 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     t('Multi-env'),
     'accent',
     period === 'yesterday'
-      ? t('You worked on {count} machines yesterday', { count })
-      : t('You worked on {count} machines in the last 7 days', { count }),
+      ? t('You worked on {count, plural, one {# machine} other {# machines}} yesterday', { count })
+      : t('You worked on {count, plural, one {# machine} other {# machines}} in the last 7 days', { count }),
   ],
   'env-top': ({ envLabel, percent }) => [
     Monitor,
@@ -376,15 +376,14 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     }),
   ],
   'total-milestone': ({ totalPrompts, totalThreads }, locale) => {
-    const promptsText = totalPrompts.toLocaleString(locale)
     return [
       Flame,
-      promptsText,
+      totalPrompts.toLocaleString(locale),
       'neutral',
-      t('{promptsText} prompts in {threadsText} threads so far', {
-        promptsText,
-        threadsText: totalThreads.toLocaleString(locale),
-      }),
+      t(
+        '{prompts, plural, one {# prompt} other {# prompts}} in {threads, plural, one {# thread} other {# threads}} so far',
+        { prompts: totalPrompts, threads: totalThreads },
+      ),
     ]
   },
   'new-model': ({ model, prompts }) => [

@@ -79,7 +79,9 @@ export function usageStatusText(
     case 'auth-missing':
       return isClaudeUsageProvider(providerId) ? t('No usage data yet') : t('Sign in to see usage')
     case 'app-not-running':
-      return t('Open {appName} to read its usage', { appName: appName || t('the app') })
+      return appName
+        ? t('Open {appName} to read its usage', { appName })
+        : t('Open the app to read its usage')
     case 'rate-limited': {
       const until = snapshot.rateLimitedUntil
       if (until === undefined || until <= now) return t('Rate limited')
@@ -88,9 +90,9 @@ export function usageStatusText(
     case 'quota-hit':
       return t('Quota reached')
     case 'unsupported':
-      return t('Usage is not available for this provider')
+      return t("Usage isn't available for this provider")
     case 'error':
-      return snapshot.error || t("Couldn't read usage")
+      return snapshot.error || t("Usage couldn't be read")
   }
 }
 

@@ -124,7 +124,7 @@ export function MenuRowActions({
       )}
       {dragHandle && item.type === 'model' && (
         <RowButton
-          aria-label={t('Move {0}', { 0: splitModelLabel(item.label).name })}
+          aria-label={t('Move {name}', { name: splitModelLabel(item.label).name })}
           aria-roledescription={t('Sortable')}
           tabIndex={tabIndex}
           className={`cursor-grab touch-none ${revealed}`}

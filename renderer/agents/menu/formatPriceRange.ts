@@ -1,4 +1,4 @@
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import type { PriceRange, PriceTerms } from './priceRange.ts'
 
 /** Input and output as "$1–3 / $15"; the parts of a combined price are joined by a plus. */
@@ -7,7 +7,9 @@ export function formatPriceRange(price: PriceRange): string {
 }
 
 function formatTerms({ inputMin, inputMax, outputMin, outputMax, free }: PriceTerms): string {
-  return free ? t('Free') : `${dollars(inputMin, inputMax)} / ${dollars(outputMin, outputMax)}`
+  return free
+    ? t(msg('Free', 'price of a model'))
+    : `${dollars(inputMin, inputMax)} / ${dollars(outputMin, outputMax)}`
 }
 
 const dollars = (min: number, max: number) => (min === max ? `$${min}` : `$${min}–${max}`)

@@ -25,16 +25,16 @@ export function useFavoriteDrag(
 
   const reordered = ({ item, from, to }: Drag) => favorites.toSpliced(from, 1).toSpliced(to, 0, item)
   const placeOf = ({ item, to }: Drag) => ({
-    0: splitModelLabel(item.label).name,
-    1: to + 1,
-    2: favorites.length,
+    name: splitModelLabel(item.label).name,
+    position: to + 1,
+    count: favorites.length,
   })
 
   function move(item: ModelItem, place?: number): Drag {
     const from = favorites.findIndex(({ id }) => id === item.id)
     const next = { item, from, to: Math.max(0, Math.min(place ?? from, favorites.length - 1)) }
     setDrag((previous) => (previous?.to === next.to ? previous : next))
-    setAnnouncement(t('{0} is at place {1} of {2}.', placeOf(next)))
+    setAnnouncement(t('{name} is at place {position} of {count}.', placeOf(next)))
     return next
   }
 
@@ -43,7 +43,7 @@ export function useFavoriteDrag(
     setDrag(undefined)
     setAnnouncement(
       dropped
-        ? t('{0} was dropped at place {1} of {2}.', placeOf(dropped))
+        ? t('{name} was dropped at place {position} of {count}.', placeOf(dropped))
         : t('The order was left as it was.'),
     )
     if (dropped && dropped.to !== dropped.from)

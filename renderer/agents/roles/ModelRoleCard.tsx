@@ -128,7 +128,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
         <p className="text-xs text-muted">
           {mode === 'auto'
             ? t('No agent on this machine can do this yet.')
-            : t('The chosen agent is not installed on this machine.')}
+            : t("The chosen agent isn't installed on this machine.")}
         </p>
       )}
     </section>

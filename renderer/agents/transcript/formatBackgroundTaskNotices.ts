@@ -33,7 +33,8 @@ export function formatBackgroundTaskNotices(markdown: string): string {
 }
 
 function renderBackgroundTaskNotice({ taskId, exitCode, failed, output }: BackgroundTaskNotice): string {
-  const outcome = exitCode === undefined ? failed && t('Failed') : t('exit code {0}', { 0: String(exitCode) })
+  const outcome =
+    exitCode === undefined ? failed && t('Failed') : t('exit code {code}', { code: String(exitCode) })
   const header = [`> **${t('Background task')}**`, taskId && `— \`${taskId}\``, outcome && `(${outcome})`]
     .filter(Boolean)
     .join(' ')

@@ -14,7 +14,7 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
   if (experimentId in useDiscarding.getState()) return
   const isConfirmed = await askToConfirm({
     title: t('Discard this experiment?'),
-    body: t('Its threads, worktrees and branches are deleted, with all work in them that was not merged.'),
+    body: t("Its threads, worktrees and branches are deleted, with all work in them that wasn't merged."),
     confirmLabel: t('Discard'),
   })
   if (!isConfirmed) return

@@ -36,7 +36,7 @@ export function ScheduleRow({ schedule, ...actions }: ScheduleRowActions & { sch
           </p>
           {lastStatus === 'failed' && <FormError text={lastError} />}
           {lastStatus === 'interrupted' && (
-            <p className="text-xs text-muted">{t('The last run did not finish.')}</p>
+            <p className="text-xs text-muted">{t("The last run didn't finish.")}</p>
           )}
         </div>
       </div>

@@ -99,14 +99,14 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
     changeRun: (change: ScheduleRunStateChange) =>
       attempt(async (): Promise<ScheduleRun> => {
         const run = await callScheduleProcedure(hostKey, 'updateScheduleRunState', change)
-        if (!run) throw new Error(t('The result could not be updated.'))
+        if (!run) throw new Error(t("The result couldn't be updated."))
         await feed.refresh().catch(() => undefined) // The page shows a failed load in a place of its own.
         return run
       }),
     cancelRun: (id: string) =>
       attempt(async () => {
         const isCancelled = await callScheduleProcedure(hostKey, 'cancelScheduleRun', { id })
-        if (!isCancelled) throw new Error(t('The run could not be cancelled. It may have ended already.'))
+        if (!isCancelled) throw new Error(t("The run couldn't be cancelled. It may have ended already."))
         await feed.refresh().catch(() => undefined)
       }),
   }

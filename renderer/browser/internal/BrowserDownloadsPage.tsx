@@ -25,7 +25,7 @@ export function BrowserDownloadsPage() {
     let isGone = false
     callHost('browserGetDownloads').then(
       (downloads) => !isGone && useBrowserDownloadsStore.getState().setDownloads(downloads),
-      () => !isGone && toast.danger(t('The downloads could not be read.')),
+      () => !isGone && toast.danger(t("The downloads couldn't be read.")),
     )
     return () => {
       isGone = true
@@ -74,7 +74,7 @@ function BrowserDownloadRow({ downloadId: id }: { downloadId: string }) {
   const act = (action: Action) => async () => {
     setBusy(true)
     await callHost('browserDownloadAction', { id, action }).catch(() =>
-      toast.danger(t('That did not work for this download.')),
+      toast.danger(t("That didn't work for this download.")),
     )
     setBusy(false)
   }

@@ -152,7 +152,7 @@ function MirrorVeil({ reason, children }: { reason: string | undefined; children
   if (reason === undefined) return children
   return (
     <div className="absolute inset-0 bg-content">
-      <EmptyState title={t('The page can’t be shown.')} description={reason}>
+      <EmptyState title={t("The page can't be shown.")} description={reason}>
         <Button variant="secondary" onPress={watchBrowserMirror}>
           {t('Try again')}
         </Button>

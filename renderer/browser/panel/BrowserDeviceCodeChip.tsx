@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { Button } from '../../frame/controls/Button.tsx'
 import { rich } from '../../frame/text/rich.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 
@@ -58,7 +58,7 @@ function DeviceCode({ providerLabel, code }: { providerLabel: string; code: stri
         onPress={() => void copy()}
       >
         <Icon aria-hidden />
-        <span>{t('Code')}</span>
+        <span>{t(msg('Code', 'to enter on a sign-in page'))}</span>
         <span className="truncate font-mono">{code}</span>
       </Button>
     </Tooltip>

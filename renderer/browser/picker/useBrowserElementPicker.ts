@@ -1,22 +1,20 @@
+import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { useBrowserAttachInboxStore } from '../../composer/inbox/useBrowserAttachInboxStore.ts'
-import { type ComposerUi, useComposerUiStore } from '../../composer/useComposerUiStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { BrowserPickerOutcome } from '../../contracts/records/hosts/browser.ts'
 import { t } from '../../frame/text/t.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { selectedElementCaption } from '../../frame/util/selectorBlocks.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { localFileUrl } from '../../runtime/values/fileUrls.ts'
-import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import type { AppState } from '../../state/app/types.ts'
-import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
-import { type PickerAttachment, useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
-
-export type BrowserPickTarget = { threadId: string; title: string; canRouteToTerminal: boolean }
-type PickRoute = 'composer' | 'terminal'
+import { inMainWindow, isBrowserWindow } from '../mainWindow.ts'
+import { type BrowserPickCapture, useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
+import {
+  type BrowserPickRoute,
+  type BrowserPickTarget,
+  currentPickTargetIds,
+  describePickTarget,
+} from './pickTargets.ts'
 
 export type ElementPicker = ReturnType<typeof useBrowserElementPicker>
 
@@ -28,91 +26,50 @@ const browser = useBrowserTabsStore.getState
 export function useBrowserElementPicker() {
   const pickerActive = useBrowserTabsStore((state) => state.pickerActive)
   const pendingPickerAttachment = useBrowserTabsStore((state) => state.pendingPickerAttachment)
-  const threadTargets = useAppStore(useShallow(targetIds)).map(describeTarget)
+  const targetsHere = useAppStore(useShallow(currentPickTargetIds)).map(describePickTarget)
+  const [targetsThere, setTargetsThere] = useState<BrowserPickTarget[]>([])
   return {
     pickerActive,
     pendingPickerAttachment,
-    threadTargets,
-    startPicker,
-    async chooseTargetForPendingPick(threadId: string, route: PickRoute) {
-      const { pendingPickerAttachment: pending, setPendingPickerAttachment } = browser()
-      if (!pending) return
+    threadTargets: isBrowserWindow() ? targetsThere : targetsHere,
+    startPicker: () => startPicker(setTargetsThere),
+    async chooseTargetForPendingPick(threadId: string, route: Exclude<BrowserPickRoute, 'ask'>) {
+      const { pendingPickerAttachment: capture, setPendingPickerAttachment } = browser()
+      if (!capture) return
       setPendingPickerAttachment(null)
-      await deliver(pending, threadId, route)
+      await deliver(capture, threadId, route)
     },
     cancelPendingPick: () => browser().setPendingPickerAttachment(null),
   }
 }
 
-function targetIds({ view }: AppState): string[] {
-  if (view.kind === 'draft') return [`draft:${view.projectId}`]
-  return view.kind === 'thread' ? [...view.panes] : []
-}
-
-function describeTarget(threadId: string): BrowserPickTarget {
-  const { threads, projects } = useAppStore.getState()
-  if (isDraftPaneId(threadId)) {
-    const project = projects.find(({ id }) => id === getDraftPaneProjectId(threadId))
-    const title = project ? t('New thread in {0}', { 0: project.name }) : t('New thread')
-    return { threadId, title, canRouteToTerminal: false }
-  }
-  const title = threads.find(({ id }) => id === threadId)?.title || t('Thread')
-  return { threadId, title, canRouteToTerminal: composerUi(threadId).presentation === 'terminal' }
-}
-
-function composerUi(threadId: string): ComposerUi {
-  const known = useComposerUiStore.getState().byThread[threadId]
-  const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-  return known ?? { presentation: thread?.presentationMode ?? 'terminal', collapsed: false }
-}
-
-/** None where the user has to choose. */
-function routeOf({ threadId, canRouteToTerminal }: BrowserPickTarget): PickRoute | undefined {
-  if (!canRouteToTerminal) return 'composer'
-  const { cliPickerTarget } = useSharedSettingsStore.getState()
-  if (cliPickerTarget !== 'ask') return cliPickerTarget
-  return composerUi(threadId).collapsed ? 'terminal' : undefined
-}
-
 let lastPick = 0
 
-async function startPicker(): Promise<void> {
+async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): Promise<void> {
   const { pickerActive, activeTabId: tabId, setPickerActive, setPendingPickerAttachment } = browser()
   if (pickerActive) {
     ignoreFailure(callHost('browserCancelPicker'))
     return setPickerActive(false)
   }
-  const targets = targetIds(useAppStore.getState()).map(describeTarget)
   if (!tabId) return void toast.danger(t('Open a page first.'))
-  if (targets.length === 0)
-    return void toast.danger(t('Open a thread or a draft first, to pick the element for.'))
 
   lastPick += 1
   const pick = lastPick
   setPendingPickerAttachment(null)
   setPickerActive(true)
   try {
+    const targets = await inMainWindow('pickTargets', null)
+    const [target, ...others] = targets
+    if (!target) return void toast.danger(t('Open a thread or a draft first, to pick the element for.'))
+    onTargets(targets)
     const threadId = BROWSER_PICKER_THREAD_PREFIX + crypto.randomUUID()
     const outcome = await callHost('browserStartPicker', { threadId, tabId })
     if (!outcome.ok) return void toast.danger(outcome.error ?? t('The element could not be picked.'))
     if (outcome.cancelled) return
-    const { attachmentPath: path, attachmentName: name, mimeType, selector, sourceUrl, rect } = outcome
-    if (!path || !name || !selector || !sourceUrl) {
-      return void toast.danger(t('The picked element came without its picture or address.'))
-    }
-    const anchor = rect && belowElement(tabId, rect)
-    const picked = {
-      path,
-      name,
-      mimeType: mimeType ?? 'image/png',
-      selector,
-      sourceUrl,
-      ...(anchor && { anchor }),
-    }
-    const [target, ...others] = targets
-    const route = others.length === 0 && routeOf(target!)
-    if (route) await deliver(picked, target!.threadId, route)
-    else setPendingPickerAttachment(picked)
+    const capture = captureOf(outcome, tabId)
+    if (!capture) return void toast.danger(t('The picked element came without its picture or address.'))
+    if (others.length > 0 || target.route === 'ask') setPendingPickerAttachment(capture)
+    else await deliver(capture, target.threadId, target.route)
   } catch (error) {
     toast.danger(translateErrorMessage(error))
   } finally {
@@ -121,59 +78,26 @@ async function startPicker(): Promise<void> {
   }
 }
 
-async function deliver(picked: PickerAttachment, threadId: string, route: PickRoute): Promise<void> {
-  let path: string
-  try {
-    path = await reachablePath(picked.path, threadId)
-  } catch (error) {
-    return void toast.danger(translateErrorMessage(error))
-  }
-  const { name, mimeType, selector, sourceUrl } = picked
-  const toComposer = () =>
-    useBrowserAttachInboxStore.getState().enqueue({
-      threadId,
-      attachmentPath: path,
-      attachmentName: name,
-      mimeType,
-      selector,
-      sourceUrl,
-    })
-  if (route === 'composer') {
-    toComposer()
-    return void toast.success(t('The element is in the composer.'))
-  }
-  const prompt = selectedElementCaption(selector, sourceUrl)
-  try {
-    await callHost('stageThreadInput', {
-      threadId,
-      prompt,
-      segments: [
-        { kind: 'attachment', path, mimeType },
-        { kind: 'text', content: prompt },
-      ],
-    })
-    toast.success(t('The element is in the terminal.'))
-  } catch {
-    toComposer()
-    toast.warning(t('The terminal did not take the element. It is in the composer instead.'))
-  }
+function captureOf(outcome: BrowserPickerOutcome, tabId: string): BrowserPickCapture | undefined {
+  const { attachmentPath, attachmentName, mimeType = 'image/png', selector, sourceUrl, rect } = outcome
+  if (!attachmentPath || !attachmentName || !selector || !sourceUrl) return undefined
+  const anchor = rect && pickMenuAnchor(tabId, rect)
+  return { attachmentPath, attachmentName, mimeType, selector, sourceUrl, ...anchor }
 }
 
-/** The picture lies on this machine; a thread of another one needs a copy that travels with its message. */
-async function reachablePath(path: string, threadId: string): Promise<string> {
-  const { threads, projects } = useAppStore.getState()
-  const record = isDraftPaneId(threadId)
-    ? projects.find(({ id }) => id === getDraftPaneProjectId(threadId))
-    : threads.find(({ id }) => id === threadId)
-  const save = record && resolveHostFileAccess(record).saveClipboardImage
-  if (!save) return path
-  const data = await callHost('readLocalImageFile', { url: localFileUrl(path) })
-  return save({ data: new Uint8Array(data), extension: 'png' })
+async function deliver(
+  capture: BrowserPickCapture,
+  threadId: string,
+  route: Exclude<BrowserPickRoute, 'ask'>,
+): Promise<void> {
+  const { tone, text } = await inMainWindow('deliverPick', { capture, threadId, route })
+  toast[tone](text)
 }
 
-function belowElement(tabId: string, rect: { x: number; y: number; height: number }) {
+/** Just below the element. */
+function pickMenuAnchor(tabId: string, rect: { x: number; y: number; height: number }) {
   const page = findBrowserPageRect(tabId)
-  return page && { x: page.left + rect.x, y: page.top + rect.y + rect.height }
+  return page && { anchorX: page.left + rect.x, anchorY: page.top + rect.y + rect.height }
 }
 
 /** Where the tab's page is on screen, or else any page. */

@@ -5,7 +5,6 @@ import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { BROWSER_START_PAGE } from '../address.ts'
 import {
   applyBrowserTabEdit,
@@ -13,6 +12,7 @@ import {
   runBrowserNavigation,
   toggleBrowserBookmark,
 } from '../commands.ts'
+import { inMainWindow, isBrowserWindow } from '../mainWindow.ts'
 import { useBrowserFindStore } from '../stores/useBrowserFindStore.ts'
 import { useBrowserImportDialogStore } from '../stores/useBrowserImportDialogStore.ts'
 import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
@@ -24,15 +24,15 @@ export function runBrowserToolbarAction(command: () => Promise<unknown>): void {
   ignoreFailure(runKeyedAction(TOOLBAR_ACTION, command))
 }
 
-const ZOOM_STEPS = [0.25, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5]
+const BROWSER_ZOOM_STEPS = [0.25, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5]
 /** A factor that differs from a step by rounding counts as that step. */
 const SAME_STEP = 0.001
 
 export function nextZoom(command: 'zoomIn' | 'zoomOut' | 'zoomReset', current = 1): number {
   if (command === 'zoomReset') return 1
   return command === 'zoomIn'
-    ? (ZOOM_STEPS.find((step) => step > current + SAME_STEP) ?? 5)
-    : (ZOOM_STEPS.findLast((step) => step < current - SAME_STEP) ?? 0.25)
+    ? (BROWSER_ZOOM_STEPS.find((step) => step > current + SAME_STEP) ?? 5)
+    : (BROWSER_ZOOM_STEPS.findLast((step) => step < current - SAME_STEP) ?? 0.25)
 }
 
 const FIRST_EMULATION: BrowserDeviceEmulation = {
@@ -50,12 +50,8 @@ export function runBrowserMenuCommand(id: string, tab: BrowserTab | undefined): 
   switch (id) {
     case 'newTab':
       return openNewBrowserTab(BROWSER_START_PAGE)
-    case 'settings': {
-      const panels = usePanelStore.getState()
-      panels.setBrowserOverlayMaximized(false)
-      panels.setBrowserOverlayOpen(false)
-      return panels.openSettingsSection('browser')
-    }
+    case 'settings':
+      return ignoreFailure(openSettings())
     case 'downloads':
       return ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' }))
     case 'passwordManager':
@@ -72,6 +68,11 @@ export function runBrowserMenuCommand(id: string, tab: BrowserTab | undefined): 
     }
   }
   if (tab) runTabCommand(id, tab)
+}
+
+async function openSettings(): Promise<void> {
+  await inMainWindow('openSettings', null)
+  if (isBrowserWindow()) await callHost('focusWindow')
 }
 
 function runTabCommand(
@@ -115,6 +116,6 @@ export function printBrowserTab(tabId: string): void {
     if (!ok && !/\bcancell?ed\b/i.test(error)) throw new Error(error)
   }
   runKeyedAction(`browser:print:${tabId}`, print).catch(() =>
-    toast.danger(t('The page could not be printed.')),
+    toast.danger(t("The page couldn't be printed.")),
   )
 }

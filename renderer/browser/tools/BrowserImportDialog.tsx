@@ -46,7 +46,7 @@ function BrowserImportDialog() {
       () => {
         if (isClosed) return
         setSources([])
-        toast.danger(t('The browsers of this computer could not be read.'))
+        toast.danger(t("The browsers of this computer couldn't be read."))
       },
     )
     return () => {

@@ -7,7 +7,7 @@ import {
 } from '../../frame/controls/ResponsiveMenuSurface.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { createDeferredComponent } from '../../frame/deferred/createDeferredComponent.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerPanelProps } from './BranchPickerPanel.tsx'
 
 export type BranchSelection = {
@@ -65,7 +65,7 @@ export function BranchPicker(props: BranchPickerProps) {
     <>
       {worktreeMode && !trigger && (
         <span data-collapse-tier={collapseTier} className="quorvane-composer-label-hideable text-muted">
-          {t('from')}
+          {t(msg('from', 'before the branch that a new worktree starts from'))}
         </span>
       )}
       <ResponsiveMenuSurface

@@ -3,7 +3,7 @@ import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMod
 import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerItem, PickerBranch } from './listPickerBranches.ts'
 
-const SECTIONS = { pinned: msg('Pinned'), local: msg('Local'), remote: msg('Remote') }
+const SECTIONS = { pinned: msg('Pinned'), local: msg('Local', 'branches'), remote: msg('Remote', 'branches') }
 /** More than any popover or sheet has room for. */
 const DRAWN_ROWS = 40
 const ROWS_ABOVE = 8

@@ -91,7 +91,7 @@ function describeDeletion({
 }: Deletion): string {
   if (isRemote) return t('This deletes {name} on {remote}, for everyone.', { name, remote })
   if (!worktreePath)
-    return t('This deletes the local branch {name}, with commits that were not merged.', { name })
+    return t("This deletes the local branch {name}, with commits that weren't merged.", { name })
   return t(
     '{count, plural, =0 {This deletes the worktree of {name}.} one {This deletes the worktree of {name} and its thread.} other {This deletes the worktree of {name} and its # threads.}}',
     { name, count: threadIds.length },

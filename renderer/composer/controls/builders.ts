@@ -24,7 +24,9 @@ export function buildModeToggle({
     iconKind: 'mode',
     icon: createElement(isPlanMode ? ListChecks : Hammer),
     label: isPlanMode ? 'Plan' : 'Work',
-    displayLabel: isPlanMode ? msg('Plan') : msg('Work'),
+    displayLabel: isPlanMode
+      ? msg('Plan', 'mode of a thread: only plan')
+      : msg('Work', 'mode of a thread: do the work'),
     hideLabelOnWrap: true,
     isCurrentState: true,
     isSelected: isPlanMode,

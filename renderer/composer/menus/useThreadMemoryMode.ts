@@ -34,7 +34,7 @@ export function useThreadMemoryMode(threadId: string | undefined) {
         setLoaded((last) =>
           last?.threadId === threadId ? { threadId, status: { ...last.status, threadMode: mode } } : last,
         ),
-      () => toast.danger(t('The thread’s memory mode was not changed.')),
+      () => toast.danger(t("The thread's memory mode wasn't changed.")),
     )
   }
 

@@ -55,7 +55,7 @@ export function draftCrewOwner(
     if (!lead) return
     const wanted = agents.find(({ kind }) => kind === lead.agentKind)?.label ?? lead.agentKind
     toast.warning(
-      t("This crew's lead, {model} of {agent}, is not available. {current} leads it.", {
+      t("This crew's lead, {model} of {agent}, isn't available. {current} leads it.", {
         model: lead.model,
         agent: wanted,
         current: agent.label,

@@ -95,7 +95,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   }
 
   function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
-    if (step === 'refused' && !suppressFailureToast) toast.danger(t('This combination is not available.'))
+    if (step === 'refused' && !suppressFailureToast) toast.danger(t("This combination isn't available."))
     if (!selection || !step || step === 'refused') return false
     setPicked(step)
     if (!draftSelection) rememberForAgents(selection, step)

@@ -74,7 +74,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
             icon={Users}
             className="rounded-md border border-dashed border-border py-10"
             title={t('No crews yet')}
-            description={t('Start from one of the templates behind "New crew".')}
+            description={t('Start from one of the templates behind “New crew”.')}
           />
         ) : (
           <ul className="divide-y divide-separator">

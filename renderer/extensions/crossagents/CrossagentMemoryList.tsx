@@ -63,7 +63,7 @@ export function CrossagentMemoryList({ statuses }: { statuses: readonly AgentSta
               tags={tags}
               isBusy={busyKey === key}
               onChange={(next) =>
-                void change(key, t('The tags were not changed.'), () =>
+                void change(key, t("The tags weren't changed."), () =>
                   callHost('updateCrossagentMemoryEntryTags', { entry, tags: next }),
                 )
               }
@@ -73,7 +73,7 @@ export function CrossagentMemoryList({ statuses }: { statuses: readonly AgentSta
               label={t('Forget {agentLabel}', { agentLabel })}
               isPending={busyKey === key}
               onPress={() =>
-                void change(key, t('The entry was not removed.'), () =>
+                void change(key, t("The entry wasn't removed."), () =>
                   callHost('removeCrossagentMemoryEntry', { entry }),
                 )
               }

@@ -24,7 +24,7 @@ const SOURCES: Record<CrossagentRouting['ranked'][number]['source'], Message> = 
   'manual-override': msg('Your preference'),
   'tag-affinity': msg('Good at such tasks'),
   'crossagent-usage': msg('Often given work'),
-  favorite: msg('Favorite'),
+  favorite: msg('Favourite'),
   'agent-usage': msg('Often used'),
   'built-in': msg('Default order'),
 }
@@ -146,7 +146,7 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
       const rest = await callHost('removeCrossagentRoutingOverride', { tags })
       applyDesktopSettingsPatch({ crossagentRoutingOverrides: rest })
     } catch (error) {
-      toast.danger(t('The preference was not removed.'), { description: translateErrorMessage(error) })
+      toast.danger(t("The preference wasn't removed."), { description: translateErrorMessage(error) })
     }
     setBusyKey(undefined)
   }

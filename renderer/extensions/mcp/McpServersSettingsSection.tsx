@@ -42,7 +42,7 @@ export function McpServersSettingsSection({
         </>
       ) : (
         <p role="status" className="text-sm text-muted">
-          {t('MCP servers cannot be managed from here.')}
+          {t("MCP servers can't be managed from here.")}
         </p>
       )}
     </SettingsPage>

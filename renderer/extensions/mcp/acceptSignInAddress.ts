@@ -9,5 +9,5 @@ export function acceptSignInAddress(address: string, serverName: string): string
   const isPrivate =
     url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.includes(url.hostname))
   if (url && isPrivate && !url.username && !url.password) return url.href
-  throw new Error(t('{name} names a sign-in page that is not safe to open.', { name: serverName }))
+  throw new Error(t("{name} names a sign-in page that isn't safe to open.", { name: serverName }))
 }

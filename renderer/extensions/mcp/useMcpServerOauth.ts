@@ -62,14 +62,14 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
     busyServerIds,
     async authenticate(server) {
       if (!mcpServerOauthUrl(server)) return false
-      return whileBusy(server, t('Could not start signing in to {name}.', { name: server.name }), () =>
+      return whileBusy(server, t("The sign-in to {name} couldn't start.", { name: server.name }), () =>
         signIn(server, scope),
       )
     },
     async signOut(server) {
       const url = mcpServerOauthUrl(server)
       if (!url) return
-      await whileBusy(server, t('Could not sign out of {name}.', { name: server.name }), async () => {
+      await whileBusy(server, t('Signing out of {name} failed.', { name: server.name }), async () => {
         await callHost('clearMcpServerOauth', { ...scope, url })
         toast.success(t('Signed out of {name}.', { name: server.name }))
         return true
@@ -89,7 +89,7 @@ async function signIn(
   }
   const { name } = server
   if (outcome.status === 'error')
-    toast.danger(t('Could not sign in to {name}: {message}', { name, message: outcome.message }))
+    toast.danger(t('Signing in to {name} failed: {message}', { name, message: outcome.message }))
   else toast.success(t('Signed in to {name}.', { name }))
   return outcome.status !== 'error'
 }

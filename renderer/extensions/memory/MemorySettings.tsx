@@ -133,7 +133,7 @@ export function ProjectMemorySection({ project }: { project: Project }) {
         refresh={refresh}
       />
       {status?.enabled === false && (
-        <p className="text-sm text-warning">{t('Memory is switched off, so agents are not told.')}</p>
+        <p className="text-sm text-warning">{t("Memory is switched off, so agents aren't told.")}</p>
       )}
       <Button variant="ghost" onPress={openGlobalSettings}>
         {t('Memory settings')}

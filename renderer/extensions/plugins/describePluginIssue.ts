@@ -7,58 +7,58 @@ type PluginIssue = PluginEntry['diagnostics'][number]
 export function describePluginIssue({ code, target, message }: PluginIssue): string {
   switch (code) {
     case 'package-capability-unsupported':
-      return t('The package needs something that is not supported: {target}', { target: target ?? '' })
+      return t("The package needs something that isn't supported: {target}", { target: target ?? '' })
     case 'root-unresolvable':
-      return t('The plugin folder cannot be found.')
+      return t("The plugin folder can't be found.")
     case 'manifest-missing':
       return t('The plugin has no manifest.')
     case 'manifest-unreadable':
     case 'manifest-not-object':
-      return t('The manifest cannot be read.')
+      return t("The manifest can't be read.")
     case 'manifest-invalid':
       return t('The manifest has a fault.')
     case 'manifest-schema-unsupported':
-      return t('The manifest has a form that is not supported.')
+      return t("The manifest has a form that isn't supported.")
     case 'manifest-unknown-field':
-      return t('The manifest has a field that is not allowed.')
+      return t("The manifest has a field that isn't allowed.")
     case 'manifest-extensions-not-object':
     case 'extension-invalid':
       return t("The manifest's section for Quorvane has a fault.")
     case 'extension-unknown-skill':
-      return t('The manifest names a skill that the plugin does not have.')
+      return t("The manifest names a skill that the plugin doesn't have.")
     case 'path-escapes-root':
       return target
         ? t('{target} leads out of the plugin folder.', { target })
         : t('A path leads out of the plugin folder.')
     case 'skills-location-wrong-kind':
     case 'skills-unreadable':
-      return t('The skills folder cannot be read.')
+      return t("The skills folder can't be read.")
     case 'mcp-location-wrong-kind':
     case 'mcp-unreadable':
     case 'mcp-document-not-object':
-      return t('The list of MCP servers cannot be read.')
+      return t("The list of MCP servers can't be read.")
     case 'mcp-schema-unsupported':
     case 'mcp-schema-version-mismatch':
-      return t('The list of MCP servers has a form that is not supported.')
+      return t("The list of MCP servers has a form that isn't supported.")
     case 'mcp-servers-not-object':
     case 'mcp-entry-invalid':
       return target
-        ? t('The MCP server "{target}" has a fault.', { target })
+        ? t('The MCP server “{target}” has a fault.', { target })
         : t('An MCP server has a fault.')
     case 'mcp-entry-unresolvable':
       return target
-        ? t('The MCP server "{target}" cannot be found.', { target })
-        : t('An MCP server cannot be found.')
+        ? t("The MCP server “{target}” can't be found.", { target })
+        : t("An MCP server can't be found.")
     case 'mcp-entry-host-only':
       return target
-        ? t('The MCP server "{target}" works only on its own machine.', { target })
+        ? t('The MCP server “{target}” works only on its own machine.', { target })
         : t('An MCP server works only on its own machine.')
     case 'mcp-name-unusable':
       return target
-        ? t('"{target}" cannot be the name of an MCP server.', { target })
-        : t('An MCP server has a name that cannot be used.')
+        ? t("“{target}” can't be the name of an MCP server.", { target })
+        : t("An MCP server has a name that can't be used.")
     case 'plugin-data-unavailable':
-      return t("The plugin's data is not available.")
+      return t("The plugin's data isn't available.")
     default:
       return message
   }

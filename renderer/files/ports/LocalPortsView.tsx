@@ -34,7 +34,7 @@ export function LocalPortsView() {
     setIsClosing(true)
     try {
       const { closed } = await callHost('closeLocalPort', { port, address, pid, processStartedAt })
-      if (!closed) toast.warning(t('The process was not closed.'))
+      if (!closed) toast.warning(t("The process wasn't closed."))
       setClosing(undefined)
       requestRefresh()
     } catch (failure) {
@@ -82,7 +82,7 @@ export function LocalPortsView() {
         <ConfirmDialog
           isOpen
           title={t('Close port {port}?', { port: String(closing.port) })}
-          body={t('{process} (process {pid}) is ended. What it has not saved is lost.', {
+          body={t("{process} (process {pid}) is ended. What it hasn't saved is lost.", {
             process: closing.processName ?? String(closing.pid),
             pid: String(closing.pid),
           })}

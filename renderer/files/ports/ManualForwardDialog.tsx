@@ -4,7 +4,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { parsePort } from './forwardAddresses.ts'
 
@@ -52,7 +52,7 @@ function PortForm({ onForward, onClose }: Props) {
       />
       <Button variant="primary" fullWidth isDisabled={port === undefined} onPress={submit}>
         <Plug />
-        {t('Forward')}
+        {t(msg('Forward', 'a port'))}
       </Button>
     </div>
   )

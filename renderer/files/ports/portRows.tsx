@@ -5,7 +5,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import type { MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 
 type DetectedProps = { port: DetectedPort; compact: boolean; busy: boolean; onForward: () => void }
 
@@ -19,7 +19,7 @@ export function DetectedPortRow({ port, compact, busy, onForward }: DetectedProp
       onClick={onForward}
     >
       <RowIcon isBusy={busy} icon={<Plug />} />
-      <span className="sr-only">{t('Forward')}</span>
+      <span className="sr-only">{t(msg('Forward', 'a port'))}</span>
       <span className="tabular-nums">localhost:{port.port}</span>
       {label && <span className="min-w-0 truncate text-muted">{label}</span>}
     </button>

@@ -41,7 +41,7 @@ export function ActionsRunList({
     return isLoading ? (
       <CenteredLoader />
     ) : (
-      <EmptyState icon={Workflow} title={t('This workflow has not run yet.')} />
+      <EmptyState icon={Workflow} title={t("This workflow hasn't run yet.")} />
     )
   }
   const Row = isCompact ? PhoneRow : WideRow

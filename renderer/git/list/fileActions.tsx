@@ -38,14 +38,14 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
   const body =
     status === '?'
       ? rich("{file} is new and will be deleted. This can't be undone.", values)
-      : rich("The changes in {file} that are not staged will be lost. This can't be undone.", values)
+      : rich("The changes in {file} that aren't staged will be lost. This can't be undone.", values)
   return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, () =>
     callHost('gitRevert', { projectLocation: review.projectLocation, filePath: path }),
   )
 }
 
 export function discardAll(review: Review): Promise<void> {
-  const body = t("All changes that are not staged will be lost, and new files deleted. This can't be undone.")
+  const body = t("All changes that aren't staged will be lost, and new files deleted. This can't be undone.")
   return discard(review, { title: t('Discard all changes'), body, confirmLabel: t('Discard all') }, () =>
     callHost('gitRevertAll', { projectLocation: review.projectLocation }),
   )

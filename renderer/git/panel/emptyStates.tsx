@@ -12,7 +12,7 @@ import { addGitRemote, initGitRepository } from './repositorySetup.ts'
 export function NotARepository({ review }: { review: Review }) {
   const { busy, run } = useAsyncOperation()
   return (
-    <EmptyState icon={FolderGit2} title={t('This folder is not a git repository.')}>
+    <EmptyState icon={FolderGit2} title={t("This folder isn't a git repository.")}>
       <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
         {t('Create repository')}
       </Button>

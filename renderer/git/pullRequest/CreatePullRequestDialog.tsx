@@ -6,7 +6,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { canWritePrSummary, createPullRequest, generatePrSummary } from '../actions/createPullRequest.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
@@ -67,7 +67,11 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
       <div className="flex flex-col gap-3">
         <div className="flex min-w-0 items-center gap-2 text-sm text-muted">
           <span className="truncate font-mono">{branch}</span>
-          <ArrowRight role="img" aria-label={t('into')} className="size-3.5 shrink-0" />
+          <ArrowRight
+            role="img"
+            aria-label={t(msg('into', 'between two branches: what is merged into what'))}
+            className="size-3.5 shrink-0"
+          />
           <Dropdown>
             <Button
               size="sm"

@@ -19,12 +19,16 @@ export function GithubPollingProblemBanner({
   const problem = useGitStatusStore((state) => state.githubPollingProblems[project.id])
   const [isRetrying, setRetrying] = useState(false)
   if (!problem) return null
-  const host = problem.executionHost || t('the host')
-  const headline = t('Pull requests are not up to date')
+  const host = problem.executionHost
+  const headline = t("Pull requests aren't up to date")
   const reason =
     problem.kind === 'authentication'
-      ? t('Nobody is signed in to GitHub on {host}. Run gh auth login there.', { host })
-      : t('GitHub does not answer {host} at the moment.', { host })
+      ? host
+        ? t('Nobody is signed in to GitHub on {host}. Run gh auth login there.', { host })
+        : t('Nobody is signed in to GitHub on the host. Run gh auth login there.')
+      : host
+        ? t("GitHub doesn't answer {host} at the moment.", { host })
+        : t("GitHub doesn't answer at the moment.")
 
   async function retry(): Promise<void> {
     setRetrying(true)

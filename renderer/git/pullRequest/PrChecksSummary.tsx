@@ -98,7 +98,8 @@ function triggerLabel(
   estimate?: PrCheckEstimate,
 ) {
   if (total === 0) return t('No checks')
-  if (relevantTotal === 0) return t('{skipped} checks skipped', { skipped })
+  if (relevantTotal === 0)
+    return t('{skipped, plural, one {# check skipped} other {# checks skipped}}', { skipped })
   const counts = { passed, total: relevantTotal }
   if (active > 0 && estimate)
     return t('{passed} of {total} checks passed, done at about {time}', {

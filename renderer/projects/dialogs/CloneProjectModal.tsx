@@ -7,7 +7,7 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { cloneLocalProject } from '../create/localProjects.ts'
 import {
@@ -131,7 +131,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
         <DestinationFields destination={destination} name={name} submitError={submission.error}>
           <TextField
             label={t('Folder name')}
-            placeholder={t('repository')}
+            placeholder={t(msg('repository', 'stands for the name of a folder'))}
             value={name}
             onChange={setTypedName}
             onEnter={clone}
@@ -148,7 +148,7 @@ function CloneProgress({ source, name }: { source: CloneSource; name: string }) 
     <div role="status" className="flex flex-col items-center gap-1 py-10 text-center text-sm wrap-anywhere">
       <PixelLoader size="lg" className="mb-3 text-muted" />
       <p className="text-foreground">{t('Cloning {cloneTarget}', { cloneTarget })}</p>
-      <p className="text-muted">{t('into {name}', { name })}</p>
+      <p className="text-muted">{t('Folder: {name}', { name })}</p>
     </div>
   )
 }

@@ -51,7 +51,7 @@ export function useEnvironmentActions(
   }
   async function pair(): Promise<void> {
     const { label } = await controller.pairDevice(id)
-    toast.success(t('Paired with {0}', { 0: label }))
+    toast.success(t('Paired with {name}', { name: label }))
     // The host has connected it for that.
     await controller.refresh()
   }

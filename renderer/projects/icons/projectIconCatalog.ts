@@ -214,7 +214,7 @@ export type ProjectIconCategory = { id: string; label: Message; icons: readonly 
 export const PROJECT_ICON_CATALOG: readonly ProjectIconCategory[] = [
   {
     id: 'code',
-    label: msg('Code'),
+    label: msg('Code', 'group of icons'),
     icons: [
       { id: 'code', Icon: Code, keywords: 'source' },
       { id: 'braces', Icon: Braces, keywords: 'json' },
@@ -282,7 +282,7 @@ export const PROJECT_ICON_CATALOG: readonly ProjectIconCategory[] = [
   },
   {
     id: 'work',
-    label: msg('Work'),
+    label: msg('Work', 'group of icons'),
     icons: [
       { id: 'folder', Icon: Folder },
       { id: 'folder-open', Icon: FolderOpen },

@@ -98,7 +98,9 @@ function DeviceRow({ session, isRevoking, onRevoke }: RowProps) {
           })}
         </p>
         <p className="text-xs text-muted">
-          {lastConnectedAt ? t('Last seen {0}', { 0: formatTime(lastConnectedAt) }) : t('Never connected')}
+          {lastConnectedAt
+            ? t('Last seen {time}', { time: formatTime(lastConnectedAt) })
+            : t('Never connected')}
         </p>
       </div>
       <IconButton

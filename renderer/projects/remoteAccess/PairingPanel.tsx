@@ -4,7 +4,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { CopyRow } from './CopyRow.tsx'
 import { chooseEndpoint, type EndpointId, listEndpoints, pairingAt, type ReadyAccess } from './endpoints.ts'
@@ -75,8 +75,8 @@ export function PairingPanel({ info, access }: Props) {
               active={role}
               onChange={(next) => refresh(next)}
               tabs={[
-                { id: 'operator', label: t('Work') },
-                { id: 'viewer', label: t('Watch') },
+                { id: 'operator', label: t(msg('Work', 'what a paired device may do')) },
+                { id: 'viewer', label: t(msg('Watch', 'what a paired device may do')) },
               ]}
             />
             <p className="text-xs text-muted">

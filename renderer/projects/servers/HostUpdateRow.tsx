@@ -42,7 +42,8 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
       toast.success(t('The host is restarting…'))
     })
   function checkLabel(): string {
-    if (status?.type === 'downloading') return t('Downloading {0} %', { 0: Math.round(status.percent) })
+    if (status?.type === 'downloading')
+      return t('Downloading {percent}%', { percent: Math.round(status.percent) })
     return busy || isWorking ? t('Checking…') : t('Check for updates')
   }
   const currentVersion = update?.currentVersion ?? server.appVersion
@@ -60,7 +61,7 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
         ) : status?.type === 'downloaded' ? (
           <Button isDisabled={busy || !isOnline} onPress={install}>
             <Download />
-            {t('Install {0}', { 0: status.version })}
+            {t('Install {version}', { version: status.version })}
           </Button>
         ) : (
           <Button variant="secondary" isDisabled={busy || isWorking || !isOnline} onPress={check}>

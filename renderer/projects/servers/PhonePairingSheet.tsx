@@ -46,7 +46,7 @@ export function PhonePairingSheet({
   function takeCode(text: string): boolean {
     const found = readLink(text)
     if (!found || !pairing.pairFromScan(text)) {
-      setRejection(t("This code isn't a pairing code."))
+      setRejection(t("That isn't a pairing code."))
       return false
     }
     setScanning(false)
@@ -57,9 +57,9 @@ export function PhonePairingSheet({
     try {
       const found = readLink((await decodeQrImage(file)) ?? '')
       if (found) change(found)
-      else toast.danger(t('This photo shows no pairing code.'))
+      else toast.danger(t('There is no pairing code in this picture.'))
     } catch {
-      toast.danger(t("The photo couldn't be read."))
+      toast.danger(t("This picture couldn't be read."))
     }
   }
   const paste = () =>
@@ -108,7 +108,7 @@ export function PhonePairingSheet({
               }}
             >
               <ScanLine />
-              {t('Scan code')}
+              {t('Scan pairing code')}
             </Button>
             {isInstallable && (
               <Button
@@ -119,7 +119,7 @@ export function PhonePairingSheet({
                 onPress={webAppInstallOffer.accept}
               >
                 <Download />
-                {t('Install as app')}
+                {t('Install as an app')}
               </Button>
             )}
             <div className="flex items-center gap-1">

@@ -30,7 +30,9 @@ export function RemoteServersPhonePage({
       {servers.length > 0 ? (
         <>
           {servers.length > 1 && (
-            <p className="px-4 py-2 text-xs text-muted">{t('{0} hosts', { 0: servers.length })}</p>
+            <p className="px-4 py-2 text-xs text-muted">
+              {t('{count, plural, one {# host} other {# hosts}}', { count: servers.length })}
+            </p>
           )}
           <ul>
             {servers.map((server) => (

@@ -3,7 +3,7 @@ import {
   useSharedSettingsStore,
   waitForSharedSettingsHydration,
 } from '../../contracts/settings/sharedSettingsStore.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -35,7 +35,10 @@ export async function ensureDefaultWorkspaces(): Promise<void> {
 function createDefaultWorkspaces(): [Workspace, ...Workspace[]] {
   const createdAt = new Date().toISOString()
   const workspace = (name: string, icon: string) => ({ id: crypto.randomUUID(), name, icon, createdAt })
-  return [workspace(t('Work'), 'briefcase'), workspace(t('Personal'), 'heart')] // Work, Personal
+  return [
+    workspace(t(msg('Work', 'name of a workspace, beside Personal')), 'briefcase'),
+    workspace(t(msg('Personal', 'name of a workspace, beside Work')), 'heart'),
+  ] // Work, Personal
 }
 
 /** Not those whose workspace was chosen: having none may be the choice. */

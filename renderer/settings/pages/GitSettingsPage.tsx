@@ -28,12 +28,7 @@ export function GitSettingsPage(props: HostScopeProps) {
         />
       )}
       {settings ? (
-        <SettingsGroup
-          title={t('Pull requests')}
-          description={t(
-            'Creating and merging pull requests is not built yet. These choices are only kept for then.',
-          )}
-        >
+        <SettingsGroup title={t('Pull requests')}>
           {settings.prCreateMode && (
             <SelectRow
               row={GIT_ROWS.defaultCreatePrAction}

@@ -39,7 +39,7 @@ export function SettingScopeNote({
       </h2>
       {unlinkedNames && (
         <p className="flex flex-wrap items-center gap-x-2">
-          {t('Changes do not reach {unlinkedNames}: only the name is the same there.', { unlinkedNames })}
+          {t("Changes don't reach {unlinkedNames}: only the name is the same there.", { unlinkedNames })}
           <Button size="sm" variant="ghost" onPress={link}>
             <Link2 />
             {t('Link machines')}

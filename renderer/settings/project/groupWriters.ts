@@ -114,6 +114,6 @@ let lastWarning: { names: string; at: number } | undefined
 function warnSkippedMachines(names: string): void {
   const at = Date.now()
   if (lastWarning?.names !== names || at - lastWarning.at >= QUIET_MS)
-    toast.warning(t('This change did not reach {names}. Apply it there once the machine is back.', { names }))
+    toast.warning(t("This change didn't reach {names}. Apply it there once the machine is back.", { names }))
   lastWarning = { names, at }
 }

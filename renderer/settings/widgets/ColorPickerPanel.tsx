@@ -26,7 +26,7 @@ export function ColorPickerPanel() {
         </SliderTrack>
       </ColorSlider>
       <ColorField
-        aria-label={t('Hex color')}
+        aria-label={t('Hex colour')}
         className="flex h-control items-center gap-2 rounded-md bg-field px-2 ring-focus focus-within:ring-1"
       >
         <ColorSwatch className="size-4 shrink-0 rounded-sm border border-border" />

@@ -59,7 +59,7 @@ export function ProviderMultiSelect({ providers, hiddenIds, showInSidebar, onCha
       totalCount={ids.length}
       onShowAll={() => onChange(unlisted)}
       onHideAll={() => onChange([...new Set([...unlisted, ...ids])])}
-      note={!showInSidebar && t('Usage is not shown in the sidebar at the moment.')}
+      note={!showInSidebar && t("Usage isn't shown in the sidebar at the moment.")}
       search={
         isSearchable && (
           <SearchField

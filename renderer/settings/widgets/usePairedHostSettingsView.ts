@@ -36,7 +36,7 @@ export function usePairedHostSettingsView(connectionKey: string | undefined): Pa
       if (!connectionKey) return
       updateHostSettings(connectionKey, typeof patch === 'function' ? patch : () => patch).catch(
         (error: unknown) =>
-          toast.danger(t('The setting was not saved.'), { description: translateErrorMessage(error) }),
+          toast.danger(t("The setting wasn't saved."), { description: translateErrorMessage(error) }),
       )
     },
   }

@@ -53,11 +53,11 @@ function toggleDraftFavorite({ lastDraftConfig: config, location }: Project): vo
   const crew = getCrewsForScope(scope).find(({ id }) => id === crewId)
   if (crew) {
     getCrewLibrary(scope).setCrewFavorite(crew.id, !crew.favorite)
-    toast.success(t(crew.favorite ? 'Crew removed from favorites' : 'Crew added to favorites'))
+    toast.success(t(crew.favorite ? 'Crew removed from favourites' : 'Crew added to favourites'))
     return
   }
   const { toggleFavoriteModelAnyMode, lastPresentationModeByAgent } = useSharedSettingsStore.getState()
   const mode = lastPresentationModeByAgent[config.agentKind] ?? 'terminal'
   const isFavorite = toggleFavoriteModelAnyMode(config.agentKind, config.model, mode)
-  toast.success(t(isFavorite ? 'Model added to favorites' : 'Model removed from favorites'))
+  toast.success(t(isFavorite ? 'Model added to favourites' : 'Model removed from favourites'))
 }

@@ -35,9 +35,7 @@ export function FeedbackAttachments({ files, isLocked, onAdd, onRemove }: Props)
         onAdd(event.dataTransfer.files)
       }}
     >
-      <p className="text-xs text-muted">
-        {t('Files')} ({t('optional')})
-      </p>
+      <p className="text-xs text-muted">{t('Files (optional)')}</p>
       <p className="text-xs text-muted">{t('Add screenshots or recordings, or paste them here.')}</p>
       {files.map((file, index) => (
         <div key={`${index}:${file.name}`} className="flex items-start gap-1">

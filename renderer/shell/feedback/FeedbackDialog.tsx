@@ -5,7 +5,7 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { type Loaded, useLoaded } from '../../frame/util/useLoaded.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
@@ -117,7 +117,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
         <SegmentedTabs
           equalWidth
           shape="rounded"
-          ariaLabel={t('Type')}
+          ariaLabel={t(msg('Type', 'kind of a report'))}
           active={kind}
           onChange={(chosen) => patch({ kind: chosen })}
           tabs={[

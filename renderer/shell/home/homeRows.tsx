@@ -51,7 +51,7 @@ export function HomeProjectGroupRow({ members, isSelected, onToggle }: GroupRowP
       </button>
       <IconButton
         size="sm"
-        label={t('New thread in {0}', { 0: nameOf(anchor) })}
+        label={t('New thread in {project}', { project: nameOf(anchor) })}
         className="pointer-fine:not-group-hover:not-focus-visible:opacity-0"
         onPress={openDraft}
       >

@@ -20,7 +20,7 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
   const intent = useRef<PairingIntentState>('idle')
-  const refuse = () => setError(t("That isn't a pairing link. Copy it again from the host."))
+  const refuse = () => setError(t("This isn't a pairing link. Copy it again from the host."))
 
   async function pair(address: string, credential: string, token = credential): Promise<void> {
     const endpoint = endpointOf(address)

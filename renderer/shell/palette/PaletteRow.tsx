@@ -74,7 +74,7 @@ function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HT
       ref={handleRef}
       aria-hidden
       tabIndex={-1}
-      title={t('Drag {0}', { 0: thread.title })}
+      title={t('Drag {title}', { title: thread.title })}
       className="absolute inset-y-0 right-0 grid w-8 cursor-grab touch-none place-items-center text-muted opacity-0 group-hover/row:opacity-100 hover:text-foreground"
     >
       <GripVertical className="size-3.5" />

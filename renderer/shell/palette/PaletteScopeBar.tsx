@@ -41,7 +41,9 @@ export function PaletteScopeBar({
         <p className="flex items-center gap-1.5 px-4 pb-2 text-xs text-muted">
           <Folder aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">
-            {project ? t('Files in {0}', { 0: project.name }) : t('Open a project to search its files')}
+            {project
+              ? t('Files in {project}', { project: project.name })
+              : t('Open a project to search its files')}
           </span>
           {worktreePath && (
             <span title={worktreePath} className="truncate">

@@ -15,8 +15,8 @@ export function DroppedRuntimeInterestsBanner() {
         <p className="font-medium">{t('Not every open thread is live')}</p>
         <p className="text-xs">
           {t(
-            "{droppedRuntimeThreadCount} threads aren't updated. At most {MANAGED_ITEM_INTERESTS_MAX} can be live at once; close some panes.",
-            { droppedRuntimeThreadCount, MANAGED_ITEM_INTERESTS_MAX },
+            "{count, plural, one {# thread isn't updated.} other {# threads aren't updated.}} At most {limit} can be live at once; close some panes.",
+            { count: droppedRuntimeThreadCount, limit: MANAGED_ITEM_INTERESTS_MAX },
           )}
         </p>
       </div>

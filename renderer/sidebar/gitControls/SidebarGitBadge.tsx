@@ -87,7 +87,7 @@ function describe(
   }
   if (kind === 'no-repository') {
     return {
-      label: t('{projectName} is not a git repository', { projectName }),
+      label: t("{projectName} isn't a git repository", { projectName }),
       tooltip: t('Not a git repository'),
       content: <FolderX className="text-warning" />,
     }

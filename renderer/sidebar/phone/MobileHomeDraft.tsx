@@ -24,7 +24,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string })
       keyboardKey={`draft:${project.id}`}
       expanded={isExpanded}
       scrimLabel={t('Close')}
-      collapsedTapLabel={t('New thread in {0}', { 0: project.name })}
+      collapsedTapLabel={t('New thread in {project}', { project: project.name })}
       onExpandedChange={setExpanded}
     >
       <span aria-hidden className="m-draft-collapsed-placeholder">

@@ -49,8 +49,8 @@ export function NewThreadEntry({
           handleRef={handleRef}
           icon={<Plus aria-hidden />}
           label={t('New thread')}
-          accessibleName={t('New thread in {0}', { 0: name })}
-          tooltip={t('New thread in {0}', { 0: name })}
+          accessibleName={t('New thread in {project}', { project: name })}
+          tooltip={t('New thread in {project}', { project: name })}
           isActive={isActive}
           onPress={() => openNewThreadDraft(projectId)}
           suffix={hasDraft && <DraftDot />}

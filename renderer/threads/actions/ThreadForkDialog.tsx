@@ -15,7 +15,7 @@ type Props = { sourceThreadId: string; throughItemId: string | undefined }
 export function ThreadForkDialog({ sourceThreadId, throughItemId }: Props) {
   const source = useThread(sourceThreadId)
   const close = useThreadForkStore((state) => state.close)
-  const [title, setTitle] = useState(() => t('{0} (fork)', { 0: source?.title ?? '' }))
+  const [title, setTitle] = useState(() => t('{title} (fork)', { title: source?.title ?? '' }))
   // Kept from the first attempt on: one that failed here may have succeeded on the host.
   const [kept, keep] = useState<ForkRequest>()
   const [isBusy, setBusy] = useState(false)

@@ -7,7 +7,7 @@ import { isAbsolutePath } from '../../frame/util/paths.ts'
 export function chatMediaRequest(location: ProjectLocation, path: string): MediaSourceRequest {
   const projectLocation = hostProjectLocation(location)
   const normal = normalize(path)
-  if (!normal || normal.split('/').includes('..')) throw new Error(t('This path is not valid.'))
+  if (!normal || normal.split('/').includes('..')) throw new Error(t("This path isn't valid."))
   if (!isAbsolutePath(path)) return { access: 'project', projectLocation, path: normal.replace(/^\/+/, '') }
 
   const fold = (text: string) => (location.kind === 'windows' ? text.toLowerCase() : text)

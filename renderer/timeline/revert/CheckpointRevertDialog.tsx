@@ -58,9 +58,10 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {checkpointGuard.sharedThreadCount === 1
               ? t('Another thread works in the same folder. Its changes since then are lost too.')
-              : t('{0} other threads work in the same folder. Their changes since then are lost too.', {
-                  0: checkpointGuard.sharedThreadCount,
-                })}
+              : t(
+                  '{count, plural, one {# other thread works in the same folder. Its changes since then are lost too.} other {# other threads work in the same folder. Their changes since then are lost too.}}',
+                  { count: checkpointGuard.sharedThreadCount },
+                )}
           </p>
         )}
         {errorMessage && (

@@ -37,7 +37,7 @@ export function TurnTimer({
 /** Nothing for a turn of less than a second. */
 export function elapsedText(startedAt: number, endedAt: number): string | undefined {
   const seconds = Math.floor((endedAt - startedAt) / 1000)
-  return seconds >= 1 ? t('Worked for {0}', { 0: formatDurationSeconds(seconds) }) : undefined
+  return seconds >= 1 ? t('Worked for {duration}', { duration: formatDurationSeconds(seconds) }) : undefined
 }
 
 /** Writes into its element each second, and redraws nothing. Time spent waiting for the user doesn't count. */

@@ -92,7 +92,9 @@ function MosaicOverflowTile({
         offset={6}
       >
         <section
-          aria-label={t('Show {overflowCount} more images', { overflowCount })}
+          aria-label={t('{overflowCount, plural, one {Show # more image} other {Show # more images}}', {
+            overflowCount,
+          })}
           className="grid max-w-[calc(100vw-24px)] auto-rows-[6rem] gap-1 rounded-panel bg-overlay p-1.5 shadow-overlay"
           style={{
             gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,

@@ -2,7 +2,7 @@ import { Maximize2, type LucideIcon } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { CodeBlock } from '../markdown/CodeBlock.tsx'
 
 /* The frame and the small parts that all kinds of visual share. */
@@ -75,7 +75,7 @@ export function SourceToggle({
 }) {
   return (
     <Button size="sm" variant="ghost" className="text-muted" onPress={() => onChange(!showsSource)}>
-      {showsSource ? t('Preview') : t('Source')}
+      {showsSource ? t('Preview') : t(msg('Source', 'code of a preview'))}
     </Button>
   )
 }

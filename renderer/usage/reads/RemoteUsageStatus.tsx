@@ -36,7 +36,7 @@ function statusLine({ server, status, canRead, online, usage }: RemoteHostUsageV
   if (!canRead) return t('This connection may not read usage.')
   if (status === 'connecting') return t('Connecting…')
   if (status === 'error' || (usage.failed && !usage.updateRequired)) {
-    return t("Couldn't load this machine's usage.")
+    return t("This machine's usage couldn't be loaded.")
   }
   if (!online) {
     return hasSnapshots

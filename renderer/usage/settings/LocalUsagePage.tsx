@@ -141,7 +141,7 @@ function DisabledProviders({ providers, startsOpen }: DisabledProps) {
             {t('Turned off')}
             <SettingsBadge>{providers.length}</SettingsBadge>
           </span>
-          <span className="block text-xs text-muted">{t('Their usage is not read.')}</span>
+          <span className="block text-xs text-muted">{t("Their usage isn't read.")}</span>
         </span>
         <ChevronDown
           aria-hidden

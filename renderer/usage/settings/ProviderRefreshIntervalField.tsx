@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { findUsageProvider } from '../../contracts/records/usage/usage.ts'
 import { withoutKey } from '../../contracts/settings/collections.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { t } from '../../frame/text/t.ts'
+import { msg, t } from '../../frame/text/t.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { changeUsageSetting } from './UsageDisplaySettings.tsx'
 
@@ -46,7 +46,7 @@ export function ProviderRefreshIntervalField({ id, label }: { id: string; label:
           setTyped(undefined)
         }}
       />
-      {t('min')}
+      {t(msg('min', 'stands after a field with the number'))}
     </label>
   )
 }

@@ -119,10 +119,14 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
         body={
           <div className="flex flex-col gap-2">
             <p>
-              {t('The work of {crownedLabel} is committed and merged into {mergeTarget}.', {
-                crownedLabel: crowned ? fullName(candidateName(crowned, agents)) : t('the crowned candidate'),
-                mergeTarget: baseBranch,
-              })}
+              {crowned
+                ? t('The work of {crownedLabel} is committed and merged into {mergeTarget}.', {
+                    crownedLabel: fullName(candidateName(crowned, agents)),
+                    mergeTarget: baseBranch,
+                  })
+                : t("The winner's work is committed and merged into {mergeTarget}.", {
+                    mergeTarget: baseBranch,
+                  })}
             </p>
             {candidates.length > 1 && (
               <p>

@@ -59,7 +59,7 @@ export function ScheduleAgentControls({
           />
         </div>
       ) : (
-        <p className="text-muted">{t('The agent is not available.')}</p>
+        <p className="text-muted">{t("The agent isn't available.")}</p>
       )}
     </ScheduleFieldRow>
   )

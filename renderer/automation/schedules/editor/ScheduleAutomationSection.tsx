@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import type { SelectOption } from '../../../frame/controls/select/selectOption.ts'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import type { ScheduleDraft } from '../scheduleDraft.ts'
 import { NumberRow, ScheduleEditorSection, SelectRow, SwitchRow, type DraftProps } from './fields.tsx'
 
@@ -86,7 +86,7 @@ function Limits({ draft, onChange }: DraftProps) {
     value: draft[field],
     onChange: (text: string) => onChange({ [field]: text }),
   })
-  const delay = { min: 1, max: 3600, suffix: t('seconds') }
+  const delay = { min: 1, max: 3600, suffix: t(msg('seconds', 'stands after a field with the number')) }
   return (
     <>
       <NumberRow
@@ -95,7 +95,7 @@ function Limits({ draft, onChange }: DraftProps) {
         min={1}
         max={1440}
         step="any"
-        suffix={t('minutes')}
+        suffix={t(msg('minutes', 'stands after a field with the number'))}
         {...bound('maxRuntimeMinutes')}
       />
       <SelectRow

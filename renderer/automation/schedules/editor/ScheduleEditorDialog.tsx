@@ -31,7 +31,7 @@ const PROBLEMS = {
   'retry-ceiling': msg('The maximum delay must not be below the first delay.'),
   retry: msg('Retries need 2 to 6 attempts and delays of 1 to 3600 seconds.'),
   completion: msg('The completion check needs a stop condition and a confidence from 0 to 100.'),
-  judge: msg('This agent cannot check a stop condition. Choose another one, or switch the check off.'),
+  judge: msg("This agent can't check a stop condition. Choose another one, or switch the check off."),
 }
 
 type Props = {

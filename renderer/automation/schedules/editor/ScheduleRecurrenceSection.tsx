@@ -2,7 +2,7 @@ import { Input } from '@heroui/react/input'
 import { ToggleButton } from '@heroui/react/toggle-button'
 import { useMemo } from 'react'
 import { Select } from '../../../frame/controls/select/Select.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { deviceTimeZone, formatDateTime, formatTimeOfDay, weekdayShortNames } from '../localTime.ts'
 import { CRON_MAX_LENGTH, type NextRunPreview } from '../previewNextRun.ts'
@@ -59,8 +59,8 @@ function previewText(
   if (nextRunIsDesktopCalculated) return t('The desktop works it out when you save.')
   if (recurrenceIsValid) return t('No run is coming.')
   return repeatMode === 'cron'
-    ? t('This expression is not valid, or its time never comes.')
-    : t('This schedule is not valid.')
+    ? t("This expression isn't valid, or its time never comes.")
+    : t("This schedule isn't valid.")
 }
 
 function DaysRow({ draft, onChange }: DraftProps) {
@@ -115,9 +115,9 @@ function TimeRow({ draft, onChange }: DraftProps) {
             aria-label={t('Unit')}
             className="flex-1"
             options={[
-              { id: 'minutes', label: t('minutes') },
-              { id: 'hours', label: t('hours') },
-              { id: 'days', label: t('days') },
+              { id: 'minutes', label: t(msg('minutes', 'stands after a field with the number')) },
+              { id: 'hours', label: t(msg('hours', 'stands after a field with the number')) },
+              { id: 'days', label: t(msg('days', 'stands after a field with the number')) },
             ]}
             value={draft.intervalUnit}
             onChange={(id) => id && onChange({ intervalUnit: id as ScheduleDraft['intervalUnit'] })}

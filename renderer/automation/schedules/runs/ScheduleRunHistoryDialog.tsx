@@ -33,7 +33,7 @@ function History({ hostKey, schedule, onViewRun }: Props) {
       </div>
     )
   if (runs.length === 0)
-    return <p className="py-6 text-center text-sm text-muted">{t('This schedule has not run yet.')}</p>
+    return <p className="py-6 text-center text-sm text-muted">{t("This schedule hasn't run yet.")}</p>
   return (
     <ul aria-label={t('Run history')}>
       {runs.map((run) => (

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { DeviceActionRequest, DeviceSession } from '../../../contracts/records/hosts/device.ts'
 import { CopyValueButton } from '../../../frame/controls/CopyValueButton.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 
 type Props = {
   session: DeviceSession
@@ -31,7 +31,7 @@ export function DeviceControls({ session, isBusy, canInput, inspection, ...on }:
   return (
     <div className="flex shrink-0 flex-col gap-2 border-t border-border p-2">
       <div role="toolbar" aria-label={t('Device controls')} className="flex items-center gap-1">
-        {key('home', t('Home'), <House aria-hidden />)}
+        {key('home', t(msg('Home', 'key of a device')), <House aria-hidden />)}
         {session.device.platform === 'android' && key('back', t('Back'), <ArrowLeft aria-hidden />)}
         {key('enter', t('Enter'), <CornerDownLeft aria-hidden />)}
         {key('backspace', t('Backspace'), <Delete aria-hidden />)}
@@ -64,7 +64,7 @@ export function DeviceControls({ session, isBusy, canInput, inspection, ...on }:
             <CopyValueButton
               value={inspection}
               label={t('Copy')}
-              failureMessage={t('The text could not be copied.')}
+              failureMessage={t("The text couldn't be copied.")}
             />
             <IconButton size="sm" label={t('Close')} onPress={on.onCloseInspection}>
               <X aria-hidden />

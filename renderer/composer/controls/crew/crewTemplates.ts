@@ -129,7 +129,7 @@ export const CREW_PRESETS: readonly CrewPreset[] = [
   },
   {
     id: 'review',
-    name: msg('Review'),
+    name: msg('Review', 'name of a crew'),
     description: msg('Two reviewers, a sidekick'),
     policy,
     roles: { reviewer: 2, sidekick: 1 },

@@ -108,7 +108,7 @@ function fastToggle(options: ModelPickerOptions): ToggleControl | undefined {
   if (!includeFastToggle || !(isBound || supported)) return undefined
   const boundReason = canToggleFast(capabilities, options)
     ? undefined
-    : t('Fast mode is not available for this model.')
+    : t("Fast mode isn't available for this model.")
   return {
     kind: 'toggle',
     label: 'Fast',

@@ -50,7 +50,7 @@ export function resolveFamilySelection(
   { showFailureToast = true } = {},
 ): ModelConfig | undefined {
   const patch = applyModelPickerChange(capabilities, config, change)
-  if (!patch && showFailureToast) toast.danger(t('This combination is not available.'))
+  if (!patch && showFailureToast) toast.danger(t("This combination isn't available."))
   const losesFast =
     patch?.model && patch.fast === undefined && config.fast && !isFastAvailable(capabilities, patch.model)
   return losesFast ? { ...patch, fast: false } : patch

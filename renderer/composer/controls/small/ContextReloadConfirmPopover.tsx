@@ -41,7 +41,7 @@ export function ContextReloadConfirmPopover({
       title={t('Switch to {contextLabel}?', { contextLabel })}
       body={
         <>
-          <p>{t('Changing the context size reloads the agent’s session. The conversation is kept.')}</p>
+          <p>{t("Changing the context size reloads the agent's session. The conversation is kept.")}</p>
           {stopsSubagents && <p className="mt-1">{t('Running sub-agents stop too.')}</p>}
         </>
       }
@@ -52,7 +52,7 @@ export function ContextReloadConfirmPopover({
           <Checkbox.Control>
             <Checkbox.Indicator />
           </Checkbox.Control>
-          {t('Don’t ask again')}
+          {t("Don't ask again")}
         </Checkbox.Content>
       </Checkbox>
     </ConfirmPopover>

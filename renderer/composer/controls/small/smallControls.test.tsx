@@ -22,7 +22,7 @@ it('asks beside its place, and stops asking only when told so and confirmed', as
   await expect
     .poll(() => Math.round(bubble.element().closest('.popover')!.getBoundingClientRect().bottom / 50))
     .toBe(10)
-  await page.getByText('Don’t ask again').click()
+  await page.getByText("Don't ask again").click()
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect([onCancel.mock.calls.length, shouldConfirmContextChange()]).toEqual([1, true])
   await page.getByRole('button', { name: 'Switch', exact: true }).click()

@@ -5,9 +5,9 @@ import { mcpServerToForm, validateMcpServerForm } from './serverForm.ts'
 import { validationText } from './validationTexts.ts'
 
 const PARSE_ERRORS: Record<'invalid-json' | 'invalid-shape' | 'invalid-server', Message> = {
-  'invalid-json': msg('This is not valid JSON.'),
+  'invalid-json': msg("This isn't valid JSON."),
   'invalid-shape': msg('Describe exactly one server, under its name.'),
-  'invalid-server': msg('This server is not valid. It needs a name, and a command or an address.'),
+  'invalid-server': msg("This server isn't valid. It needs a name, and a command or an address."),
 }
 
 /** What the JSON editor shows of a server, or for a new one to begin with. */

@@ -40,7 +40,7 @@ const REASONS: Record<NonNullable<McpImportCandidate['disabledReason']>, Message
   duplicate: msg('Found twice'),
   authentication: msg('Depends on a sign-in of that agent'),
   'tool-restrictions': msg('That agent restricts its tools'),
-  'sensitive-values': msg('Holds values that are not copied'),
+  'sensitive-values': msg("Holds values that aren't copied"),
 }
 
 /** Finds the MCP servers that other agents on this machine are set up with. */

@@ -4,12 +4,12 @@ import type { McpProbeState } from '../useMcpProbeStates.ts'
 type ErrorCode = Extract<McpProbeState, { status: 'unavailable' }>['errorCode']
 
 const REASONS: Record<ErrorCode, Message> = {
-  timeout: msg('it did not answer in time'),
-  'command-not-found': msg('its command could not be started'),
-  'connection-failed': msg('it could not be reached'),
-  'protocol-error': msg('it gave an invalid answer'),
-  'invalid-config': msg('its settings are invalid'),
-  'probe-unavailable': msg('the check itself failed'),
+  timeout: msg("The server didn't answer in time."),
+  'command-not-found': msg("The server's command couldn't be started."),
+  'connection-failed': msg("The server can't be reached."),
+  'protocol-error': msg('The server gave an invalid answer.'),
+  'invalid-config': msg("The server's settings aren't valid."),
+  'probe-unavailable': msg('The check itself failed.'),
 }
 
 const DOTS = {
@@ -48,7 +48,7 @@ function StatusText({ state, onViewTools }: Parameters<typeof McpProbeStatusLine
     case 'auth-required':
       return t('Needs a sign-in')
     case 'unavailable':
-      return t('Not available: {reason}', { reason: t(REASONS[state.errorCode]) })
+      return t(REASONS[state.errorCode])
     case 'connected': {
       const { toolCount, tools } = state
       const count = t('{toolCount, plural, one {# tool} other {# tools}}', { toolCount })

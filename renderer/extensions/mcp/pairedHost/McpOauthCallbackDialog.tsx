@@ -73,7 +73,7 @@ export function McpOauthCallbackDialog({ serverName, authorizationUrl, onComplet
             variant="secondary"
             onPress={() =>
               void openSystemBrowserUrl(authorizationUrl).catch(() =>
-                setError(t('The sign-in page could not be opened.')),
+                setError(t("The sign-in page couldn't be opened.")),
               )
             }
           >

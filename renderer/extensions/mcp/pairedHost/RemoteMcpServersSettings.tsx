@@ -25,7 +25,7 @@ export function RemoteMcpServersSettings({ connectionKey, workspace, projects }:
   if (status !== 'online')
     return (
       <p role="status" className="text-sm text-muted">
-        {status === 'connecting' ? t('Connecting…') : t('This machine is not available.')}
+        {status === 'connecting' ? t('Connecting…') : t("This machine isn't available.")}
       </p>
     )
   return (

@@ -88,14 +88,20 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       .catch((reason: unknown) => setError(translateErrorMessage(reason)))
   }
 
-  async function change(command: MemoryCommand): Promise<void> {
+  async function change(prepare: () => MemoryCommand | Promise<MemoryCommand>): Promise<void> {
     setError(undefined)
     try {
-      await runMemoryCommand(connectionKey, command)
+      await runMemoryCommand(connectionKey, await prepare())
       await readAgain()
     } catch (reason) {
       setError(translateErrorMessage(reason))
     }
+  }
+
+  /** Its text may have been changed elsewhere since this list was read. */
+  async function pin(entry: MemoryEntry): Promise<MemoryCommand> {
+    const newest = (await read()).find(({ id }) => id === entry.id)
+    return { action: 'save', entry: { ...(newest ?? entry), pinned: !entry.pinned } }
   }
 
   async function save(edited: EditedMemory): Promise<void> {
@@ -178,7 +184,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
             />
           )}
           {entries && entries.length > 0 && shown.length === 0 && (
-            <EmptyState title={t('No memory matches')}>
+            <EmptyState title={t('No memory matches.')}>
               <Button
                 variant="secondary"
                 onPress={() => {
@@ -198,9 +204,9 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
                   entry={entry}
                   projectLabel={projectLabelOf(entry)}
                   onEdit={() => setEditor(entry)}
-                  onPin={() => void change({ action: 'save', entry: { ...entry, pinned: !entry.pinned } })}
+                  onPin={() => void change(() => pin(entry))}
                   onDelete={() =>
-                    void change({ action: 'delete', id: entry.id, ...(projectId && { projectId }) })
+                    void change(() => ({ action: 'delete', id: entry.id, ...(projectId && { projectId }) }))
                   }
                 />
               ))}

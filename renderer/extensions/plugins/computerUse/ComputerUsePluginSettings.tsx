@@ -103,7 +103,7 @@ function LockedComputerUseSettings() {
           {t('Install the helper')}
         </Button>
       )}
-      <FormError text={error && t(FAILURES[error] ?? msg('The helper could not be changed.'))} />
+      <FormError text={error && t(FAILURES[error] ?? msg("The helper couldn't be changed."))} />
     </div>
   )
 }
@@ -116,16 +116,16 @@ function statusText(
   if (operation) return operation === 'install' ? t('Installing…') : t('Removing…')
   if (!status) return t('Looking for the helper…')
   const { installed, signed, paused, needsRepair } = status
-  if (!installed && !signed) return t('This build is not signed, so the helper cannot be installed.')
+  if (!installed && !signed) return t("This build isn't signed, so the helper can't be installed.")
   if (installed) return paused ? t('Paused') : isWanted ? t('Installed') : t('Installed, but off')
   return needsRepair ? t('The helper needs to be repaired.') : t('Not installed')
 }
 
 const FAILURES: Readonly<Record<string, Message>> = {
   cancelled: msg('The installation was cancelled.'),
-  unsupported_rule: msg('The rules of this system do not allow the helper.'),
-  verification_failed: msg('The helper could not be verified.'),
-  unsigned_build: msg('This build is not signed, so the helper cannot be installed.'),
+  unsupported_rule: msg("The rules of this system don't allow the helper."),
+  verification_failed: msg("The helper couldn't be verified."),
+  unsigned_build: msg("This build isn't signed, so the helper can't be installed."),
   installer_missing: msg('The installer of the helper is missing.'),
   busy: msg('Another installation is under way. Try again in a moment.'),
 }

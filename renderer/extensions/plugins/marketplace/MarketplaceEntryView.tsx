@@ -108,7 +108,7 @@ export function MarketplaceEntryView({
           )}
         </p>
         {entry && entry.unavailable.length > 0 && (
-          <p className="text-sm text-warning">{t('This package cannot be installed on this machine.')}</p>
+          <p className="text-sm text-warning">{t("This package can't be installed on this machine.")}</p>
         )}
         {!entry && <p className="text-sm text-warning">{t('The source no longer lists this package.')}</p>}
         <div className="pt-2">
@@ -118,7 +118,9 @@ export function MarketplaceEntryView({
             isDisabled={busy || !entry || entry.unavailable.length > 0}
             onPress={() => void run({ action: 'inspect', ...target })}
           >
-            {installation ? t('Review update') : t('Review')}
+            {installation
+              ? t('Review update')
+              : t(msg('Review', 'look over a package before its installation'))}
           </Button>
         </div>
       </PluginDetailSection>
@@ -227,7 +229,7 @@ function ReviewSection(props: ReviewProps) {
         <Warning key={`${issue.code}:${issue.target}`}>{describePluginIssue(issue)}</Warning>
       ))}
       {isNameTaken && <Warning>{t('There is another plugin called {name}.', { name: plugin.name })}</Warning>}
-      {!isSupported && <Warning>{t('This plugin does not run on this system.')}</Warning>}
+      {!isSupported && <Warning>{t("This plugin doesn't run on this system.")}</Warning>}
       {isEmpty && <Warning>{t('The package holds neither skills nor servers.')}</Warning>}
       <div className="flex gap-2 pt-2">
         <Button

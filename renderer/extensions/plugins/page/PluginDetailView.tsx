@@ -83,9 +83,7 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
           />
         </div>
       </header>
-      {!isSupported && (
-        <p className="text-sm text-warning">{t('This plugin does not run on this system.')}</p>
-      )}
+      {!isSupported && <p className="text-sm text-warning">{t("This plugin doesn't run on this system.")}</p>}
       {plugin.diagnostics.map((issue) => (
         <p key={`${issue.code}:${issue.target}`} className="text-sm text-warning">
           {describePluginIssue(issue)}

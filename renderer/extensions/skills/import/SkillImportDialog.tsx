@@ -9,7 +9,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { GLOBAL_SETTINGS_SCOPE_ID } from '../../../settings/widgets/scopeIds.ts'
 import { SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
@@ -154,7 +154,14 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
             className="w-24"
             options={[
               { id: 'copy', label: t('Copy') },
-              ...(canLink ? [{ id: 'link', label: t('Link') }] : []),
+              ...(canLink
+                ? [
+                    {
+                      id: 'link',
+                      label: t(msg('Link', 'way to import a skill: a link to the original, not a copy')),
+                    },
+                  ]
+                : []),
             ]}
             value={mode}
             onChange={(id) => setMode(id === 'link' ? id : 'copy')}

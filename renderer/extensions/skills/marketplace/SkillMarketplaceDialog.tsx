@@ -98,7 +98,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
       toast.success(t('{name} was installed.', { name }))
       await onInstalled()
     } catch (reason) {
-      toast.danger(t('{name} was not installed.', { name }), { description: translateErrorMessage(reason) })
+      toast.danger(t("{name} wasn't installed.", { name }), { description: translateErrorMessage(reason) })
     }
     setInstallingId(undefined)
   }
@@ -148,7 +148,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
         {!listing && error !== undefined && (
           <EmptyState
             className="min-h-48"
-            title={t('This machine cannot reach the marketplace')}
+            title={t("This machine can't reach the marketplace")}
             description={t('Import skills from other agents instead, or have one written.')}
           />
         )}
@@ -185,7 +185,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
                 onChange={setSource}
               />
               <Select
-                aria-label={t('Order')}
+                aria-label={t('Sort by')}
                 className="w-32"
                 options={[
                   { id: 'rank', label: t('Rank') },

@@ -147,7 +147,7 @@ export function SkillFileViewer({ skill, name, location, connectionKey, onClose,
     >
       <div className="h-[min(55dvh,30rem)]">
         {file === undefined && <CenteredLoader />}
-        {file === 'unreadable' && <FormError text={t('This file cannot be read.')} />}
+        {file === 'unreadable' && <FormError text={t("This file can't be read.")} />}
         {isLoaded && isEditing && (
           <TextArea
             autoFocus

@@ -198,7 +198,7 @@ export function SkillsSettings({
       )}
       {scan && scan.issues.length > 0 && (
         <div role="status" className="text-xs text-warning">
-          <p>{t('Some folders could not be read:')}</p>
+          <p>{t("Some folders couldn't be read:")}</p>
           {scan.issues.map(({ providerId, path }) => (
             <p key={path} className="truncate">{`${providerId}: ${path}`}</p>
           ))}

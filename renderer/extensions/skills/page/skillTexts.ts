@@ -2,16 +2,19 @@ import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 
 export const INVALID_SKILL_TEXTS: Record<NonNullable<SkillEntry['invalidReason']>, Message> = {
-  'read-error': msg('The file cannot be read, or it lies outside the project.'),
+  'read-error': msg("The file can't be read, or it lies outside the project."),
   'missing-file': msg('The folder has no SKILL.md.'),
   'too-large': msg('SKILL.md is too large.'),
   'missing-frontmatter': msg(
-    'SKILL.md does not begin with a name and a description between two lines of ---.',
+    "SKILL.md doesn't begin with a name and a description between two lines of ---.",
+  ),
+  'invalid-frontmatter': msg(
+    'The lines between the two --- of SKILL.md are not valid YAML. Put texts with a colon in quotes.',
   ),
   'missing-name': msg('SKILL.md gives no name.'),
   'invalid-name': msg('The name may hold only lower-case letters, digits and hyphens.'),
   'name-mismatch': msg('The name differs from that of the folder.'),
-  'missing-description': msg('SKILL.md gives no description, so agents cannot tell when to use it.'),
+  'missing-description': msg("SKILL.md gives no description, so agents can't tell when to use it."),
   'description-too-long': msg('The description is too long.'),
 }
 

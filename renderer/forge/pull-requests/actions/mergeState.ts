@@ -44,9 +44,9 @@ export type PrMergeStateSummary = {
 
 const REASONS: Record<string, Message> = {
   BLOCKED: msg("The repository's rules don't allow the merge yet."),
-  BEHIND: msg('The branch is not up to date with its base branch.'),
+  BEHIND: msg("The branch isn't up to date with its base branch."),
   DIRTY: msg('The branch conflicts with its base branch.'),
-  UNSTABLE: msg('Some checks have not passed.'),
+  UNSTABLE: msg("Some checks haven't passed."),
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
 const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN'])

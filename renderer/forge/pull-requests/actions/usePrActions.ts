@@ -92,7 +92,7 @@ export function usePrActions(options: Options) {
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
         show(merged)
         if (read) withDetails(pr.number, () => read.details)
-        if (merged.state !== 'merged') toast.info(t('The merge was requested, but is not done yet.'))
+        if (merged.state !== 'merged') toast.info(t("The merge was requested, but isn't done yet."))
         else if (projectId !== undefined) await queuePrMergeBaseSync(projectId, merged)
         onRefresh()
       },

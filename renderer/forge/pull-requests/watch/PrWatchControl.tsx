@@ -100,10 +100,10 @@ function Content({
       />
       <p className="text-xs text-muted">
         {!autoFixAvailable
-          ? t('This pull request can’t be automated.')
+          ? t("This pull request can't be automated.")
           : autoMergeAvailable
             ? t('An agent mends failed checks and answers reviewers. Merging waits until nothing is open.')
-            : t('An agent mends failed checks and answers reviewers. It can’t merge here.')}
+            : t("An agent mends failed checks and answers reviewers. It can't merge here.")}
       </p>
       <Status watch={watch} scopeProblem={scopeProblem} />
       {scopeProblem && !watch?.reviewScopeUnsupported && level !== 'off' && source?.account && (
@@ -224,6 +224,6 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
 }
 
 function scopeProblemOf(watch: PrWatch | null | undefined): string | undefined {
-  if (watch?.reviewScopeUnsupported) return t('The machine can’t watch pull requests of this account.')
-  return watch && !watch.reviewScope ? t('It is not known as whom to read this pull request.') : undefined
+  if (watch?.reviewScopeUnsupported) return t("The machine can't watch pull requests of this account.")
+  return watch && !watch.reviewScope ? t("It isn't known as whom to read this pull request.") : undefined
 }

@@ -142,7 +142,7 @@ function RediscoverAgentsRow({ page: { host, actions, kind, label } }: { page: A
   return (
     <SettingsRow
       title={t('Not found')}
-      description={t('{name} was not found on {machine}.', { name: label, machine: host.machine.label })}
+      description={t("{name} wasn't found on {machine}.", { name: label, machine: host.machine.label })}
     >
       <Button
         size="sm"

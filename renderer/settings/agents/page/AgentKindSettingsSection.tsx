@@ -103,7 +103,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
         <SettingsPage
           title={t('Agent not found')}
           actions={detectButton}
-          description={t('This agent is not available on {machine}.', { machine: machine.label })}
+          description={t("This agent isn't available on {machine}.", { machine: machine.label })}
         />
       )
     return (
@@ -113,7 +113,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
         description={
           profile?.enabled === false
             ? t('This profile is switched off.')
-            : t('This profile has not been detected yet.')
+            : t("This profile hasn't been detected yet.")
         }
       >
         {panel([])}
@@ -160,7 +160,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
       }
       description={
         isDisabled
-          ? t('Switched off: new threads are not offered this agent.')
+          ? t("Switched off: new threads aren't offered this agent.")
           : t('Switched on: new threads can use this agent.')
       }
       actions={

@@ -196,7 +196,7 @@ it("doesn't call a Devin profile saved when the host has dropped a part of it", 
     hostWith({}, { isRemote: true, updateProfile }),
     <DevinSettingsPanel {...propsOf('devin:team')} />,
   )
-  await page.getByLabelText('Organization').fill('acme')
+  await page.getByLabelText('Organisation').fill('acme')
   await button('Save').click()
   await expect.poll(() => danger).toHaveBeenCalledWith("The host didn't keep the settings of this profile.")
   expect(updateProfile).toHaveBeenCalledExactlyOnceWith('team', {

@@ -49,7 +49,7 @@ export function OpencodeProfileSubtitle({ instance }: Props) {
 export function DevinProfileSubtitle({ instance }: Props) {
   const profiles = useAgentProfiles()
   const view = readDevinProfileConfig(instance.config)
-  if (view.status === 'unsupported-format') return <Unusable text={t('Its format is not supported')} />
+  if (view.status === 'unsupported-format') return <Unusable text={t("Its format isn't supported")} />
   if (view.status === 'invalid') return <Unusable text={t("Its settings can't be read")} />
   const { auth, runtimeTarget, agentType } = view.config
   let signIn = auth.kind === 'native-default' ? t('Main Devin sign-in') : t('A sign-in of its own')

@@ -100,7 +100,7 @@ export const GEMINI_PROFILES: ProfileSupport = {
 
 export const DEVIN_PROFILES: ProfileSupport = {
   driver: 'devin',
-  description: msg('Run Devin with another sign-in, for another organization, or in the cloud.'),
+  description: msg('Run Devin with another sign-in, for another organisation, or in the cloud.'),
   createPayload: ({ id, displayName }) => ({
     id,
     displayName,

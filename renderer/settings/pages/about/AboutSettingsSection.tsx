@@ -47,7 +47,7 @@ export function AboutSettingsSection() {
         <ExternalLinkButton href={authorProfile}>{t('Follow the author')}</ExternalLinkButton>
         <ExternalLinkButton href={inRepository('/releases')}>{t('Changelog')}</ExternalLinkButton>
         <ExternalLinkButton href={inRepository('/issues')}>{t('Report a problem')}</ExternalLinkButton>
-        <ExternalLinkButton href={inRepository('/blob/master/LICENSE')}>{t('License')}</ExternalLinkButton>
+        <ExternalLinkButton href={inRepository('/blob/master/LICENSE')}>{t('Licence')}</ExternalLinkButton>
       </div>
       <p className="text-xs text-muted">{t('© {currentYear} Quorvane', { currentYear: CURRENT_YEAR })}</p>
     </SettingsPage>

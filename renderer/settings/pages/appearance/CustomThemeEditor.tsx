@@ -83,7 +83,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
           </div>
         </div>
         <p className="text-xs text-muted">
-          {t('A theme has a light and a dark palette. Colors left empty follow from the others.')}
+          {t('A theme has a light and a dark palette. Colours left empty follow from the others.')}
         </p>
         <ThemePaletteEditor
           key={edited}
@@ -95,7 +95,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
           <FormError
             text={
               isOtherBroken
-                ? t('The palette "{invalidPaletteName}" has a color that is not valid.', {
+                ? t("The palette “{invalidPaletteName}” has a colour that isn't valid.", {
                     invalidPaletteName: names[other],
                   })
                 : t('Fix the marked fields.')

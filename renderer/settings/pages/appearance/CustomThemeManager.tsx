@@ -81,7 +81,7 @@ export function CustomThemeManager() {
       />
       <FormError
         text={
-          importFailed ? t('This file is not a valid theme. Choose one that Quorvane has exported.') : null
+          importFailed ? t("This file isn't a valid theme. Choose one that Quorvane has exported.") : null
         }
       />
       {edited && <CustomThemeEditor key={edited.id} initial={edited} onClose={() => edit(undefined)} />}

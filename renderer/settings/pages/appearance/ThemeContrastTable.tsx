@@ -23,7 +23,7 @@ export function ThemeContrastTable({ theme }: { theme: ThemeFile }) {
         <caption className="sr-only">{t('Contrast')}</caption>
         <thead className="text-muted">
           <tr>
-            <th scope="col">{t('Color')}</th>
+            <th scope="col">{t('Colour')}</th>
             <th scope="col">{t('Light')}</th>
             <th scope="col">{t('Dark')}</th>
           </tr>
@@ -41,7 +41,7 @@ export function ThemeContrastTable({ theme }: { theme: ThemeFile }) {
       <p className="text-xs text-muted">
         {t('Text reads well from {ratio}:1 on.', { ratio: MIN_CONTRAST_RATIO })}
       </p>
-      <p className="text-xs text-muted">{t('A dash stands for a color that is not set or not valid.')}</p>
+      <p className="text-xs text-muted">{t("A dash stands for a colour that isn't set or not valid.")}</p>
     </details>
   )
 }

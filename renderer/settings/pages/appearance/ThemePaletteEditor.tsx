@@ -37,7 +37,7 @@ export function ThemePaletteEditor({
         isSelected={palette.sidebarFill ?? false}
         onChange={(sidebarFill) => onChange({ ...palette, sidebarFill })}
       >
-        {t('Fill the sidebar with its color')}
+        {t('Fill the sidebar with its colour')}
       </SwitchLabel>
     </>
   )
@@ -72,7 +72,7 @@ function ThemeColorField({ label, value, isOptional, onChange }: FieldProps) {
         onChange={(text) => onChange(text.trim())}
       />
       <Popover>
-        <IconButton label={t('Pick a color: {label}', { label })} tooltip={false}>
+        <IconButton label={t('Pick a colour: {label}', { label })} tooltip={false}>
           {isValid ? (
             <span className="size-5 rounded-sm ring-1 ring-foreground/20" style={{ background: value }} />
           ) : (

@@ -81,7 +81,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
         body={
           <>
             {isOne
-              ? t('"{label}" is deleted for good.', { label })
+              ? t('“{label}” is deleted for good.', { label })
               : t('{label}: all its archived threads are deleted for good.', { label })}
             {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
               <span className="mt-1 block">
@@ -115,7 +115,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
       {isCompact && <ArchivedMachineSelector {...props} />}
       {unavailable && (
         <p role="status" className="text-sm text-warning">
-          {t('This machine cannot be reached. Its threads can be restored or deleted once it is back.')}
+          {t("This machine can't be reached. Its threads can be restored or deleted once it is back.")}
         </p>
       )}
       {archived.length === 0 && <p className="text-sm text-muted">{t('No archived threads.')}</p>}

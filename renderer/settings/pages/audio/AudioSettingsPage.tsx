@@ -34,7 +34,7 @@ export function AudioSettingsPage() {
     <SettingsPage title={t('Audio')}>
       {!isSecureContext && (
         <p role="alert" className="text-sm text-danger">
-          {t('Browsers give no microphone to a page that is not secure. Open this one over HTTPS.')}
+          {t("Browsers give no microphone to a page that isn't secure. Open this one over HTTPS.")}
         </p>
       )}
       <SettingsGroup title={t('Microphone')} description={t('Dictate a message instead of typing it.')}>
@@ -130,7 +130,7 @@ function useMicrophones(chosenId: string): SelectOption[] {
       id: deviceId,
       label: label || t('Microphone {number}', { number: index + 1 }),
     })),
-    ...(isGone ? [{ id: chosenId, label: t('A microphone that is not connected') }] : []),
+    ...(isGone ? [{ id: chosenId, label: t("A microphone that isn't connected") }] : []),
   ]
 }
 

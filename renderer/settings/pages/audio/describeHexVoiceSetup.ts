@@ -66,7 +66,7 @@ export function engineLine(state: HexVoiceState, { connectionError, actionError 
     const isTooOld = state.platform === 'linux' && engine.error === 'incompatible'
     return {
       text: isTooOld
-        ? t("The engine does not run on this host's Linux. Use the built-in model.")
+        ? t("The engine doesn't run on this host's Linux. Use the built-in model.")
         : t('This host has no voice engine. Use the built-in model.'),
     }
   }

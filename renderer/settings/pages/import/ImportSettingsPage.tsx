@@ -54,7 +54,7 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
       </div>
     )
   if (outcome === 'unsupported')
-    return <p className="text-sm text-muted">{t('This machine cannot import sessions.')}</p>
+    return <p className="text-sm text-muted">{t("This machine can't import sessions.")}</p>
 
   const fallbackProjectId = chosenProjectId ?? projects[0]?.id
   const agentLabel = (kind: string) => agents.find((agent) => agent.kind === kind)?.label ?? kind
@@ -151,7 +151,7 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
         >
           {shown.length === 0 && (
             <li className="p-6 text-center text-sm text-muted">
-              {outcome === 'failed' ? t('The sessions could not be listed.') : emptyText}
+              {outcome === 'failed' ? t("The sessions couldn't be listed.") : emptyText}
             </li>
           )}
           {shown.map((session) => (

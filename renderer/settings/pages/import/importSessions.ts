@@ -70,10 +70,10 @@ type ImportingHost = { adapter: HostConnectionAdapter; resultMode: { result?: 'b
 
 async function reachImportingHost(hostKey: string | undefined): Promise<ImportingHost> {
   const adapter = hostAdapterForConnection(hostKey)
-  if (!adapter) throw new Error(t('This machine is not connected.'))
+  if (!adapter) throw new Error(t("This machine isn't connected."))
   const descriptor = await adapter.withClient((client) => client.environment())
   if (!declaresCapability(descriptor, 'sessionImport'))
-    throw new Error(t('This machine cannot import sessions.'))
+    throw new Error(t("This machine can't import sessions."))
   return {
     adapter,
     resultMode: declaresCapability(descriptor, 'projectCommandResults') ? { result: 'bounded' } : {},
@@ -107,7 +107,7 @@ async function importSessionAsThread(
   try {
     const folder = session.cwdExists ? session.cwd : undefined
     if (!folder && !hostProjectId)
-      throw new Error(t('"{title}" has no folder any more. Choose a project for it.', { title }))
+      throw new Error(t('“{title}” has no folder any more. Choose a project for it.', { title }))
     if (!model) throw new Error(t('No model could be chosen for {agent}.', { agent: agentKind }))
     const projectId = folder ? await projectAt(host, folder) : hostProjectId!
     await host.adapter.withClient((client) =>

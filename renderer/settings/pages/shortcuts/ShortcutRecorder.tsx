@@ -60,15 +60,15 @@ export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onC
 
 function ConflictNote({ conflict, overrides }: { conflict: string; overrides: boolean }) {
   const text = overrides
-    ? t('Overrides "{conflict}"', { conflict })
-    : t('Already used by "{conflict}"', { conflict })
+    ? t('Overrides “{conflict}”', { conflict })
+    : t('Already used by “{conflict}”', { conflict })
   return (
     <span
       role="status"
       title={
         overrides
           ? text
-          : t('"{conflict}" has this shortcut too. Where both apply, only one of them runs.', { conflict })
+          : t('“{conflict}” has this shortcut too. Where both apply, only one of them runs.', { conflict })
       }
       className="flex min-w-0 items-center gap-1 text-xs text-warning"
     >

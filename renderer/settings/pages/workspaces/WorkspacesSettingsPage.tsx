@@ -78,7 +78,7 @@ export function WorkspacesSettingsPage() {
               </IconButton>
               <IconButton
                 label={t('Remove {name}', { name })}
-                tooltip={isLast ? t('The last workspace cannot be removed.') : t('Remove')}
+                tooltip={isLast ? t("The last workspace can't be removed.") : t('Remove')}
                 tooltipDelay={150}
                 // A disabled button would keep its tooltip, and with it the reason, to itself.
                 aria-disabled={isLast}

@@ -12,7 +12,7 @@ export const APPEARANCE_ROWS = defineRows('appearance', {
   },
   theme: {
     title: msg('Theme'),
-    description: msg('Choose the colors, or make your own.'),
+    description: msg('Choose the colours, or make your own.'),
     keywords: 'preset palette custom import export',
   },
   guiChatFontSize: {

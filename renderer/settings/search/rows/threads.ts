@@ -34,7 +34,7 @@ export const THREADS_ROWS = defineRows('threads', {
   },
   confirmThreadDelete: {
     title: msg('Ask before deleting a thread'),
-    description: msg('A deleted thread cannot be brought back.'),
+    description: msg("A deleted thread can't be brought back."),
     keywords: 'confirm',
     desktopOnly: true,
   },

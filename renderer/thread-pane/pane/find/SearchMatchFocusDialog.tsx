@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { textMatchOffsets } from '../../../shell/find/findInPage.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 
@@ -46,7 +46,11 @@ export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: 
           >
             <div className="flex gap-2 text-xs text-muted">
               {role && <span data-message-role={role}>{role === 'user' ? t('You') : t('Agent')}</span>}
-              {isHit && <span className="font-medium text-foreground">{t('Match')}</span>}
+              {isHit && (
+                <span className="font-medium text-foreground">
+                  {t(msg('Match', 'the message that a search found'))}
+                </span>
+              )}
             </div>
             <p className="wrap-anywhere whitespace-pre-wrap text-foreground">
               {text ? markMatches(text, query.trim().replace(/^"|"$/g, '')) : t('(No text)')}

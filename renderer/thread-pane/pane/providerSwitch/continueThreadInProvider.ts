@@ -113,7 +113,7 @@ function launchInput(threadId: string, { prompt, segments, extracted }: Handoff)
 }
 
 const forkTitle = (title: string) =>
-  title.endsWith(t('{0} (fork)', { 0: '' })) ? title : t('{0} (fork)', { 0: title })
+  title.endsWith(t('{title} (fork)', { title: '' })) ? title : t('{title} (fork)', { title })
 
 /** The thread's group, which it founds if it has none. */
 function groupWith(source: Thread) {

@@ -29,5 +29,5 @@ export const commandTitleLabels: CommandTitleLabels = {
         return t('Read')
     }
   },
-  searchIn: (query, scope) => t('Search for "{query}" in {scope}', { query, scope }),
+  searchIn: (query, scope) => t('Search for “{query}” in {scope}', { query, scope }),
 }

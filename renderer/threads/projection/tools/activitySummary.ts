@@ -1,4 +1,4 @@
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import type { RuntimeItem } from '../../runtime/types.ts'
 import { editLineStats, type LineStats } from '../diffs/lineStats.ts'
 import { ACTIVITY_CATEGORIES, activityCategory, type ActivityCategory } from './activityCategory.ts'
@@ -117,18 +117,20 @@ function totalLines(edits: readonly RuntimeItem[]): LineStats | undefined {
 function categoryLabel(category: ActivityCategory, count: number): string {
   switch (category) {
     case 'edited':
-      return t('{count, plural, one {edit} other {edits}}', { count })
+      return t(msg('{count, plural, one {edit} other {edits}}', 'stands after its number'), { count })
     case 'executed':
-      return t('{count, plural, one {command} other {commands}}', { count })
+      return t(msg('{count, plural, one {command} other {commands}}', 'stands after its number'), { count })
     case 'searched':
-      return t('{count, plural, one {search} other {searches}}', { count })
+      return t(msg('{count, plural, one {search} other {searches}}', 'stands after its number'), { count })
     case 'viewed':
-      return t('{count, plural, one {read} other {reads}}', { count })
+      return t(msg('{count, plural, one {read} other {reads}}', 'stands after its number'), { count })
     case 'mcp':
-      return t('{count, plural, one {MCP call} other {MCP calls}}', { count })
+      return t(msg('{count, plural, one {MCP call} other {MCP calls}}', 'stands after its number'), { count })
     case 'thought':
-      return t('{count, plural, one {thought} other {thoughts}}', { count })
+      return t(msg('{count, plural, one {thought} other {thoughts}}', 'stands after its number'), { count })
     case 'other':
-      return t('{count, plural, one {other step} other {other steps}}', { count })
+      return t(msg('{count, plural, one {other step} other {other steps}}', 'stands after its number'), {
+        count,
+      })
   }
 }

@@ -42,7 +42,7 @@ export function searchTitle(query: string | undefined, scope?: string): ToolTitl
   if (!query) return pathTitle('search', t('Search'), scope)
   if (scope && scope !== '.')
     return {
-      title: t('Search for "{query}" in {scope}', { query, scope: shortScope(scope) }),
+      title: t('Search for “{query}” in {scope}', { query, scope: shortScope(scope) }),
       icon: 'search',
     }
   return labelledTitle('search', t('Search'), `"${query}"`)

@@ -81,7 +81,11 @@ export function MarkdownImageCard({
       <button
         type="button"
         aria-label={
-          overflowCount > 0 ? t('Show {overflowCount} more images', { overflowCount }) : t('Open image')
+          overflowCount > 0
+            ? t('{overflowCount, plural, one {Show # more image} other {Show # more images}}', {
+                overflowCount,
+              })
+            : t('Open image')
         }
         disabled={!src || loaded?.hasFailed}
         className={`block cursor-zoom-in -outline-offset-2 disabled:cursor-default ${isSized ? 'absolute inset-0 size-full' : ''}`}

@@ -62,7 +62,7 @@ function LightboxThumbnail({
   )
   const src = preview || item.previewSrc || item.stripPreviewSrc || (mayLoad ? item.src : '')
   const isVideo = item.kind === 'video'
-  const label = isVideo ? t('Video') : t('Image {0} of {count}', { 0: index + 1, count })
+  const label = isVideo ? t('Video') : t('Image {position} of {count}', { position: index + 1, count })
   return (
     <li ref={element} className="shrink-0">
       <button

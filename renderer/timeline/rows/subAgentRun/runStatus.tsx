@@ -42,7 +42,9 @@ export function WorkflowRunSummary({ run, live }: { run: WorkflowRun | null; liv
   const total = Math.max(agentCount, agents.length)
   const finished = agents.filter(({ state }) => FINISHED_STATES.has(state)).length
   const parts = [
-    total > 0 ? t('{finished}/{total} agents', { finished, total }) : live && t('Starting…'),
+    total > 0
+      ? t('{finished}/{total, plural, one {# agent} other {# agents}}', { finished, total })
+      : live && t('Starting…'),
     durationMs && formatDurationSeconds(Math.round(durationMs / 1000)),
     totalTokens && tokensLabel(totalTokens),
     totalToolCalls && t('{count, plural, one {# tool} other {# tools}}', { count: totalToolCalls }),

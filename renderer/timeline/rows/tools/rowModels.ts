@@ -222,7 +222,7 @@ export function describeWebSearchCall(payload: RuntimePayload): ToolTitle {
   if (action === 'find_in_page' && pattern) {
     return {
       icon: 'web',
-      title: url ? t('Find "{pattern}" in {url}', { pattern, url }) : `${t('Find')}: "${pattern}"`,
+      title: url ? t('Find “{pattern}” in {url}', { pattern, url }) : `${t('Find')}: "${pattern}"`,
     }
   }
   if ((action === 'open_page' || action === 'find_in_page') && url) return labelled(t('Open page'), url)

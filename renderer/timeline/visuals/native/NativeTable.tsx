@@ -40,7 +40,7 @@ export function NativeTable({ block, inputs, view, onViewChange }: Props) {
             onChange={(query) => onViewChange({ ...view, query: query.slice(0, MAX_QUERY_LENGTH) })}
           />
           <span role="status" className="ms-auto shrink-0 text-xs text-muted tabular-nums">
-            {t('{0} of {1} rows', { 0: rows.length, 1: block.rows.length })}
+            {t('{shown} of {total} rows', { shown: rows.length, total: block.rows.length })}
           </span>
           {rows.length > 0 && (
             <CopyButton

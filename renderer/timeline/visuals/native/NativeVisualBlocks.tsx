@@ -122,7 +122,10 @@ function Checklist({ block, path, entry, onChange }: BlockProps<BlockOf<'checkli
       ))}
       <div className="flex items-center gap-2">
         <span role="status" className="text-xs text-muted tabular-nums">
-          {t('{0} of {1} done', { 0: items.filter(({ isChecked }) => isChecked).length, 1: items.length })}
+          {t('{done} of {total} done', {
+            done: items.filter(({ isChecked }) => isChecked).length,
+            total: items.length,
+          })}
         </span>
         <Button size="sm" variant="ghost" className="text-muted" onPress={reset}>
           {t('Reset')}

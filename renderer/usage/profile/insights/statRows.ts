@@ -22,7 +22,7 @@ export function buildStatRows(
     entry ? `${entry.label} - ${entry.percent}%` : '-'
   return [
     { label: t('Top provider'), value: named(insights.topProvider) },
-    { label: t('Top reasoning'), value: named(insights.topReasoning) },
+    { label: t('Top effort'), value: named(insights.topReasoning) },
     { label: t(msg('Fast mode', 'how often it was on')), value: `${insights.fastModePercent}%` },
     { label: t('Most active hour'), value: insights.mostActiveHour?.label ?? '-' },
     ...(turnMs >= 1000 ? [{ label: t('Average turn'), value: formatDurationMs(turnMs) }] : []),

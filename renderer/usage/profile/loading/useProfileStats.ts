@@ -120,7 +120,9 @@ export function useProfileStats(): ProfileStats {
     tokensLoading: shown.areTokensLoading ?? !tokens,
     envSummaries: entry.envsByKey[key] ?? NO_ENVS,
     error:
-      shown.error === undefined ? undefined : errorText(shown.error) || t("Couldn't load the statistics"),
+      shown.error === undefined
+        ? undefined
+        : errorText(shown.error) || t("The statistics couldn't be loaded."),
     async saveIdentity(identity) {
       if (selectedHost && !core) return
       const { withClient } = useRemoteServersStore.getState()

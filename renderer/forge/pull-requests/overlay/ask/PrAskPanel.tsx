@@ -125,7 +125,7 @@ function statusOf({ available, error }: PrAskSession, readOnly: boolean): string
   if (!available) return t('No agent can be asked now.')
   if (readOnly) return t('The pull request can be asked about once it is up to date.')
   if (error?.uncertain) return t('The agent may have started. Look among your threads before you try again.')
-  return error && t('The agent did not start.')
+  return error && t("The agent didn't start.")
 }
 
 /** Over the pull request, while nobody asks. */

@@ -5,10 +5,10 @@ export const CHECKOUT_REASONS = {
   'cross-repository': msg('The branch lies in another repository.'),
   'read-only': msg('The pull request can only be read at the moment.'),
   unreachable: msg("The project's machine can't be reached."),
-  'no-head-branch': msg('The branch is not known.'),
+  'no-head-branch': msg("The branch isn't known."),
   'worktree-exists': msg('A worktree already has this branch.'),
   'checked-out-in-worktree': msg('The branch is checked out in a worktree.'),
-  'status-unknown': msg("The state of the project's folder is not known yet."),
+  'status-unknown': msg("The state of the project's folder isn't known yet."),
   'already-current': msg('The project is on this branch already.'),
   dirty: msg('The project has uncommitted changes.'),
 } satisfies Record<string, Message>

@@ -64,7 +64,7 @@ export function PrReviewGuidePanel(props: Props) {
             </div>
           )}
           {isWriting && <p role="status">{t('An agent is writing the guide. This takes a few minutes.')}</p>}
-          {record?.status === 'failed' && <FormError text={t('The guide could not be written.')} />}
+          {record?.status === 'failed' && <FormError text={t("The guide couldn't be written.")} />}
           {isStale && (
             <p role="status" className="text-warning">
               {t('The pull request has changed since this guide was written.')}

@@ -1,7 +1,7 @@
 import { ArrowRight } from 'lucide-react'
 import type { PrDetails } from '../../../../contracts/records/git/pullRequest.ts'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
-import { t } from '../../../../frame/text/t.ts'
+import { msg, t } from '../../../../frame/text/t.ts'
 import { ChangeCounts } from '../../parts/ChangeCounts.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
 
@@ -19,7 +19,11 @@ export function PrBranchLine({ details }: { details: PrDetails }) {
       {createdAt && <RelativeTime iso={createdAt} />}
       <span aria-hidden>·</span>
       <BranchChip name={headBranch} />
-      <ArrowRight role="img" aria-label={t('into')} className="size-3.5" />
+      <ArrowRight
+        role="img"
+        aria-label={t(msg('into', 'between two branches: what is merged into what'))}
+        className="size-3.5"
+      />
       <BranchChip name={baseBranch} />
       <span aria-hidden>·</span>
       <span className="whitespace-nowrap">

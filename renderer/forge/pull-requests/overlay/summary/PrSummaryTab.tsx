@@ -21,7 +21,7 @@ export function PrSummaryTab() {
   if (!details || prSourceKey(details.source) !== prSourceKey(source)) {
     if (loadError) return <PrErrorCard message={loadError} onRetry={reload} />
     if (contentReady)
-      return <p className="p-8 text-center text-sm text-muted">{t('The details are not available.')}</p>
+      return <p className="p-8 text-center text-sm text-muted">{t("The details aren't available.")}</p>
     return (
       <div className={isFlow ? 'h-48' : 'h-full'}>
         <CenteredLoader />

@@ -20,7 +20,7 @@ export function AgentInstallRow({ page, status }: { page: AgentPage; status: Age
       title={t('Not installed')}
       description={
         options.length > 0
-          ? t('{name} is not installed on {machine}.', values)
+          ? t("{name} isn't installed on {machine}.", values)
           : t('Install {name} on {machine} as its docs say, then detect it again.', values)
       }
     >

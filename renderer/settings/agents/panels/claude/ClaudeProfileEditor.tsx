@@ -11,7 +11,7 @@ import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { TextField } from '../../../../frame/controls/TextField.tsx'
-import { t } from '../../../../frame/text/t.ts'
+import { msg, t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { SettingsRow } from '../../../SettingsForm.tsx'
 import { useAgentHostAdapter } from '../../host/agentHostContext.tsx'
@@ -213,7 +213,7 @@ function rowEdits<Row extends { rowId: string }>(
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
   const isMasked = storedAs !== undefined && !replacing
-  const name = key.trim() || t('the variable')
+  const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))
   return (
     <div className="flex flex-wrap items-center gap-2">
       <PlainInput
@@ -259,7 +259,8 @@ function ModelLine({
   onChange,
   onRemove,
 }: RowEdits<ModelRow> & { row: ModelRow; tiers: readonly string[] }) {
-  const name = row.label.trim() || row.id.trim() || t('the model')
+  const name =
+    row.label.trim() || row.id.trim() || t(msg('the model', 'in place of its name, as in “Remove {name}”'))
   return (
     <div className="flex flex-wrap items-center gap-2">
       <PlainInput

@@ -111,7 +111,7 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
             value={form.configPath}
             onChange={(configPath) => change({ configPath })}
           />
-          <TextField label={t('Organization')} value={form.orgId} onChange={(orgId) => change({ orgId })} />
+          <TextField label={t('Organisation')} value={form.orgId} onChange={(orgId) => change({ orgId })} />
           <Choice
             label={t('Runs')}
             options={{ local: t('On this machine'), cloud: t('In the cloud') }}
@@ -187,7 +187,7 @@ function OwnSignIn({ statuses }: Pick<EditorProps, 'statuses'>) {
         >
           {t('Sign in')}
         </Button>
-        <Hint>{t('{label} is not signed in.', { label })}</Hint>
+        <Hint>{t("{label} isn't signed in.", { label })}</Hint>
       </div>
     )
   })
@@ -201,7 +201,7 @@ function DevinCloudDefaultsSection({
   onChange: (form: DevinCloudForm) => void
 }) {
   const change = (next: Partial<DevinCloudForm>) => onChange({ ...form, ...next })
-  const keep = t("The organization's default")
+  const keep = t("The organisation's default")
   const faults: Record<DevinCloudFault, string> = {
     'repository-entry': t('Write each repository as owner/name, with at most 512 characters.'),
     'repository-duplicate': t('A repository is named twice.'),
@@ -237,7 +237,7 @@ function DevinCloudDefaultsSection({
       />
       {form.personaMode === 'custom' && (
         <TextField
-          label={t("The persona's short name in your organization")}
+          label={t("The persona's short name in your organisation")}
           className={MONO_FIELD_CLASS}
           value={form.personaSlug}
           onChange={(personaSlug) => change({ personaSlug })}
@@ -249,7 +249,7 @@ function DevinCloudDefaultsSection({
         value={form.platform ?? 'keep'}
         onChange={(platform) => change({ platform: platform === 'keep' ? undefined : platform })}
       />
-      {form.platform && <Hint>{t('Your organization must offer this platform.')}</Hint>}
+      {form.platform && <Hint>{t('Your organisation must offer this platform.')}</Hint>}
       {validateDevinCloudForm(form).map((fault) => (
         <FormError key={fault} text={faults[fault]} />
       ))}
