@@ -1,46 +1,72 @@
 #!/usr/bin/env node
-// npm run messages: writes the catalogs for translators. `check [folder…]` only looks for mistakes in texts;
-// `reword <id> "<English>" …` changes the English of a given id.
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+// npm run messages: writes the texts for translators, tidies the translations and counts what they lack.
+// `open <language> [folder…]` lists the texts that wait for a translation, `check [folder…]` only looks for mistakes
+// in texts, `reword <id> "<English>" …` keeps translations and given ids when the English is worded anew.
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { register } from 'tsx/esm/api'
 import { fail, root } from './tools.mjs'
 
 register()
-const { problemOfText, problemsOfTranslation } = await import('./texts/checkTexts.ts')
-const { englishCatalog, LOCALES, readCatalog } = await import('./texts/englishCatalog.ts')
+const { problemOfText, problemsOfTranslations } = await import('./texts/checkTexts.ts')
+const { deriveId, englishCatalog, LOCALES, readCatalog } = await import('./texts/englishCatalog.ts')
 const { findTexts, IMPORTS_TEXTS } = await import('./texts/findTexts.ts')
+const { readTranslations, translatedLanguages, translationFiles } = await import('./texts/translations.ts')
 
+const KEYS = 'locales/en/keys.json'
 const catalog = englishCatalog()
-const languages = readdirSync(LOCALES).filter((name) => name !== 'en' && !name.includes('.'))
-const readIfThere = (path) => (existsSync(join(LOCALES, path)) ? readCatalog(path) : {})
 
 const [command = 'write', ...rest] = process.argv.slice(2)
-if (command === 'write') writeForTranslators()
+if (command === 'write') write()
+else if (command === 'open') listOpen(rest[0], rest.slice(1))
 else if (command === 'check') check(rest.length > 0 ? rest : ['renderer'])
 else if (command === 'reword') reword(rest)
-else fail(`Unknown command: ${command}. There are write, check and reword.`)
+else fail(`Unknown command: ${command}. There are write, open, check and reword.`)
 
-function writeForTranslators() {
+function write() {
   const { messages } = readSources(['renderer'])
-  writeCatalog('source.json', messages)
-  for (const code of languages) {
-    for (const [file, source] of Object.entries({ 'messages.json': messages, 'keys.json': catalog.keys })) {
-      const open = Object.fromEntries(Object.keys(source).map((id) => [id, '']))
-      writeCatalog(`${code}/${file}`, { ...open, ...readIfThere(`${code}/${file}`) })
+  writeJson('source.json', messages)
+  const ids = Object.keys(messages)
+  console.log(`${ids.length} texts are in locales/source.json.`)
+  for (const language of translatedLanguages()) {
+    const translations = Object.entries(readTranslations(language)).filter(([, text]) => text)
+    const current = translations.filter(([id]) => Object.hasOwn(messages, id))
+    writeCatalog(`${language}/messages.json`, Object.fromEntries(current))
+    for (const file of translationFiles(language)) {
+      if (file !== 'messages.json') rmSync(join(LOCALES, language, file))
     }
+    const dropped = translations.length - current.length
+    console.log(
+      `${language}: ${ids.length - current.length} open` +
+        (dropped > 0 ? `, ${dropped} dropped because their English is gone or has changed` : ''),
+    )
   }
-  console.log(`${Object.keys(messages).length} texts are in locales/source.json.`)
+  reportProblems(messages, [])
+}
+
+/** As lines of a catalog, under the place where each text is shown. */
+function listOpen(language, folders) {
+  if (!language) fail('Usage: npm run messages -- open <language> [folder…]')
+  const translations = readTranslations(language)
+  let place
+  for (const [id, { english, context, files }] of Object.entries(readSources(['renderer']).messages)) {
+    const isAsked = folders.length === 0 || folders.some((folder) => files[0].startsWith(folder))
+    if (!isAsked || translations[id]) continue
+    if (place !== files[0]) console.log(`\n// ${(place = files[0])}`)
+    console.log(`${JSON.stringify(id)}: ${JSON.stringify(english)},${context ? ` // ${context}` : ''}`)
+  }
 }
 
 function check(folders) {
   const { messages, problems } = readSources(folders)
-  const english = { ...catalog.keys }
-  for (const [id, message] of Object.entries(messages)) english[id] = message.english
-  for (const path of languages.flatMap((code) => [`${code}/messages.json`, `${code}/keys.json`])) {
-    problems.push(
-      ...problemsOfTranslation(readIfThere(path), english).map((line) => `locales/${path}: ${line}`),
-    )
+  reportProblems(messages, problems)
+}
+
+function reportProblems(messages, problems) {
+  const english = Object.fromEntries(Object.entries(messages).map(([id, message]) => [id, message.english]))
+  for (const language of translatedLanguages()) {
+    const found = problemsOfTranslations(readTranslations(language), english, language)
+    problems.push(...found.map((problem) => `locales/${language}: ${problem}`))
   }
   if (problems.length > 0) fail(problems.join('\n'))
 }
@@ -48,19 +74,35 @@ function check(folders) {
 function reword(pairs) {
   if (pairs.length === 0 || pairs.length % 2) fail('Usage: npm run reword -- <id> "<English>" …')
   const keyIds = readFileSync(join(root, 'renderer/frame/text/messageCatalogIds.ts'), 'utf8')
+  const sources = existsSync(join(LOCALES, 'source.json')) ? readCatalog('source.json') : {}
   const given = readCatalog('en/given.json')
+  const moves = []
   for (let index = 0; index < pairs.length; index += 2) {
-    const id = pairs[index]
+    const [id, english] = pairs.slice(index, index + 2)
     if (!/^[\w-]{6}$/.test(id)) fail(`${id} is not an id.`)
     if (keyIds.includes(`'${id}'`)) fail(`${id} belongs to a message key: use the key, worded in keys.json.`)
-    given[id] = pairs[index + 1]
+    const isGiven = Object.hasOwn(given, id)
+    moves.push([isGiven ? deriveId(given[id]) : id, deriveId(english, sources[id]?.context)])
+    if (isGiven) given[id] = english
   }
   writeCatalog('en/given.json', given)
+  for (const language of translatedLanguages()) {
+    const translations = readTranslations(language)
+    for (const [from, to] of moves) if (translations[from]) translations[to] ??= translations[from]
+    writeCatalog(`${language}/messages.json`, translations)
+  }
 }
 
+/** The texts in the order of their places, so that those of a screen stand together. */
 function readSources(folders) {
   const messages = {}
   const problems = []
+  const englishByLookUpId = new Map()
+  const add = (english, context, file) => {
+    const message = (messages[deriveId(english, context)] ??= { english, context, files: [] })
+    if (!message.files.includes(file)) message.files.push(file)
+    return message.english === english
+  }
   for (const path of folders.flatMap(sourcesIn)) {
     const code = readFileSync(join(root, path), 'utf8')
     if (!IMPORTS_TEXTS.test(code)) continue
@@ -74,24 +116,29 @@ function readSources(folders) {
       if (problem) report(start, problem)
       if (Object.hasOwn(catalog.keys, english)) continue
       const id = catalog.idOf(english, context)
-      const message = (messages[id] ??= { english, context, files: [] })
-      if (message.english !== english)
-        report(start, `${id} is also the id of "${message.english}": add a context`)
-      if (!message.files.includes(path)) message.files.push(path)
+      const other = englishByLookUpId.get(id) ?? english
+      englishByLookUpId.set(id, other)
+      if (!add(english, context, path) || other !== english)
+        report(start, `${id} is also the id of "${other}": add a context`)
     }
   }
+  for (const english of Object.values(catalog.keys)) add(english, undefined, KEYS)
   return { messages, problems }
 }
 
 function sourcesIn(path) {
   const files = /\.tsx?$/.test(path) ? [''] : readdirSync(join(root, path), { recursive: true })
-  return files.map((file) => join(path, file)).filter((file) => /(?<!\.test)\.tsx?$/.test(file))
+  const paths = files.map((file) => join(path, file)).filter((file) => /(?<!\.test)\.tsx?$/.test(file))
+  return paths.sort()
 }
 
 function writeCatalog(path, entries) {
-  const sorted = Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1)))
+  writeJson(path, Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1))))
+}
+
+function writeJson(path, value) {
   // A running build may read it at any moment, and must not meet half a file.
   const draft = join(LOCALES, `${path}.${process.pid}`)
-  writeFileSync(draft, `${JSON.stringify(sorted, null, 2)}\n`)
+  writeFileSync(draft, `${JSON.stringify(value, null, 2)}\n`)
   renameSync(draft, join(LOCALES, path))
 }

@@ -9,9 +9,8 @@ export function problemOfText({ english, valueNames }: FoundText, { given, keys 
   if (!isKey && looksLikeKey(english, keys)) return `there is no message key ${english}`
   if (/(?<!')'\{\w+\}'/.test(english)) return `apostrophes around a placeholder turn it off: use “ ” or ''`
   try {
-    const lacking = placeholdersOf(isKey ? keys[english]! : english).filter(
-      (name) => valueNames && !valueNames.includes(name),
-    )
+    const { names } = readMessage(isKey ? keys[english]! : english)
+    const lacking = names.filter((name) => valueNames && !valueNames.includes(name))
     return lacking.length > 0 ? `no value for ${lacking.join(', ')} in "${english}"` : undefined
   } catch {
     return `"${english}" is not a valid message`
@@ -19,17 +18,51 @@ export function problemOfText({ english, valueNames }: FoundText, { given, keys 
 }
 
 /** An empty text is one that waits for its translator: English is shown in its place. */
-export function problemsOfTranslation(translated: Catalog, english: Catalog): string[] {
-  return Object.entries(translated).flatMap(([id, text]) => {
+export function problemsOfTranslations(translations: Catalog, english: Catalog, language: string): string[] {
+  const forms = pluralForms(language)
+  return Object.entries(translations).flatMap(([id, text]) => {
     const source = english[id]
-    if (!text || source === undefined) return []
-    try {
-      const isSame = placeholdersOf(text).join() === placeholdersOf(source).join()
-      return isSame ? [] : `${id} has other placeholders than English`
-    } catch {
-      return `${id} is not a valid message`
-    }
+    const problem = text && source !== undefined && problemOfTranslation(text, source, forms)
+    return problem ? `${id} ${problem}: "${text}" for "${source}"` : []
   })
+}
+
+function problemOfTranslation(text: string, english: string, forms: PluralForms): string | undefined {
+  if (/(?<!')'[{}#]/.test(text)) return 'has an apostrophe that turns a placeholder off: use ’'
+  const source = readMessage(english)
+  let translation: MessageParts
+  try {
+    translation = readMessage(text)
+  } catch {
+    return 'is not a valid message'
+  }
+  if (translation.names.join() !== source.names.join())
+    return `needs the placeholders and elements ${source.names.join(', ') || 'of English: none'}`
+  for (const { name, type, cases } of translation.choices) {
+    const original = source.choices.find((choice) => choice.name === name && choice.type === type)
+    const isExact = (key: string) => /^\d+$/.test(key)
+    const needed =
+      type === 'select' ? original?.cases : [...forms.needed, ...(original?.cases.filter(isExact) ?? [])]
+    const lacking = needed?.filter((key) => !cases.includes(key)) ?? []
+    if (lacking.length > 0) return `lacks forms of {${name}}: ${lacking.join(', ')}`
+    const unknown = cases.filter(
+      (key) => !needed?.includes(key) && !forms.known.includes(key) && !isExact(key),
+    )
+    if (unknown.length > 0) return `has forms of {${name}} that are never used: ${unknown.join(', ')}`
+  }
+  return undefined
+}
+
+interface PluralForms {
+  needed: string[]
+  known: string[]
+}
+
+/** Some languages have a form for whole millions or fractions only, which a translation may leave out. */
+function pluralForms(language: string): PluralForms {
+  const rules = new Intl.PluralRules(language)
+  const usual = Array.from({ length: 1001 }, (_, count) => rules.select(count))
+  return { needed: [...new Set([...usual, 'other'])], known: rules.resolvedOptions().pluralCategories }
 }
 
 function looksLikeKey(text: string, keys: Catalog): boolean {
@@ -37,18 +70,29 @@ function looksLikeKey(text: string, keys: Catalog): boolean {
   return area !== undefined && Object.keys(keys).some((key) => key.startsWith(area))
 }
 
-/** The names of a message's placeholders and tags. Throws when it can't be parsed. */
-function placeholdersOf(message: string): string[] {
+interface MessageParts {
+  /** Of placeholders and elements. */
+  names: string[]
+  choices: { name: string; type: string; cases: string[] }[]
+}
+
+/** Throws when the message can't be parsed. */
+function readMessage(message: string): MessageParts {
   const names = new Set([...message.matchAll(/<\/(\w+)>/g)].map(([, name = '']) => name))
+  const choices: MessageParts['choices'] = []
   const collect = (tokens: unknown) => {
     if (!Array.isArray(tokens)) return
     for (const token of tokens) {
       if (!Array.isArray(token)) continue
-      const [name, , forms] = token as [string, string?, unknown?]
+      const [name, type, forms] = token as [string, string?, unknown?]
       names.add(name)
-      if (typeof forms === 'object' && forms) Object.values(forms).forEach(collect)
+      if (!type || typeof forms !== 'object' || !forms) continue
+      if (['plural', 'selectordinal', 'select'].includes(type)) {
+        choices.push({ name, type, cases: Object.keys(forms).filter((key) => key !== 'offset') })
+      }
+      Object.values(forms).forEach(collect)
     }
   }
   collect(compileMessageOrThrow(message))
-  return [...names].sort()
+  return { names: [...names].sort(), choices }
 }

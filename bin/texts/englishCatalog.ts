@@ -14,6 +14,7 @@ export interface EnglishCatalog {
   given: Catalog
   /** The English of the message keys. */
   keys: Catalog
+  /** The id under which the page looks a text up. */
   idOf: (english: string, context?: string) => string
 }
 
@@ -30,6 +31,9 @@ export function englishCatalog(
   return { given, keys, idOf }
 }
 
-/** As the localisation library derives ids, in the alphabet that is safe in addresses and file names. */
-const deriveId = (english: string, context = '') =>
+/**
+ * As the localisation library derives ids, in the alphabet that is safe in addresses and file names. Translations
+ * are kept under these ids only: with another English, a text has no translation, rather than a wrong one.
+ */
+export const deriveId = (english: string, context = '') =>
   createHash('sha256').update(`${english}\u001F${context}`).digest('base64url').slice(0, 6)

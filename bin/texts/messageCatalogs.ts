@@ -1,16 +1,21 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { compileMessage } from '@lingui/message-utils/compileMessage'
 import type { Plugin } from 'vite'
-import { type Catalog, LOCALES } from './englishCatalog.ts'
+import { type Catalog, englishCatalog, LOCALES } from './englishCatalog.ts'
+import {
+  compileTranslations,
+  readTranslations,
+  translatedLanguages,
+  translationFiles,
+} from './translations.ts'
 
 /** A table of all languages but English, each of which loads as one file. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
 
 /**
- * Turns `locales/<code>/<name>.json` into compiled messages. Raw catalogs would leave placeholders
- * unfilled in production builds, where the message compiler is left out.
+ * Turns `locales/` into compiled messages. Raw catalogs would leave placeholders unfilled in production builds,
+ * where the message compiler is left out.
  */
 export function messageCatalogs(): Plugin {
   return {
@@ -20,18 +25,19 @@ export function messageCatalogs(): Plugin {
     load(id) {
       if (id === `\0${TABLE}`) return catalogTable()
       if (!id.startsWith(`\0${CATALOG}`)) return
-      const folder = join(LOCALES, id.slice(CATALOG.length + 1))
-      const files = readdirSync(folder).filter((file) => file.endsWith('.json'))
-      const catalog = files.map((file) => {
-        this.addWatchFile(join(folder, file))
-        return [file, compileCatalog(readFileSync(join(folder, file), 'utf8'))]
-      })
-      return `export default ${JSON.stringify(Object.fromEntries(catalog))}`
+      const language = id.slice(CATALOG.length + 1)
+      for (const file of translationFiles(language)) this.addWatchFile(join(LOCALES, language, file))
+      const messages = compileTranslations(readTranslations(language), englishCatalog())
+      return `export default ${JSON.stringify(messages)}`
     },
     transform(code, id) {
-      if (!/\/locales\/[\w-]+\/[\w-]+\.json$/.test(id)) return
+      if (!id.endsWith('/locales/en/keys.json')) return
+      const messages = Object.entries(JSON.parse(code) as Catalog).map(([key, text]) => [
+        key,
+        compileMessage(text),
+      ])
       return {
-        code: `export default ${JSON.stringify(compileCatalog(code))}`,
+        code: `export default ${JSON.stringify(Object.fromEntries(messages))}`,
         map: null,
         moduleType: 'js',
       }
@@ -39,14 +45,7 @@ export function messageCatalogs(): Plugin {
   }
 }
 
-function compileCatalog(text: string) {
-  // An empty text waits for its translator; without it, English is shown.
-  const messages = Object.entries(JSON.parse(text) as Catalog).filter(([, message]) => message)
-  return Object.fromEntries(messages.map(([id, message]) => [id, compileMessage(message)]))
-}
-
 function catalogTable(): string {
-  const codes = readdirSync(LOCALES).filter((code) => code !== 'en' && !code.includes('.'))
-  const rows = codes.map((code) => `'${code}': () => import('${CATALOG}${code}')`)
+  const rows = translatedLanguages().map((code) => `'${code}': () => import('${CATALOG}${code}')`)
   return `export default { ${rows.join(', ')} }`
 }

@@ -1,9 +1,11 @@
 import { generateMessageId } from '@lingui/message-utils/generateMessageId'
 import { expect, it } from 'vitest'
-import { problemOfText, problemsOfTranslation } from './checkTexts.ts'
+import { MESSAGE_CATALOG_IDS } from '../../renderer/frame/text/messageCatalogIds.ts'
+import { problemOfText, problemsOfTranslations } from './checkTexts.ts'
 import { compileTextsIn } from './compileTexts.ts'
-import { englishCatalog } from './englishCatalog.ts'
+import { deriveId, englishCatalog } from './englishCatalog.ts'
 import { findTexts } from './findTexts.ts'
+import { compileTranslations } from './translations.ts'
 
 const catalog = englishCatalog({ given1: 'Open' }, { 'git.failed': '{command} failed' })
 const moduleOf = (body: string) => `import { msg, t } from './text/t.ts' // “wide” 🙂\n${body}`
@@ -39,8 +41,56 @@ it.each([
   expect(problems.filter(Boolean)).toEqual([expect.stringContaining(problem)])
 })
 
-it('refuses a translation that loses a placeholder, and lets an open one wait', () => {
-  const english = { a: 'Hi {name}', b: 'Hi {name}', c: '{n, plural, one {file} other {files}}' }
-  const german = { a: 'Hallo', b: '', c: '{n, plural, one {Datei} other {Dateien}}' }
-  expect(problemsOfTranslation(german, english)).toEqual(['a has other placeholders than English'])
+it.each([
+  ['loses a placeholder', 'Hi {name}', 'Привет', 'needs the placeholders and elements name'],
+  ['loses an element', 'Run <code>git</code>', 'Запустить git', 'elements code'],
+  [
+    'lacks a plural form',
+    '{n, plural, one {# file} other {# files}}',
+    '{n, plural, one {# файл} few {# файла} other {# файла}}',
+    'lacks forms of {n}: many',
+  ],
+  [
+    'has a plural form of another language',
+    '{n}',
+    '{n, plural, zero {0} one {1} few {2} many {5} other {#}}',
+    'never used: zero',
+  ],
+  [
+    'loses an exact form',
+    '{n, plural, =0 {None} other {#}}',
+    '{n, plural, one {#} few {#} many {#} other {#}}',
+    'lacks forms of {n}: 0',
+  ],
+  [
+    'translates a choice',
+    '{look, select, light {Day} other {Night}}',
+    '{look, select, день {День} other {Ночь}}',
+    'lacks forms of {look}: light',
+  ],
+  ['turns a placeholder off', 'Of {name}', "Об'{name}", 'apostrophe'],
+  [
+    'is fine',
+    'Hi {name}, {n} files',
+    '{n, plural, one {{n} файл} few {{n} файла} many {{n} файлов} other {{n} файла}}, {name}',
+    undefined,
+  ],
+  ['is open', 'Hi {name}', '', undefined],
+])('checks a translation that %s', (_name, english, russian, problem) => {
+  const problems = problemsOfTranslations({ a: russian }, { a: english }, 'ru')
+  expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : [])
+})
+
+it('finds translations by their English, whatever the id under which the page looks it up', () => {
+  const english = englishCatalog({ given1: 'Open' }, { 'git.push.failed': 'The push failed.' })
+  const translations = {
+    [deriveId('Open')]: 'Öffnen',
+    [deriveId('The push failed.')]: 'Der Push schlug fehl.',
+  }
+  expect(compileTranslations(translations, english)).toMatchObject({
+    given1: ['Öffnen'],
+    [MESSAGE_CATALOG_IDS['git.push.failed'].id]: ['Der Push schlug fehl.'],
+  })
+  const reworded = englishCatalog({ given1: 'Open it' }, {})
+  expect(compileTranslations(translations, reworded)).not.toHaveProperty('given1')
 })

@@ -2,7 +2,6 @@
 declare module 'virtual:message-catalogs' {
   import type { Messages } from '@lingui/core'
 
-  /** A catalog has one member for each file of its language. */
-  const catalogs: Record<string, (() => Promise<{ default: Record<string, Messages> }>) | undefined>
+  const catalogs: Record<string, (() => Promise<{ default: Messages }>) | undefined>
   export default catalogs
 }
