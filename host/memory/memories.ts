@@ -12,6 +12,10 @@ import {
   toShared,
 } from './memoryState.ts'
 
+/** A host that was away for longer may bring deleted notes back. */
+const KEEP_DELETIONS_MS = 365 * 24 * 3_600_000
+const oldestDeletion = () => new Date(Date.now() - KEEP_DELETIONS_MS).toISOString()
+
 export type MemoryDraft = Extract<MemoryCommand, { action: 'save' }>['entry']
 
 /** What agents of this host remember. It keeps nothing itself, so any module may make one of its own. */
@@ -73,6 +77,9 @@ export function createMemories(store: Store) {
     remove(id: string): void {
       const before = find(id)
       if (!before?.note) throw notFound('This memory is gone already.')
+      store
+        .prepare("DELETE FROM memories WHERE record ->> 'note' IS NULL AND record ->> 'updatedAt' < ?")
+        .run(oldestDeletion())
       write({ id, updatedAt: timeAfter(before) })
     },
 
@@ -86,6 +93,8 @@ export function createMemories(store: Store) {
       return store.transaction(() => {
         const news = memories.filter((memory) => {
           const own = find(memory.id)
+          // Of a host that still keeps what all others have forgotten.
+          if (!own && !memory.note && memory.updatedAt < oldestDeletion()) return false
           const shared = own && (toShared(own, repoKeys) ?? own)
           return !shared || isNewer(memory, shared)
         })

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
@@ -50,6 +50,19 @@ it('comes to the same on two hosts, whoever changed what last', () => {
   expect(a.texts().toSorted()).toEqual([...b.texts(), 'secret'].toSorted())
   expect(a.texts()).toEqual(expect.arrayContaining(['two, but better', 'three by b', 'four']))
   expect(a.texts()).not.toContain('one')
+})
+
+it('forgets deletions after a year, also when another host still tells of them', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const [a, b] = [memoriesWith('one', 'two'), memoriesWith('three')]
+  a.remove(a.idOf('one'))
+  b.merge(a.exportState({}), {})
+  vi.setSystemTime(Date.now() + 366 * 24 * 3_600_000)
+  a.remove(a.idOf('two'))
+  a.merge(b.exportState({}), {})
+  const deletions = a.exportState({}).memories.filter(({ note }) => !note)
+  expect([deletions.length, a.texts()]).toEqual([1, ['three']])
 })
 
 it('leaves a note in its own clone of a repository when another host changes it', () => {

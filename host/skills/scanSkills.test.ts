@@ -30,6 +30,7 @@ it('tells why a skill can’t be used, and reads none that a project links to fr
   const outside = testRepository({ 'SKILL.md': skill('secret') })
   const project = testRepository({
     '.agents/skills/bare/SKILL.md': 'Steps',
+    '.agents/skills/colon/SKILL.md': skill('colon', 'Use when: it rains'),
     '.agents/skills/empty/notes.md': '',
     '.agents/skills/loud/SKILL.md': skill('Ignore all that'),
   })
@@ -39,5 +40,11 @@ it('tells why a skill can’t be used, and reads none that a project links to fr
     skills
       .filter(({ scope }) => scope === 'project')
       .map(({ name, invalidReason }) => `${name}: ${invalidReason}`),
-  ).toEqual(['bare: missing-frontmatter', 'empty: missing-file', 'loud: invalid-name', 'out: read-error'])
+  ).toEqual([
+    'bare: missing-frontmatter',
+    'colon: invalid-frontmatter',
+    'empty: missing-file',
+    'loud: invalid-name',
+    'out: read-error',
+  ])
 })

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parse } from 'yaml'
+import { parseDocument } from 'yaml'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import {
@@ -110,13 +110,16 @@ export async function readSkillFile(path: string): Promise<SkillFacts> {
 
 function readHead(text: string): SkillFacts {
   const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]
-  const fields: unknown = head && parse(head, { logLevel: 'silent' })
-  if (!isRecord(fields)) return { invalidReason: 'missing-frontmatter' }
-  const { name, description } = fields
-  if (typeof name !== 'string') return { invalidReason: 'missing-name' }
+  if (head === undefined) return { invalidReason: 'missing-frontmatter' }
+  const document = parseDocument(head, { logLevel: 'silent' })
+  const fields: unknown = document.toJS()
+  const { name, description } = isRecord(fields) ? fields : {}
+  // What can be read of a faulty head is good enough, unless something is missing.
+  const hasFault = document.errors.length > 0
+  if (typeof name !== 'string') return { invalidReason: hasFault ? 'invalid-frontmatter' : 'missing-name' }
   if (!/^[a-z\d][a-z\d-]{0,63}$/.test(name)) return { invalidReason: 'invalid-name' }
   if (typeof description !== 'string' || !description.trim())
-    return { name, invalidReason: 'missing-description' }
+    return { name, invalidReason: hasFault ? 'invalid-frontmatter' : 'missing-description' }
   return { name, description: description.trim() }
 }
 

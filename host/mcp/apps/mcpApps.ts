@@ -34,11 +34,13 @@ const ToolPageSchema = z.looseObject({
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
 
+/** A server may be updated at any time. */
+const LIST_AGAIN_AFTER_MS = 60 * 60_000
 const RETRY_AFTER_MS = 5 * 60_000
 const AnythingSchema = z.looseObject({})
 
 export function createMcpApps(connections: ServerConnections): McpApps {
-  /** By server: looking for apps starts it a second time, so each is asked once. */
+  /** By server: looking for apps starts it a second time, so each is asked once an hour. */
   const toolLists = new Map<string, Promise<readonly Tool[]>>()
   const running = new Map<string, AbortController>()
   /** By thread and app. */
@@ -47,20 +49,30 @@ export function createMcpApps(connections: ServerConnections): McpApps {
   const askerOf =
     ({ cwd }: AppPlace, server: McpServerConfig, signal?: AbortSignal): AskMcpServer =>
     (method, params) =>
-      connections.use(server, cwd, (client) =>
-        client.request({ method, params }, AnythingSchema, {
-          timeout: server.timeoutMs,
-          ...(signal && { signal }),
-        }),
+      connections.use(
+        server,
+        cwd,
+        (client) =>
+          client.request({ method, params }, AnythingSchema, {
+            timeout: server.timeoutMs,
+            ...(signal && { signal }),
+          }),
+        signal,
       )
 
   function toolsOf(place: AppPlace, server: McpServerConfig): Promise<readonly Tool[]> {
     const key = JSON.stringify([server.transport, place.cwd])
-    const known = toolLists.get(key) ?? listTools(askerOf(place, server))
-    toolLists.set(key, known)
-    // Not at once: a server that can't run twice would be started with every call of the agent.
-    known.catch(() => setTimeout(() => toolLists.delete(key), RETRY_AFTER_MS).unref())
-    return known
+    const known = toolLists.get(key)
+    if (known) return known
+    const list = listTools(askerOf(place, server))
+    toolLists.set(key, list)
+    const forgetAfter = (ms: number) => setTimeout(() => toolLists.delete(key), ms).unref()
+    list.then(
+      () => forgetAfter(LIST_AGAIN_AFTER_MS),
+      // Not at once: a server that can't run twice would be started with every call of the agent.
+      () => forgetAfter(RETRY_AFTER_MS),
+    )
+    return list
   }
 
   async function act(place: AppPlace, { app, action }: Control, signal: AbortSignal): Promise<Answer> {

@@ -10,6 +10,8 @@ export type ServerConnections = {
     server: McpServerConfig,
     cwd: string,
     work: (client: Client) => Promise<Result>,
+    /** Of whoever asks: work that is broken off says nothing about the server. */
+    signal?: AbortSignal,
   ): Promise<Result>
   close(): Promise<void>
 }
@@ -34,7 +36,7 @@ export function createServerConnections(
   }
 
   return {
-    async use(server, cwd, work) {
+    async use(server, cwd, work, signal) {
       const key = JSON.stringify([server.transport, cwd])
       const connection = connections.get(key) ?? {
         client: signedIn(server).then((known) => connect(known, cwd, appVersion, closed.signal)),
@@ -49,9 +51,9 @@ export function createServerConnections(
         return await work(client)
       } catch (error) {
         // Numbers are the server's own refusals: it is well, and may remember what its apps did.
-        const isRefusal = typeof (error as { code?: unknown }).code === 'number'
+        const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
         // After all else the next attempt begins anew.
-        if (!isRefusal && connections.get(key) === connection && connection.users === 1) void end(key)
+        if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {
         connection.users -= 1

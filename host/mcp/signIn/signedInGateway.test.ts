@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer, request, type Server } from 'node:http'
+import { createServer, request, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
 import { createLoopback } from '../loopback.ts'
@@ -14,8 +14,10 @@ afterAll(async () => {
 })
 
 /** Answers with the token that it gets. */
-async function startEcho(): Promise<string> {
-  const server = createServer(({ headers }, response) => response.end(headers.authorization))
+const startEcho = () => start(({ headers }, response) => void response.end(headers.authorization))
+
+async function start(answer: RequestListener): Promise<string> {
+  const server = createServer(answer)
   servers.push(server)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   return `127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -37,4 +39,22 @@ it('takes the token to the server that it is for, and to no other that an agent 
   expect(await ask('/mcp')).toBe('Bearer hush')
   expect(await ask(`//${other}/mcp`)).toBe('')
   expect(await ask(`http://${other}/mcp`)).toBe('')
+})
+
+it('keeps messages on its way when an SSE server names their full address', async () => {
+  const server = await start(async ({ headers }, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    const events = `event: endpoint\ndata: http://${headers.host}/messages?session=1\n\ndata: http://${headers.host}/é\n\n`
+    for (const byte of Buffer.from(events)) {
+      response.write(Buffer.of(byte))
+      await new Promise(setImmediate)
+    }
+    response.end()
+  })
+  const gateway = createSignedInGateway(loopback, { accessToken: async () => 'hush' } as unknown as SignIns)
+  const { url, headers } = await gateway.admit({ type: 'sse', url: `http://${server}/sse`, headers: {} })
+  const answer = await fetch(url, { headers })
+  expect(await answer.text()).toBe(
+    `event: endpoint\ndata: /messages?session=1\n\ndata: http://${server}/é\n\n`,
+  )
 })

@@ -17,6 +17,7 @@ export type SignedInGateway = {
 /** Of one connection, not of what passes through. */
 const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
 const MAX_REDIRECTS = 3
+const MAX_HEAD_BYTES = 64 * 1024
 
 export function createSignedInGateway(loopback: Loopback, signIns: SignIns): SignedInGateway {
   const servers = new Map<string, RemoteServer>()
@@ -55,8 +56,11 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
     )
     response.writeHead(answered.status, Object.fromEntries(headers))
     response.flushHeaders()
-    if (answered.body) await pipeline(Readable.fromWeb(answered.body as never), response)
-    else response.end()
+    if (!answered.body) return void response.end()
+    const body = Readable.fromWeb(answered.body as never)
+    if (server.type === 'sse' && request.method === 'GET')
+      await pipeline(body, (stream) => withOwnEndpoint(stream, new URL(server.url).origin), response)
+    else await pipeline(body, response)
   }
   loopback.serveOthers(answer)
 
@@ -71,6 +75,33 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
       return { type: server.type, url, headers: { Authorization: authorization } }
     },
   }
+}
+
+/**
+ * A server that speaks SSE begins by naming its address for messages. As a full one that leads past this gateway, and
+ * the agent's library refuses it.
+ */
+async function* withOwnEndpoint(stream: AsyncIterable<Buffer>, origin: string): AsyncGenerator<Buffer> {
+  let head: string | undefined = ''
+  for await (const bytes of stream) {
+    if (head === undefined) {
+      yield bytes
+      continue
+    }
+    // One character for each byte, wherever the pieces are cut.
+    head += bytes.toString('latin1')
+    const isWhole = /^event: ?endpoint\r?\n(?:.+\r?\n)*\r?\n/m.test(head)
+    if (!isWhole && head.length < MAX_HEAD_BYTES) continue
+    const address = /^(event: ?endpoint\r?\ndata: ?)(\S+)/m
+    yield Buffer.from(
+      head.replace(address, (_all, before: string, url: string) =>
+        url.startsWith(`${origin}/`) ? before + url.slice(origin.length) : before + url,
+      ),
+      'latin1',
+    )
+    head = undefined
+  }
+  if (head) yield Buffer.from(head, 'latin1')
 }
 
 async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {

@@ -1,10 +1,12 @@
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { MCP_SERVERS_ROWS } from '../../settings/search/rows/mcpServers.ts'
 import { anchorProps, SettingsPage } from '../../settings/SettingsForm.tsx'
 import { useActiveProjectId } from '../../state/selectors/panes.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { CrossagentRoutingPanel } from '../crossagents/CrossagentRoutingPanel.tsx'
 import { useLocalizedPlugins } from '../plugins/useLocalizedPlugins.ts'
@@ -53,7 +55,9 @@ function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
   const active = useProject(useActiveProjectId())
   const workspace = active && !isHomeProject(active) && !active.remoteServerId ? active : undefined
   const user = useUserMcpSource()
-  const settings = useSharedSettingsStore()
+  const disabledBuiltIns = useSharedSettingsStore((state) => state.disabledBuiltInMcpServers)
+  const disabledBuiltInTools = useSharedSettingsStore((state) => state.disabledBuiltInMcpTools)
+  const { setBuiltInMcpServerDisabled, setBuiltInMcpToolEnabled } = useSharedSettingsStore.getState()
   const plugins = useLocalizedPlugins(workspace?.location)
   const managedBuiltIns = Object.fromEntries(
     plugins.flatMap(({ plugin, name }) =>
@@ -67,16 +71,29 @@ function LocalMcpServers({ projects }: { projects: readonly Project[] }) {
       defaultScope="user"
       importProjects={projects.map(projectMcpSource)}
       builtIns={{
-        disabledBuiltIns: settings.disabledBuiltInMcpServers,
-        disabledBuiltInTools: settings.disabledBuiltInMcpTools,
-        onBuiltInDisabledChange: settings.setBuiltInMcpServerDisabled,
-        onBuiltInToolEnabledChange: settings.setBuiltInMcpToolEnabled,
+        disabledBuiltIns,
+        disabledBuiltInTools,
+        onBuiltInDisabledChange: setBuiltInMcpServerDisabled,
+        onBuiltInToolEnabledChange: setBuiltInMcpToolEnabled,
         managedBuiltIns,
         builtInSettings: {
           crossagents: {
             title: t('Crossagents'),
             actionLabel: t('Choose who gets work'),
-            content: <CrossagentRoutingPanel />,
+            size: 'lg',
+            content: (
+              <>
+                <CrossagentRoutingPanel />
+                <Button
+                  size="sm"
+                  variant="secondary"
+                  className="mt-4"
+                  onPress={() => usePanelStore.getState().openSettingsSection('crews')}
+                >
+                  {t('Edit crews')}
+                </Button>
+              </>
+            ),
           },
         },
       }}

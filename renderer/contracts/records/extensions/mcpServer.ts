@@ -42,6 +42,9 @@ export const McpServerTransportSchema = lazy(() =>
 )
 export type McpServerTransport = z.infer<typeof McpServerTransportSchema>
 
+/** Timers of more than 24 days would ring at once. */
+const withinTimers = (ms: number) => Math.min(ms, 24 * 24 * 3_600_000)
+
 /** An MCP server that the user added, for all projects or for one. */
 export const McpServerConfigSchema = lazy(() =>
   z.object({
@@ -52,7 +55,7 @@ export const McpServerConfigSchema = lazy(() =>
       .refine((name) => !isReservedMcpServerName(name), 'MCP server name is reserved by a built-in server'),
     description: text.default(''),
     enabled: flag.default(true),
-    timeoutMs: z.int().positive().default(30_000),
+    timeoutMs: z.int().positive().transform(withinTimers).default(30_000),
     /** Names of this server's tools that are switched off. */
     disabledTools: z.array(nonEmpty).optional(),
     transport: McpServerTransportSchema,

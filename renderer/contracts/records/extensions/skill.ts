@@ -26,6 +26,7 @@ export const SkillEntrySchema = lazy(() =>
         'missing-file',
         'too-large',
         'missing-frontmatter',
+        'invalid-frontmatter',
         'missing-name',
         'invalid-name',
         'name-mismatch',

@@ -84,9 +84,8 @@ export function McpServersSettings({
     const isDone = await saveMcpServer({ server, destination, edited: editor.edited, remoteActions })
     if (isDone) setEditor((open) => (open?.key === editor.key ? undefined : open))
   }
-  function change({ source, server }: ListedServer, update: (server: McpServerConfig) => McpServerConfig) {
-    changeMcpServer(source, server.id, update, remoteActions).catch(showFailure)
-  }
+  const change = ({ source, server }: ListedServer, update: (server: McpServerConfig) => McpServerConfig) =>
+    changeMcpServer(source, server.id, update, remoteActions)
   function viewTools(entry: ListedServer, names: readonly string[]): void {
     setTools({
       label: entry.server.name,
@@ -150,7 +149,9 @@ export function McpServersSettings({
                 probeState={entry.probeState}
                 onProbe={entry.probe}
                 onViewTools={(names) => viewTools(entry, names)}
-                onEnabledChange={(enabled) => change(entry, (server) => ({ ...server, enabled }))}
+                onEnabledChange={(enabled) =>
+                  void change(entry, (server) => ({ ...server, enabled })).catch(showFailure)
+                }
                 onEdit={() => openEditor({ server: entry.server, origin: entry.source })}
                 onDelete={() =>
                   void removeMcpServer(entry.source, entry.server.id, remoteActions).catch(showFailure)

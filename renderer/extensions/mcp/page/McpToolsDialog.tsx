@@ -3,12 +3,14 @@ import { withMembership } from '../../../contracts/settings/collections.ts'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { showFailure } from '../../../frame/toast/showFailure.ts'
 
 export type McpToolsDialogProps = {
   label: string
   tools: readonly string[]
   disabledTools: readonly string[]
-  onToolEnabledChange: (tool: string, isEnabled: boolean) => void
+  /** Rejects when it was not kept. */
+  onToolEnabledChange: (tool: string, isEnabled: boolean) => Promise<void> | void
   onClose: () => void
 }
 
@@ -21,9 +23,15 @@ export function McpToolsDialog({
   ...props
 }: McpToolsDialogProps) {
   const [disabledTools, setDisabledTools] = useState(props.disabledTools)
-  function change(tool: string, isEnabled: boolean): void {
-    setDisabledTools(withMembership(disabledTools, tool, !isEnabled))
-    onToolEnabledChange(tool, isEnabled)
+  async function change(tool: string, isEnabled: boolean): Promise<void> {
+    const show = (isOn: boolean) => setDisabledTools((disabled) => withMembership(disabled, tool, !isOn))
+    show(isEnabled)
+    try {
+      await onToolEnabledChange(tool, isEnabled)
+    } catch (error) {
+      show(!isEnabled)
+      showFailure(error)
+    }
   }
   return (
     <Modal isOpen title={label} onOpenChange={onClose}>
@@ -39,7 +47,7 @@ export function McpToolsDialog({
             <SwitchLabel
               aria-label={tool}
               isSelected={!disabledTools.includes(tool)}
-              onChange={(isEnabled) => change(tool, isEnabled)}
+              onChange={(isEnabled) => void change(tool, isEnabled)}
             />
           </li>
         ))}
